@@ -1,0 +1,19 @@
+#include "base/clock.h"
+#include <atomic>
+
+namespace {
+std::atomic<std::int64_t> ahead_ms = 0;
+}
+
+std::uint64_t now_unix_ms() {
+    using namespace std::chrono;
+    auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count() + ahead_ms;
+    return now < 0 ? 0 : std::uint64_t(now);
+}
+
+std::chrono::steady_clock::time_point steady_now() {
+    return std::chrono::steady_clock::now() + std::chrono::milliseconds(ahead_ms);
+}
+
+ClocksAhead::ClocksAhead(std::chrono::milliseconds by) : by(by) { ahead_ms += by.count(); }
+ClocksAhead::~ClocksAhead() { ahead_ms -= by.count(); }

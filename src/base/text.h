@@ -1,0 +1,25 @@
+#pragma once
+#include "base/result.h"
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Rules for texts. All text is UTF-8; "characters" are Unicode scalar values, white space and letter case are Unicode's.
+std::string_view trim(std::string_view text);
+std::string lower_case(std::string_view text);                // full Unicode lower-casing, root locale
+std::string ascii_lower(std::string_view text);
+bool same_ignoring_ascii_case(std::string_view a, std::string_view b);
+std::size_t count_characters(std::string_view text);
+std::size_t count_utf16_units(std::string_view text);
+bool is_valid_utf8(std::string_view text);
+std::string valid_utf8(std::string_view bytes);               // wrong bytes become U+FFFD
+std::vector<std::string_view> split(std::string_view text, char separator);
+
+// The trimmed text, or "Use text up to N characters, without control characters." Tabs and line feeds may stand inside.
+Result<std::string> check_text(std::string_view text, std::size_t most_characters);
+// Whether the text has that many characters and no control character at all.
+bool text_within(std::string_view text, std::size_t least, std::size_t most);
+bool is_slug(std::string_view text);                          // 1 to 35 ASCII letters, digits and hyphens
+bool is_canonical_uuid(std::string_view text);                // 36 bytes, lower case
+bool is_sha256_text(std::string_view text);                   // 64 lower-case hexadecimal digits

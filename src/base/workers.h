@@ -1,0 +1,51 @@
+#pragma once
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <stop_token>
+#include <thread>
+#include <vector>
+
+// A thread with a job of its own. It is asked to stop and joined when the value is destroyed.
+class Worker {
+public:
+    Worker() = default;
+    // False when the system refuses a thread.
+    bool start(std::string name, std::function<void(std::stop_token)> body);
+    void stop();                                              // asks, and waits for the end
+    bool running() const { return thread.joinable(); }
+
+private:
+    std::jthread thread;
+};
+
+// What a worker sleeps on between its rounds: a change of the time, a call, or the request to stop ends the sleep.
+class Bell {
+public:
+    void ring();
+    // False when the thread is to stop.
+    bool wait(std::stop_token stop, std::chrono::milliseconds at_most);
+
+private:
+    std::mutex mutex;
+    std::condition_variable_any rung;
+    bool is_rung = false;
+};
+
+// A pool that grows with what is waiting, up to `most` threads, and takes its jobs in order.
+class Workers {
+public:
+    explicit Workers(std::size_t most);
+    ~Workers();                                               // finishes what runs, drops what waits
+    void run(std::function<void()> job);                      // an exception that leaves a job ends only that job
+
+private:
+    void work(std::stop_token stop);
+    const std::size_t most;
+    std::mutex mutex;
+    std::condition_variable_any waiting;
+    std::vector<std::function<void()>> jobs;
+    std::size_t idle = 0;
+    std::vector<std::jthread> threads;
+};

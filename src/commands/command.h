@@ -1,0 +1,136 @@
+#pragma once
+#include "base/result.h"
+#include "json/read.h"
+#include "shell/shell.h"
+#include <array>
+#include <map>
+#include <span>
+#include <tuple>
+
+// The pages ask for everything by named commands. A command is a plain function and a row in a table:
+//
+//     command<rank_wishlist>("rank_wishlist", Run::at_once, "gameId", "rank")
+//
+// Its parameters say what it needs: states of the program as `State&`, the calling window as `const Window&`, and its
+// JSON arguments by value, in the order of the keys. It answers a `Result` of anything that has a JSON form.
+namespace commands {
+
+struct Window { std::string label; };
+
+// The program's shared states, found by their types. Filled at start-up, before the first call; of two values of one
+// type the first stays.
+class States {
+public:
+    template <class T> void add(T& state) { states.try_emplace(&key<T>, &state); }
+    template <class T> T* find() const {
+        auto found = states.find(&key<T>);
+        return found == states.end() ? nullptr : static_cast<T*>(found->second);
+    }
+
+private:
+    template <class T> static constexpr char key = 0;
+    std::map<const void*, void*> states;
+};
+
+enum class Run : std::uint8_t { at_once, task };              // on the command thread, in order; or on a worker
+inline constexpr std::size_t most_keys = 8;
+
+struct Command;
+struct Invocation { const States& states; const Window& window; std::string_view arguments; };
+using Answer = Result<shell::Reply>;
+
+struct Command {
+    std::string_view name;
+    Run run;
+    std::array<std::string_view, most_keys> keys;             // of the arguments, in the function's order
+    Answer (*answer)(const Command&, Invocation&);
+    std::array<std::string_view, 2> windows = {};             // which may call it; none: the gate alone decides
+    std::string_view elsewhere = {};                          // what every other window is told
+    std::string_view interrupted = "The action was interrupted. Please try again.";   // when its worker dies
+
+    constexpr Command only(std::string_view window, std::string_view otherwise) const { return only(window, window, otherwise); }
+    constexpr Command only(std::string_view one, std::string_view other, std::string_view otherwise) const {
+        Command changed = *this;
+        changed.windows = {one, other};
+        changed.elsewhere = otherwise;
+        return changed;
+    }
+    constexpr Command when_interrupted(std::string_view sentence) const {
+        Command changed = *this;
+        changed.interrupted = sentence;
+        return changed;
+    }
+};
+
+// A result that pages receive as bytes, not as JSON.
+struct Bytes { std::string content; };
+
+// How a parameter gets its value: `find` before the arguments are read, `hold` after the window was checked.
+template <class P> struct Supply {                            // a JSON argument
+    std::remove_cvref_t<P> value{};
+    std::remove_cvref_t<P>&& give() { return std::move(value); }
+};
+template <class T> requires(!std::is_const_v<T>) struct Supply<T&> {      // a state
+    T* state = nullptr;
+    bool find(Invocation& call) { return (state = call.states.find<T>()); }
+    Result<> hold() { return {}; }
+    T& give() { return *state; }
+};
+template <> struct Supply<const Window&> {
+    const Window* window = nullptr;
+    bool find(Invocation& call) { return (window = &call.window); }
+    Result<> hold() { return {}; }
+    const Window& give() { return *window; }
+};
+
+namespace detail {
+
+template <class P> inline constexpr bool is_argument = requires(Supply<P> s) { s.value; };
+
+// Reads the arguments into `wanted` and checks the calling window; the refusal, or nothing.
+Result<> admit(const Command& command, Invocation& call, std::span<json::Argument> wanted);
+
+template <class T> Answer reply(const T& value) {
+    if constexpr (std::same_as<T, Bytes>) return shell::Reply{value.content, true};
+    else return shell::Reply{json::compact(value)};
+}
+
+template <auto function> struct Body;
+template <class R, class... P, R (*function)(P...)> struct Body<function> {
+    static constexpr std::size_t arguments = (0 + ... + is_argument<P>);
+
+    static Answer answer(const Command& command, Invocation& call) {
+        std::tuple<Supply<P>...> supplies;
+        return std::apply([&](auto&... supply) -> Answer {
+            bool all_there = true;
+            ([&] { if constexpr (!is_argument<P>) all_there = all_there && supply.find(call); }(), ...);
+            if (!all_there) return fail("Tolvu is still starting. Please try again.");
+            std::array<json::Argument, arguments> wanted;
+            [[maybe_unused]] std::size_t next = 0;
+            ([&] { if constexpr (is_argument<P>) wanted[next++] = {{}, &json::type<decltype(supply.value)>, &supply.value}; }(), ...);
+            TRY(admit(command, call, wanted));
+            Result<> held;
+            ([&] { if constexpr (!is_argument<P>) if (held) held = supply.hold(); }(), ...);
+            TRY(std::move(held));
+            if constexpr (std::is_void_v<R>) { function(supply.give()...); return shell::Reply{"null"}; }
+            else {
+                R result = function(supply.give()...);
+                if (!result) return std::unexpected(std::move(result.error()));
+                if constexpr (std::is_void_v<typename R::value_type>) return shell::Reply{"null"};
+                else return reply(*result);
+            }
+        }, supplies);
+    }
+};
+
+}
+
+template <auto function, class... K> consteval Command command(std::string_view name, Run run, K... keys) {
+    static_assert(sizeof...(K) == detail::Body<function>::arguments, "one key for each argument of the function");
+    return {name, run, {keys...}, detail::Body<function>::answer};
+}
+
+// The body of a command whose feature does not exist yet: reads its arguments, then says so.
+template <class... Arguments> Result<> not_yet(Arguments...) { return fail("This part of Tolvu is not available yet."); }
+
+}

@@ -1,0 +1,27 @@
+#pragma once
+#include "base/guarded.h"
+#include "base/owned.h"
+#include "commands/command.h"
+#include "files/files.h"
+
+// The state that the features share. Each feature owns its part and alone knows what is in it; a feature that is new
+// adds its line here and its loading in `app/start.cc`.
+struct Core {
+    files::Path data_folder;
+};
+
+// The library lock. A command that takes `Core&` runs while it is held; one that takes `Store&` locks it by itself.
+using Store = Guarded<Core>;
+
+template <> struct commands::Supply<Core&> {
+    Store* store = nullptr;
+    std::optional<Store::Locked> held;
+    bool find(Invocation& call) { return (store = call.states.find<Store>()); }
+    Result<> hold() {
+        auto lock = store->lock();
+        if (!lock) return std::unexpected(std::move(lock.error()));
+        held.emplace(std::move(*lock));
+        return {};
+    }
+    Core& give() { return **held; }
+};

@@ -1,0 +1,72 @@
+#pragma once
+#include "base/result.h"
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+namespace files {
+
+using Path = std::filesystem::path;
+using Failure = std::error_code;                              // what the system said; false is success
+
+// Every change that the program makes on disk goes through these few calls. A test can make the n-th one fail.
+enum class Step : std::uint8_t { create, write, flush, rename, make_folder, remove, flush_folder };
+// The hook is asked before each step and may answer an error in its place. For tests only.
+void interfere(std::function<Failure(Step, const Path&)> hook);
+
+// A file that is open; closed with the value.
+class File {
+public:
+    File() = default;
+    explicit File(int descriptor) : descriptor(descriptor) {}
+    File(File&& other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
+    File& operator=(File&& other) noexcept;
+    ~File();
+    explicit operator bool() const { return descriptor >= 0; }
+    int fd() const { return descriptor; }
+    Failure write(std::span<const std::byte> bytes);          // all of them
+    std::expected<std::size_t, Failure> read(std::span<std::byte> into);        // 0 at the end
+    Failure flush();                                          // to the disk
+    std::expected<std::uint64_t, Failure> size() const;
+
+private:
+    int descriptor = -1;
+    Path path;
+    friend std::expected<File, Failure> create(const Path&, bool, unsigned);
+};
+
+// Opens a regular file for reading: never through a link at its own name, never a pipe or device.
+std::expected<File, Failure> open(const Path& path);
+// As `open`, but reads through links.
+std::expected<File, Failure> open_following(const Path& path);
+// Makes a file for writing. With `fresh` it must not exist; otherwise an old one is emptied.
+std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode = 0644);
+
+Failure make_folders(const Path& path);
+Failure rename(const Path& from, const Path& to);             // replaces
+Failure rename_without_replace(const Path& from, const Path& to);
+Failure remove(const Path& path);
+Failure remove_tree(const Path& path);                        // never follows links
+Failure flush_folder(const Path& path);
+
+enum class Kind : std::uint8_t { missing, file, folder, link, other, unreadable };
+Kind kind_of(const Path& path);                               // of the name itself, links not followed
+bool is_link(const Path& path);                               // false when it cannot be told
+
+// The whole content, or nothing when it cannot be read or is larger than `most`. Links at the name itself are refused.
+std::optional<std::string> read_whole(const Path& path, std::uint64_t most);
+
+// Writes to a temporary sibling, flushes it, renames it over `path` and flushes the folder.
+Failure replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
+
+struct Space { std::optional<std::uint64_t> free, total; };
+Space disk_space(const Path& path);
+// "Free up at least N MiB on the drive for WHAT and try again."
+Result<> ensure_free_space(const Path& path, std::uint64_t required, std::string_view what);
+
+}

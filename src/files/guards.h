@@ -1,0 +1,30 @@
+#pragma once
+#include "files/files.h"
+#include <map>
+#include <vector>
+
+// The checks that stand between a name or a path that somebody gave and a file on disk.
+namespace files {
+
+Result<std::string> sha256_file(const Path& path);
+Result<Path> validate_local_folder(const Path& path);         // canonical
+
+struct Executable { Path path; std::string sha256; };
+Result<Executable> validate_windows_executable(const Path& path);
+
+Result<std::vector<std::string>> parse_launch_arguments(std::string_view text);
+
+using RelocatedRoots = std::map<std::string, std::string>;    // old folder to the one that replaced it
+Path rebase_relocated_path(const RelocatedRoots& roots, const Path& path);
+
+// The name of an archive's member as a safe relative path.
+Result<Path> archive_entry_path(std::string_view name);
+// The same below `base`, when no folder on the way is a link.
+Result<Path> join_archive_entry(const Path& base, std::string_view name);
+
+// Whether the folder may hold a library: an absolute local path without ".." and links.
+Result<> check_library_folder(const Path& path);
+bool same_folder(const Path& a, const Path& b);
+std::string strip_verbatim_prefix(std::string path);
+
+}

@@ -1,0 +1,19 @@
+#pragma once
+#include "files/files.h"
+#include "json/table.h"
+#include <map>
+#include <memory>
+
+// Every host that the launcher talks to. `endpoints.json` in the configuration folder can name others.
+struct Endpoints {
+    std::string community = "https://community.tolvu.example";        // the community web service
+    std::string site = "https://www.tolvu.example";                   // pages that the browser opens
+    std::string updates = "https://updates.tolvu.example";            // the launcher's own releases
+    std::string update_key;                                           // Base64 of a minisign public-key file
+    std::string certificate_authority;                                // trusted on the connections below, besides the system's
+    std::map<std::string, std::string> connect;                       // host, or host with the start of a path, to ADDRESS:PORT
+    static const json::Record table;
+
+    // The defaults when the file does not exist.
+    static Result<std::shared_ptr<const Endpoints>> load(const files::Path& configuration_folder);
+};

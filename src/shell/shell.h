@@ -1,0 +1,120 @@
+#pragma once
+#include "base/result.h"
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The windows, their pages and what else the desktop gives a program that has a face. One body draws (gtk), the other
+// keeps records and lets a test play the player (headless).
+namespace shell {
+
+struct Rectangle { int x = 0, y = 0, width = 0, height = 0; bool operator==(const Rectangle&) const = default; };
+struct Monitor { Rectangle area, work; double scale = 1; bool primary = false; };       // physical pixels
+
+struct WindowOptions {
+    std::string label;
+    std::string title;
+    std::string page = "/index.html";
+    int width = 800, height = 600, least_width = 0, least_height = 0;
+    std::optional<std::pair<int, int>> position = {};         // none: in the middle
+    bool visible = true, decorated = true, resizable = true, transparent = false;
+    bool above_others = false, in_task_bar = true, takes_focus = true;
+};
+
+struct WindowState {
+    std::string label, page, title;
+    bool visible = false, focused = false, minimised = false, maximised = false, full_screen = false;
+    Rectangle place;
+};
+
+struct Filter { std::string name; std::vector<std::string> extensions; };               // extensions without a dot
+struct FileDialog {
+    enum class Kind : std::uint8_t { open_file, open_folder, save_file } kind = Kind::open_file;
+    std::string title;
+    std::vector<Filter> filters = {};
+    std::string file_name = {};                               // proposed when saving
+    std::optional<std::filesystem::path> folder = {};
+    std::string window = "main";
+};
+
+// What a page asked. Answer it exactly once, from any thread.
+struct Reply { std::string content; bool bytes = false; };    // JSON text, or bytes as they are
+struct Call {
+    std::string window;
+    std::string command;
+    std::string arguments;                                    // JSON text
+    std::function<void(Result<Reply>)> answer;
+};
+
+// A request for an address of one of the program's own media schemes.
+struct MediaRequest {
+    std::string window, method, address;
+    std::map<std::string, std::string> headers;               // names in lower case
+};
+struct MediaAnswer { int status = 200; std::map<std::string, std::string> headers; std::string body; };
+using MediaHandler = std::function<void(const MediaRequest&, std::function<void(MediaAnswer)> answer)>;
+
+struct TrayClick { enum class Button : std::uint8_t { left, right } button; int x, y; };
+
+// What the program does about what happens. Called on the window thread, so nothing here may wait.
+class Listener {
+public:
+    virtual ~Listener() = default;
+    virtual void called(Call call) = 0;                       // a command of the program's own
+    virtual bool may_close(const std::string& window) = 0;
+    virtual void destroyed(const std::string& window) = 0;
+    virtual void focused(const std::string& /*window*/, bool /*has_focus*/) {}
+    virtual void placed(const std::string& /*window*/, const Rectangle&) {}
+    virtual void tray_clicked(TrayClick) {}
+    virtual void exiting() {}                                 // the last call, before the loop ends
+};
+
+// Every operation may be called from any thread; those that answer something wait for the window thread.
+// The window thread itself never waits for another.
+class Shell {
+public:
+    virtual ~Shell() = default;
+
+    virtual void listen(Listener& listener) = 0;              // before `run`
+    virtual void serve(std::string scheme, MediaHandler handler) = 0;       // before `run`
+    virtual int run() = 0;                                    // the window thread's loop, until `quit`
+    virtual void quit(int code = 0) = 0;
+    virtual void post(std::function<void()> job) = 0;         // runs it on the window thread
+
+    virtual Result<> open_window(const WindowOptions& options) = 0;
+    virtual std::vector<WindowState> windows() = 0;
+    std::optional<WindowState> window(std::string_view label);
+    virtual void show(const std::string& window) = 0;         // un-minimised, but not brought to the front
+    virtual void hide(const std::string& window) = 0;
+    virtual void focus(const std::string& window) = 0;        // and to the front
+    virtual void close(const std::string& window) = 0;        // asks the listener, as the player's click would
+    virtual void destroy(const std::string& window) = 0;      // asks nobody
+    virtual void place(const std::string& window, const Rectangle& place) = 0;
+    virtual void minimise(const std::string& window, bool on) = 0;
+    virtual void maximise(const std::string& window, bool on) = 0;
+    virtual void full_screen(const std::string& window, bool on) = 0;
+    virtual void drag(const std::string& window) = 0;         // follows the pressed button
+    virtual void drag_edge(const std::string& window, std::string_view edge) = 0;       // "NorthWest" and its like
+    virtual void set_title(const std::string& window, std::string title) = 0;
+    virtual std::vector<Monitor> monitors() = 0;
+
+    // To every page, or to the pages of one window. The payload is JSON text.
+    virtual void emit(std::string_view event, std::string_view payload = "null", std::optional<std::string_view> window = {}) = 0;
+
+    // Waits for the player; nothing when they cancelled. Never on the window thread.
+    virtual std::optional<std::filesystem::path> pick(const FileDialog& dialog) = 0;
+    // Hands a link, a file or a folder to the desktop. False when it could not.
+    virtual bool open(const std::string& link_or_path) = 0;
+
+    // False when the desktop has no place for it.
+    virtual bool show_tray(std::string tooltip) = 0;
+};
+
+}

@@ -1,0 +1,38 @@
+#pragma once
+#include "files/files.h"
+#include "json/read.h"
+
+// The versioned JSON files in which every feature keeps what it must remember.
+namespace store {
+
+using files::Path;
+
+struct FileRule {
+    std::string_view name;                                    // "preferences-v1.json"
+    std::uint64_t limit;                                      // bytes, for reading and for writing
+};
+
+namespace detail {
+Result<> read(const Path& path, std::uint64_t limit, const json::Type& type, void* into);
+Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, const void* value);
+}
+
+// The document, or one of four sentences. Reads through links, changes nothing.
+template <class T> Result<T> read_state_file(const Path& path, std::uint64_t limit) {
+    T document{};
+    if (auto read = detail::read(path, limit, json::type<T>, &document); !read) return std::unexpected(std::move(read.error()));
+    return document;
+}
+
+// The old document or the new one stands in the file at any moment, never a mixture.
+template <class T> Result<> write_state_file(const Path& path, const T& document, std::uint64_t limit) {
+    return detail::write(path, limit, json::type<T>, &document);
+}
+
+// As `read_state_file`; a file that does not exist, and only that, is the default document.
+template <class T> Result<T> load_state_file(const Path& path, std::uint64_t limit, T otherwise = {}) {
+    if (files::kind_of(path) == files::Kind::missing) return otherwise;
+    return read_state_file<T>(path, limit);
+}
+
+}

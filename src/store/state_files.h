@@ -1,0 +1,32 @@
+#pragma once
+#include "store/state_file.h"
+
+// Every state file of the program with the most bytes that are read from it and written to it.
+namespace store {
+
+inline constexpr FileRule preferences_file{"preferences-v1.json", 8'388'608};
+inline constexpr FileRule storage_locations_file{"storage-locations-v1.json", 131'072};
+inline constexpr FileRule library_file{"library-v1.json", 268'435'456};
+inline constexpr FileRule library_backup{"tolvu-library.json", 16'777'216};
+inline constexpr FileRule releases_file{"releases-v1.json", 12'582'912};
+inline constexpr FileRule charts_file{"public-charts-v1.json", 4'000'000};
+inline constexpr FileRule downloads_file{"downloads-v1.json", 8'388'608};
+inline constexpr FileRule remote_install_file{"remote-install-v1.json", 4'096};
+inline constexpr FileRule launch_profiles_file{"launch-profiles-v1.json", 8'388'608};
+inline constexpr FileRule game_shortcuts_file{"game-shortcuts-v1.json", 1'048'576};
+inline constexpr FileRule library_sync_file{"library-sync-v1.json", 4'300'000};
+inline constexpr FileRule library_layout_export{"tolvu-library-layout.json", 5'242'880};
+inline constexpr FileRule automatic_progress_file{"automatic-progress-v1.json", 8'388'608};
+inline constexpr FileRule workshop_subscriptions_file{"workshop-subscriptions-v1.json", 1'048'576};
+inline constexpr FileRule workshop_version_holds_file{"workshop-version-holds-v1.json", 32'768};
+inline constexpr FileRule workshop_playtime_file{"workshop-playtime-v1.json", 1'048'576};
+inline constexpr FileRule source_mods_file{"source-mods-v1.json", 262'144};
+inline constexpr FileRule game_overlay_file{"game-overlay-v1.json", 1'024};
+inline constexpr FileRule exe_rtx_file{"exe-rtx-v1.json", 524'288};
+inline constexpr FileRule notifications_file{"notifications-v1.json", 4'194'304};
+inline constexpr FileRule native_account_file{"native-account-v1.json", 12'000};
+inline constexpr FileRule native_offline_file{"native-offline-v1.json", 12'000};
+inline constexpr FileRule friends_chat_window_file{"friends-chat-window-v1.json", 1'024};
+inline constexpr FileRule web_gaming_file{"web-gaming-v1.json", 524'288};
+
+}
