@@ -5,6 +5,7 @@
 #include <expected>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -12,25 +13,40 @@
 #include <utility>
 #include <vector>
 
-struct Endpoints;
-
-// HTTPS requests. Nothing is encoded, decoded or redirected behind the caller's back.
+// HTTPS requests. Nothing is encoded, decoded, repeated or redirected behind the caller's back.
+//
+//     auto answer = client.send(profile, {.address = "https://…"});            // the whole answer in memory
+//
+//     auto stream = client.open(profile, {.address = "https://…"});            // its head; the body is still to come
+//     if (stream->head().status == 200) while (*(count = stream->read(buffer)) > 0) …
 namespace net {
 
-using Seconds = std::chrono::duration<double>;
-using Headers = std::vector<std::pair<std::string, std::string>>;      // names as sent; compared without case
+struct Endpoints;
 
-// How patient a kind of request is, and what it accepts. Zero: no limit.
+using Seconds = std::chrono::duration<double>;
+using Headers = std::vector<std::pair<std::string, std::string>>;
+
+inline constexpr std::uint64_t no_limit = ~std::uint64_t{0};
+
+// How patient a kind of request is, and what it accepts. No time at all means no limit.
 struct Profile {
     Seconds connect{15};
-    Seconds head{30};                                         // until the answer's head is complete
-    Seconds read{30};                                         // for each read of the body
-    Seconds whole{0};                                         // for everything together
+    Seconds head{30};                                         // until the answer's head is there, redirects included
+    Seconds read{30};                                         // for each wait for more of the body
+    Seconds whole{0};                                         // from the start to the last byte
     std::uint64_t largest_answer = 524'288;                   // bytes of the body
-    std::string_view agent = "tolvu/0.36.223";
+    std::uint64_t largest_refusal = 524'288;                  // the same for answers other than 200 to 299
+    std::string agent = "tolvu/0.36.223";
+    // Redirects are answers like any other, unless there is a rule: then each next address must pass it.
     int most_redirects = 0;
-    // Asked for every hop, with the address that the answer names. None: redirects end the request as an answer.
-    bool (*follows)(const Address& from, const Address& to) = nullptr;
+    std::function<bool(const Address& next)> follows = nullptr;
+};
+
+// A body that is read while it is sent.
+struct Upload {
+    std::uint64_t size = 0;
+    // Fills the front of the space and answers how much. 0 before the end gives the request up.
+    std::function<std::size_t(std::span<std::byte>)> read = nullptr;
 };
 
 struct Request {
@@ -38,36 +54,58 @@ struct Request {
     std::string address;
     Headers headers = {};
     std::string body = {};
-    std::stop_token stop = {};
-    // Called with the answer's head before its body. False ends the request as `refused`.
-    std::function<bool(const struct Answer& head)> on_head = {};
-    // Takes the body piece by piece in place of `Answer::body`. False ends the request as `refused`.
-    std::function<bool(std::span<const std::byte>)> on_body = {};
-    // Sends a body of `upload_size` bytes, asked for piece by piece, in place of `body`. 0 ends it.
-    std::function<std::size_t(std::span<std::byte>)> upload = {};
-    std::uint64_t upload_size = 0;
+    std::optional<Upload> upload = {};                        // in place of `body`
+    std::stop_token stop = {};                                // ends the request at any moment
 };
 
-struct Answer {
+struct Head {
     int status = 0;
-    Headers headers;
-    std::string body;
-    std::string address;                                      // of the last hop
-    std::string_view header(std::string_view name) const;     // the first of that name; empty when missing
+    Headers headers = {};
+    std::string address = {};                                 // that answered, after redirects
+    std::optional<std::string_view> header(std::string_view name) const;      // the first of that name, in any case
+    bool good() const { return status >= 200 && status <= 299; }
 };
 
-enum class Failure : std::uint8_t { bad_address, unreachable, timed_out, cut_off, too_large, redirect, refused, stopped };
+struct Answer : Head { std::string body; };
 
+enum class Failure : std::uint8_t {
+    bad_address,                                              // not an https address
+    no_answer,                                                // none came, in time or at all
+    redirect,                                                 // to an address that the profile does not follow
+    interrupted,                                              // the body broke off or took too long
+    too_large,
+    stopped,
+};
+
+// An answer whose body is still on its way. Letting go of it ends the request.
+class Stream {
+public:
+    Stream(Stream&&) noexcept;
+    Stream& operator=(Stream&&) noexcept;
+    ~Stream();
+    const Head& head() const;
+    // Waits for the next bytes of the body; 0 is its end.
+    std::expected<std::size_t, Failure> read(std::span<std::byte> into);
+
+private:
+    friend class Client;
+    struct Transfer;
+    explicit Stream(std::unique_ptr<Transfer> transfer);
+    std::unique_ptr<Transfer> transfer;
+};
+
+// Its requests block, and may be made from any thread, by many at once.
 class Client {
 public:
     explicit Client(std::shared_ptr<const Endpoints> endpoints);
     ~Client();
-    // Blocks. May be called from any thread, by many at once.
-    std::expected<Answer, Failure> send(const Profile& profile, const Request& request);
+    std::expected<Answer, Failure> send(const Profile& profile, Request request);
+    std::expected<Stream, Failure> open(const Profile& profile, Request request);
 
 private:
-    struct Pool;
-    std::unique_ptr<Pool> pool;
+    friend class Stream;
+    struct Lines;
+    std::shared_ptr<Lines> lines;
 };
 
 }

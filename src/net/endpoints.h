@@ -1,8 +1,11 @@
 #pragma once
+#include "base/address.h"
 #include "files/files.h"
 #include "json/table.h"
 #include <map>
 #include <memory>
+
+namespace net {
 
 // Every host that the launcher talks to. `endpoints.json` in the configuration folder can name others.
 struct Endpoints {
@@ -16,4 +19,9 @@ struct Endpoints {
 
     // The defaults when the file does not exist.
     static Result<std::shared_ptr<const Endpoints>> load(const files::Path& configuration_folder);
+
+    // Where a request for this address really goes: the entry of `connect` with the longest key that fits, if any.
+    const std::string* detour(const Address& address) const;
 };
+
+}
