@@ -1,0 +1,63 @@
+#include "catalogue/games.h"
+#include "catalogue/documents.h"
+#include "json/read.h"
+#include <unordered_map>
+
+using json::required, json::defaulted;
+
+constinit const json::Record catalogue::Game::table = {"Game", json::lenient, {
+    required("id", &Game::id),
+    required("title", &Game::title),
+    required("source", &Game::source),
+    defaulted("category", &Game::category),
+    defaulted("status", &Game::status),
+    defaulted("kind", &Game::kind),
+    defaulted("original", &Game::original),
+    defaulted("discoveryTitle", &Game::discovery_title),
+    defaulted("discoverySystem", &Game::discovery_system),
+    defaulted("requirements", &Game::requirements),
+    required("setupGuide", &Game::setup_guide),
+    defaulted("description", &Game::description),
+    defaulted("genre", &Game::genre),
+    defaulted("image", &Game::image),
+    defaulted("hero", &Game::hero),
+    defaulted("developer", &Game::developer)}};
+
+namespace catalogue {
+namespace {
+
+struct Games {
+    json::Result<std::vector<Game>> list = json::read<std::vector<Game>>(document("catalogue.json"));
+    std::unordered_map<std::string_view, const Game*> by_id;
+
+    Games() {
+        if (!list) return;
+        by_id.reserve(list->size());
+        for (const Game& game : *list) by_id.emplace(game.id, &game);
+    }
+};
+
+const Games& games() {
+    static const Games read_once;
+    return read_once;
+}
+
+}
+
+Result<std::span<const Game>> catalogue_list() {
+    if (!games().list) return fail("Bundled catalogue unavailable.");
+    return *games().list;
+}
+
+const Game* find_game(std::string_view id) {
+    auto found = games().by_id.find(id);
+    return found == games().by_id.end() ? nullptr : found->second;
+}
+
+Result<const Game*> catalogue_game(std::string_view id) {
+    TRY(catalogue_list());
+    if (const Game* game = find_game(id)) return game;
+    return fail("Unknown PC catalogue project.");
+}
+
+}
