@@ -1,0 +1,90 @@
+// Builds the pages:  node build.mjs OUTDIR
+// Runs their tests:  node build.mjs --tests
+import {spawnSync} from 'node:child_process';
+import {cp, mkdir, mkdtemp, readdir, rm, writeFile} from 'node:fs/promises';
+import {tmpdir} from 'node:os';
+import {basename, join, resolve} from 'node:path';
+import {build} from 'esbuild';
+
+export const root = import.meta.dirname ?? new URL('.', import.meta.url).pathname;
+
+/// The pages that the program opens, each in a window of its own.
+const pages = {
+    'index': 'Tolvu Rarozuv',
+    'tray-menu': 'Tolvu Rarozuv menu',
+    'overlay': 'Tolvu Rarozuv overlay',
+    'friends-chat': 'Friends & Chat',
+    'pin': 'Pinned panel',
+};
+
+const page = (name, title, script, style) => `<!doctype html>
+<html lang="en" data-page="${name}">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${title.replace('&', '&amp;')}</title>
+<link rel="icon" href="/icon.svg">
+<link rel="stylesheet" href="${style}">
+<script defer src="${script}"></script>
+</head>
+<body></body>
+</html>
+`;
+
+export async function buildPages(out, options = {}) {
+    await rm(join(out, 'assets'), {recursive: true, force: true});
+    const {metafile} = await build({
+        absWorkingDir: root,
+        entryPoints: [...Object.keys(pages).map(name => `src/pages/${name}.tsx`), 'src/style.css'],
+        outdir: join(out, 'assets'),
+        entryNames: '[name]-[hash]',
+        external: ['/fonts/*'],
+        bundle: true,
+        minify: true,
+        format: 'iife',
+        target: 'safari16',
+        metafile: true,
+        logLevel: 'warning',
+        ...options,
+    });
+    const address = {};
+    for (const [file, {entryPoint}] of Object.entries(metafile.outputs))
+        if (entryPoint) address[basename(entryPoint).replace('.tsx', '')] = `/assets/${basename(file)}`;
+    for (const [name, title] of Object.entries(pages))
+        await writeFile(join(out, `${name}.html`), page(name, title, address[name], address['style.css']));
+    await cp(join(root, 'static'), out, {recursive: true});
+}
+
+async function runTests() {
+    const out = await mkdtemp(join(tmpdir(), 'page-tests-'));
+    const names = (await readdir(join(root, 'tests'))).filter(name => name.endsWith('.test.ts'));
+    await build({
+        absWorkingDir: root,
+        entryPoints: names.map(name => `tests/${name}`),
+        outdir: out,
+        outExtension: {'.js': '.mjs'},
+        bundle: true,
+        format: 'esm',
+        platform: 'node',
+        sourcemap: 'inline',
+        logLevel: 'warning',
+    });
+    const files = names.map(name => join(out, name.replace('.ts', '.mjs')));
+    const {status} = spawnSync(process.execPath, ['--enable-source-maps', '--test', ...files], {stdio: 'inherit'});
+    await rm(out, {recursive: true});
+    process.exitCode = status ?? 1;
+}
+
+if (process.argv[1] === join(root, 'build.mjs')) {
+    const [out] = process.argv.slice(2);
+    if (out === '--tests') {
+        await runTests();
+    } else if (out) {
+        const folder = resolve(process.env.INIT_CWD ?? '.', out);
+        await mkdir(folder, {recursive: true});
+        await buildPages(folder);
+    } else {
+        console.error('Usage: npm run build -- OUTDIR');
+        process.exitCode = 2;
+    }
+}

@@ -1,0 +1,48 @@
+// How pages talk to the core: they ask by a command's name and hear of changes by events.
+import type {Commands, Events} from './commands';
+
+interface Bridge {
+    key: string;
+    window: string;
+    event(name: string, payload: unknown): void;
+}
+
+declare global {
+    interface Window {
+        /// Set by the program before a page's scripts run.
+        readonly __tolvu?: Bridge;
+    }
+}
+
+/// What the core answers when it does not do what was asked: one sentence for the player.
+export class Refusal extends Error {}
+
+async function call(command: string, args: unknown): Promise<Response> {
+    let answer: Response;
+    try {
+        answer = await fetch('/ipc/' + encodeURIComponent(command), {
+            method: 'POST',
+            headers: {'x-tolvu-key': window.__tolvu?.key ?? ''},
+            body: JSON.stringify(args ?? {}),
+        });
+    } catch {
+        throw new Refusal('The launcher does not answer.');
+    }
+    if (answer.ok) return answer;
+    throw new Refusal(answer.status === 400 ? await answer.json() : await answer.text());
+}
+
+export async function invoke<Name extends keyof Commands>(
+    command: Name, ...args: Parameters<Commands[Name]>
+): Promise<ReturnType<Commands[Name]>> {
+    const answer = await call(command, args[0]);
+    const isText = answer.headers.get('content-type') !== 'application/octet-stream';
+    return (isText ? answer.json() : answer.arrayBuffer()) as Promise<ReturnType<Commands[Name]>>;
+}
+
+/// Calls `hear` for each such event until the returned function is called.
+export function listen<Name extends keyof Events>(event: Name, hear: (payload: Events[Name]) => void): () => void {
+    const heard = (event: Event) => hear((event as CustomEvent).detail);
+    window.addEventListener('tolvu:' + event, heard);
+    return () => window.removeEventListener('tolvu:' + event, heard);
+}

@@ -1,0 +1,3 @@
+import {render} from 'preact';
+
+render(<p class="absent">This part of Tolvu is not available yet.</p>, document.body);

@@ -1,0 +1,4 @@
+import {render} from 'preact';
+import {TitleBar} from '../frame/title-bar';
+
+render(<TitleBar />, document.body);

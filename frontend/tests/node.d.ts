@@ -1,0 +1,9 @@
+// The little that the tests use of node, so that they need no package for it.
+declare module 'node:test' {
+    export function test(name: string, run: () => void | Promise<void>): void;
+}
+declare module 'node:assert/strict' {
+    export function equal(actual: unknown, expected: unknown, message?: string): void;
+    export function deepEqual(actual: unknown, expected: unknown, message?: string): void;
+    export function ok(value: unknown, message?: string): void;
+}
