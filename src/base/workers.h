@@ -1,26 +1,30 @@
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <stop_token>
+#include <string>
 #include <thread>
 #include <vector>
 
 // A thread with a job of its own. It is asked to stop and joined when the value is destroyed.
 class Worker {
 public:
-    Worker() = default;
-    // False when the system refuses a thread.
+    // False when the system refuses a thread. Ends the job before it, if any. An exception that leaves the body ends
+    // only the thread.
     bool start(std::string name, std::function<void(std::stop_token)> body);
     void stop();                                              // asks, and waits for the end
-    bool running() const { return thread.joinable(); }
+    bool running() const { return is_running; }
 
 private:
+    std::atomic<bool> is_running = false;
     std::jthread thread;
 };
 
-// What a worker sleeps on between its rounds: a change of the time, a call, or the request to stop ends the sleep.
+// What a worker sleeps on between its rounds: the end of the time, a call, or the request to stop ends the sleep.
 class Bell {
 public:
     void ring();
@@ -38,14 +42,17 @@ class Workers {
 public:
     explicit Workers(std::size_t most);
     ~Workers();                                               // finishes what runs, drops what waits
-    void run(std::function<void()> job);                      // an exception that leaves a job ends only that job
+    // An exception that leaves a job ends only that job. Where the system refuses even the first thread, the job is
+    // done here and now.
+    void run(std::function<void()> job);
 
 private:
     void work(std::stop_token stop);
     const std::size_t most;
     std::mutex mutex;
     std::condition_variable_any waiting;
-    std::vector<std::function<void()>> jobs;
+    std::deque<std::function<void()>> jobs;
     std::size_t idle = 0;
+    bool closed = false;
     std::vector<std::jthread> threads;
 };

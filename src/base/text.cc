@@ -1,0 +1,144 @@
+#include "base/text.h"
+#include <algorithm>
+#include <fmt/format.h>
+#include <unicode/bytestream.h>
+#include <unicode/casemap.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+namespace {
+
+bool is_ascii(std::string_view text) {
+    return std::ranges::all_of(text, [](unsigned char byte) { return byte < 0x80; });
+}
+
+char ascii_lower(char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; }
+
+bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7f && character <= 0x9f); }
+
+// Calls `look` with each character until it answers false; a wrong byte counts as U+FFFD.
+template <class F> bool all_characters(std::string_view text, F&& look) {
+    auto bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+    for (std::size_t at = 0; at < text.size();) {
+        UChar32 character;
+        U8_NEXT_OR_FFFD(bytes, at, text.size(), character);
+        if (!look(char32_t(character))) return false;
+    }
+    return true;
+}
+
+}
+
+std::string_view trim(std::string_view text) {
+    auto bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+    std::int32_t begin = 0, end = std::int32_t(text.size());
+    while (begin < end) {
+        auto next = begin;
+        UChar32 character;
+        U8_NEXT(bytes, next, end, character);
+        if (character < 0 || !u_isUWhiteSpace(character)) break;
+        begin = next;
+    }
+    while (end > begin) {
+        auto before = end;
+        UChar32 character;
+        U8_PREV(bytes, begin, before, character);
+        if (character < 0 || !u_isUWhiteSpace(character)) break;
+        end = before;
+    }
+    return text.substr(std::size_t(begin), std::size_t(end - begin));
+}
+
+std::string lower_case(std::string_view text) {
+    if (is_ascii(text)) return ascii_lower(text);
+    std::string lower;
+    icu::StringByteSink<std::string> sink(&lower);
+    UErrorCode error = U_ZERO_ERROR;
+    icu::CaseMap::utf8ToLower("", 0, {text.data(), std::int32_t(text.size())}, sink, nullptr, error);
+    return lower;
+}
+
+std::string ascii_lower(std::string_view text) {
+    std::string lower(text);
+    for (char& letter : lower) letter = ascii_lower(letter);
+    return lower;
+}
+
+bool same_ignoring_ascii_case(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, {}, [](char c) { return ascii_lower(c); }, [](char c) { return ascii_lower(c); });
+}
+
+std::size_t count_characters(std::string_view text) {
+    std::size_t count = 0;
+    all_characters(text, [&](char32_t) { return ++count; });
+    return count;
+}
+
+std::size_t count_utf16_units(std::string_view text) {
+    std::size_t count = 0;
+    all_characters(text, [&](char32_t character) { return count += character > 0xffff ? 2 : 1; });
+    return count;
+}
+
+bool is_valid_utf8(std::string_view text) {
+    auto bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+    for (std::size_t at = 0; at < text.size();) {
+        UChar32 character;
+        U8_NEXT(bytes, at, text.size(), character);
+        if (character < 0) return false;
+    }
+    return true;
+}
+
+std::string valid_utf8(std::string_view bytes) {
+    if (is_valid_utf8(bytes)) return std::string(bytes);
+    std::string valid;
+    all_characters(bytes, [&](char32_t character) {
+        std::uint8_t encoded[4];
+        std::size_t size = 0;
+        U8_APPEND_UNSAFE(encoded, size, character);
+        valid.append(reinterpret_cast<const char*>(encoded), size);
+        return true;
+    });
+    return valid;
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+    std::vector<std::string_view> pieces;
+    for (std::size_t at; (at = text.find(separator)) != text.npos; text.remove_prefix(at + 1))
+        pieces.push_back(text.substr(0, at));
+    pieces.push_back(text);
+    return pieces;
+}
+
+Result<std::string> check_text(std::string_view text, std::size_t most_characters) {
+    bool allowed = all_characters(text, [](char32_t c) { return !is_control(c) || c == '\t' || c == '\n'; });
+    if (!allowed || count_characters(text) > most_characters)
+        return fail(fmt::format("Use text up to {} characters, without control characters.", most_characters));
+    return std::string(trim(text));
+}
+
+bool text_within(std::string_view text, std::size_t least, std::size_t most) {
+    auto count = count_characters(text);
+    return count >= least && count <= most && all_characters(text, [](char32_t c) { return !is_control(c); });
+}
+
+bool is_slug(std::string_view text) {
+    return text.size() >= 1 && text.size() <= 35 && std::ranges::all_of(text, [](char c) {
+        return c == '-' || (c >= '0' && c <= '9') || (ascii_lower(c) >= 'a' && ascii_lower(c) <= 'z');
+    });
+}
+
+namespace {
+bool is_lower_hexadecimal(char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); }
+}
+
+bool is_canonical_uuid(std::string_view text) {
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        bool hyphen = i == 8 || i == 13 || i == 18 || i == 23;
+        if (hyphen ? text[i] != '-' : !is_lower_hexadecimal(text[i])) return false;
+    }
+    return text.size() == 36;
+}
+
+bool is_sha256_text(std::string_view text) { return text.size() == 64 && std::ranges::all_of(text, is_lower_hexadecimal); }

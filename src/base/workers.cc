@@ -1,0 +1,92 @@
+#include "base/workers.h"
+#include <pthread.h>
+#include <system_error>
+
+namespace {
+
+// Nothing when the system refuses a thread.
+template <class F> std::jthread start_thread(F&& body) {
+    try {
+        return std::jthread(std::forward<F>(body));
+    } catch (const std::system_error&) {
+        return {};
+    }
+}
+
+template <class F, class... A> void shielded(const F& job, A... arguments) {
+    try {
+        job(arguments...);
+    } catch (...) {
+        // Whoever waits for an answer gets it from the job's own guard; the thread has nobody to tell.
+    }
+}
+
+}
+
+bool Worker::start(std::string name, std::function<void(std::stop_token)> body) {
+    stop();
+    is_running = true;
+    thread = start_thread([this, name = name.substr(0, 15), body = std::move(body)](std::stop_token stop) {
+        pthread_setname_np(pthread_self(), name.c_str());
+        shielded(body, stop);
+        is_running = false;
+    });
+    if (!thread.joinable()) is_running = false;
+    return thread.joinable();
+}
+
+void Worker::stop() { thread = {}; }
+
+void Bell::ring() {
+    std::lock_guard lock(mutex);
+    is_rung = true;
+    rung.notify_one();
+}
+
+bool Bell::wait(std::stop_token stop, std::chrono::milliseconds at_most) {
+    std::unique_lock lock(mutex);
+    rung.wait_for(lock, stop, at_most, [&] { return is_rung; });
+    is_rung = false;
+    return !stop.stop_requested();
+}
+
+Workers::Workers(std::size_t most) : most(most) {}
+
+Workers::~Workers() {
+    std::unique_lock lock(mutex);
+    closed = true;
+    auto dropped = std::move(jobs);
+    auto last = std::move(threads);
+    lock.unlock();
+    for (auto& thread : last) thread.request_stop();
+}
+
+void Workers::run(std::function<void()> job) {
+    std::unique_lock lock(mutex);
+    if (closed) return;
+    if (idle <= jobs.size() && threads.size() < most)
+        if (auto thread = start_thread([this](std::stop_token stop) { work(stop); }); thread.joinable())
+            threads.push_back(std::move(thread));
+    if (threads.empty()) {
+        lock.unlock();
+        return shielded(job);
+    }
+    jobs.push_back(std::move(job));
+    waiting.notify_one();
+}
+
+void Workers::work(std::stop_token stop) {
+    std::unique_lock lock(mutex);
+    for (;;) {
+        ++idle;
+        bool found = waiting.wait(lock, stop, [&] { return !jobs.empty(); });
+        --idle;
+        if (!found || stop.stop_requested()) return;
+        auto job = std::move(jobs.front());
+        jobs.pop_front();
+        lock.unlock();
+        shielded(job);
+        job = {};
+        lock.lock();
+    }
+}

@@ -1,0 +1,45 @@
+#include "base/workers.h"
+#include <doctest/doctest.h>
+#include <latch>
+#include <stdexcept>
+
+TEST_CASE("a worker sleeps on its bell until it is asked to stop") {
+    Worker worker;
+    Bell bell;
+    std::atomic<int> rounds = 0;
+    std::latch rang(1);
+    REQUIRE(worker.start("a-name-that-is-too-long", [&](std::stop_token stop) {
+        while (bell.wait(stop, std::chrono::hours(1)))
+            if (++rounds == 1) rang.count_down();
+    }));
+    bell.ring();
+    rang.wait();
+    worker.stop();
+    CHECK(rounds == 1);
+    CHECK_FALSE(worker.running());
+}
+
+TEST_CASE("the pool runs jobs side by side and outlives those that throw") {
+    std::latch both(2), last(1);
+    Workers workers(2);
+    workers.run([] { throw std::runtime_error("odd"); });
+    for (int i = 0; i < 2; ++i) workers.run([&] { both.arrive_and_wait(); });
+    workers.run([&] { last.count_down(); });
+    last.wait();
+}
+
+TEST_CASE("a pool that ends drops what waits") {
+    std::atomic<int> done = 0;
+    {
+        std::latch started(1);
+        Workers workers(1);
+        workers.run([&] {
+            started.count_down();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            ++done;
+        });
+        started.wait();
+        for (int i = 0; i < 3; ++i) workers.run([&] { ++done; });
+    }
+    CHECK(done == 1);
+}
