@@ -26,6 +26,7 @@ struct WindowOptions {
     std::optional<std::pair<int, int>> position = {};         // none: in the middle
     bool visible = true, decorated = true, resizable = true, transparent = false;
     bool above_others = false, in_task_bar = true, takes_focus = true;
+    std::uint32_t background = 0x0d0d0f;                      // behind the page, red first
 };
 
 struct WindowState {

@@ -1,0 +1,28 @@
+#include "shell/assets.h"
+#include <doctest/doctest.h>
+
+using namespace shell;
+
+TEST_CASE("the pages are carried inside the program") {
+    auto page = asset("/index.html");
+    REQUIRE(page);
+    CHECK(page->starts_with("<!doctype html>"));
+    CHECK(!asset("index.html"));
+    CHECK(!asset("/nowhere.html"));
+    CHECK(!asset("/"));
+
+    CHECK(unpack({"\x0b\x02\x80hello\x03", 9}) == "hello");
+    CHECK(!unpack({"\x0b\x02\x80hell", 7}));
+    CHECK(!unpack("hello"));
+}
+
+TEST_CASE("a page brings a policy that admits its scripts") {
+    auto answer = serve_page("/index.html?from=tray#top");
+    CHECK(answer.status == 200);
+    CHECK(answer.headers["content-type"] == "text/html; charset=utf-8");
+    const std::string& policy = answer.headers["content-security-policy"];
+    CHECK(policy.starts_with("default-src 'self'; img-src 'self' data: https://"));
+    CHECK(policy.contains("; script-src 'self' 'sha256-"));
+
+    CHECK(serve_page("/missing.js").status == 404);
+}
