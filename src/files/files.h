@@ -30,7 +30,10 @@ public:
     explicit operator bool() const { return descriptor >= 0; }
     int fd() const { return descriptor; }
     Failure write(std::span<const std::byte> bytes);          // all of them
-    std::expected<std::size_t, Failure> read(std::span<std::byte> into);        // 0 at the end
+    // Fills `into`; less only at the end of the file.
+    std::expected<std::size_t, Failure> read(std::span<std::byte> into);
+    std::expected<std::size_t, Failure> read_at(std::uint64_t offset, std::span<std::byte> into) const;
+    std::expected<std::string, Failure> read_rest(std::uint64_t most);          // `file_too_large` beyond that
     Failure flush();                                          // to the disk
     std::expected<std::uint64_t, Failure> size() const;
 
@@ -50,7 +53,7 @@ std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode 
 Failure make_folders(const Path& path);
 Failure rename(const Path& from, const Path& to);             // replaces
 Failure rename_without_replace(const Path& from, const Path& to);
-Failure remove(const Path& path);
+Failure remove(const Path& path);                             // a file, a link or an empty folder; gone already is success
 Failure remove_tree(const Path& path);                        // never follows links
 Failure flush_folder(const Path& path);
 
@@ -61,8 +64,9 @@ bool is_link(const Path& path);                               // false when it c
 // The whole content, or nothing when it cannot be read or is larger than `most`. Links at the name itself are refused.
 std::optional<std::string> read_whole(const Path& path, std::uint64_t most);
 
-// Writes to a temporary sibling, flushes it, renames it over `path` and flushes the folder.
-Failure replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
+// Writes to a temporary sibling, flushes it, renames it over `path` and flushes the folder. Answers the step that
+// failed: the old content stands then, and what was written stays in the temporary file.
+std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
 
 struct Space { std::optional<std::uint64_t> free, total; };
 Space disk_space(const Path& path);

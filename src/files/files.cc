@@ -1,0 +1,209 @@
+#include "files/files.h"
+#include "base/digest.h"
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+namespace files {
+namespace {
+
+std::function<Failure(Step, const Path&)> hook;
+
+Failure before(Step step, const Path& path) { return hook ? hook(step, path) : Failure(); }
+Failure last_failure() { return {errno, std::system_category()}; }
+Failure result_of(int answer) { return answer < 0 ? last_failure() : Failure(); }
+
+// Calls again when a signal came in between.
+template <class F> auto persist(F&& call) {
+    auto answer = call();
+    while (answer < 0 && errno == EINTR) answer = call();
+    return answer;
+}
+
+// A pipe without its other end would block, so the name is opened without waiting and looked at then.
+std::expected<File, Failure> open_regular(const Path& path, int flags, unsigned mode = 0) {
+    File file(persist([&] { return ::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode); }));
+    struct stat status;
+    if (!file || ::fstat(file.fd(), &status) < 0) return std::unexpected(last_failure());
+    if (!S_ISREG(status.st_mode)) return std::unexpected(std::make_error_code(std::errc::not_supported));
+    return file;
+}
+
+// "folder/" names what a link called "folder" points to; "folder" names the link.
+Path without_slash(const Path& path) { return path.has_relative_path() && !path.has_filename() ? path.parent_path() : path; }
+
+}
+
+void interfere(std::function<Failure(Step, const Path&)> with) { hook = std::move(with); }
+
+File& File::operator=(File&& other) noexcept {
+    std::swap(descriptor, other.descriptor);
+    std::swap(path, other.path);
+    return *this;
+}
+
+File::~File() {
+    if (descriptor >= 0) ::close(descriptor);
+}
+
+Failure File::write(std::span<const std::byte> bytes) {
+    if (auto failure = before(Step::write, path)) return failure;
+    while (!bytes.empty()) {
+        ssize_t written = persist([&] { return ::write(descriptor, bytes.data(), bytes.size()); });
+        if (written < 0) return last_failure();
+        bytes = bytes.subspan(written);
+    }
+    return {};
+}
+
+std::expected<std::size_t, Failure> File::read(std::span<std::byte> into) {
+    std::size_t got = 0;
+    while (got < into.size()) {
+        ssize_t more = persist([&] { return ::read(descriptor, into.data() + got, into.size() - got); });
+        if (more < 0) return std::unexpected(last_failure());
+        if (more == 0) break;
+        got += more;
+    }
+    return got;
+}
+
+std::expected<std::size_t, Failure> File::read_at(std::uint64_t offset, std::span<std::byte> into) const {
+    std::size_t got = 0;
+    while (got < into.size()) {
+        ssize_t more = persist([&] { return ::pread(descriptor, into.data() + got, into.size() - got, off_t(offset + got)); });
+        if (more < 0) return std::unexpected(last_failure());
+        if (more == 0) break;
+        got += more;
+    }
+    return got;
+}
+
+std::expected<std::string, Failure> File::read_rest(std::uint64_t most) {
+    auto too_large = std::unexpected(std::make_error_code(std::errc::file_too_large));
+    auto size = this->size();
+    if (!size) return std::unexpected(size.error());
+    if (*size > most) return too_large;
+    std::string text;
+    for (std::size_t room = *size + 1;; room = std::min(text.size(), most + 1 - text.size())) {    // it may grow meanwhile
+        std::size_t before = text.size();
+        text.resize(before + room);
+        auto got = read(std::as_writable_bytes(std::span(text).subspan(before)));
+        if (!got) return std::unexpected(got.error());
+        text.resize(before + *got);
+        if (text.size() > most) return too_large;
+        if (*got < room) return text;
+    }
+}
+
+Failure File::flush() {
+    if (auto failure = before(Step::flush, path)) return failure;
+    return result_of(persist([&] { return ::fsync(descriptor); }));
+}
+
+std::expected<std::uint64_t, Failure> File::size() const {
+    struct stat status;
+    if (::fstat(descriptor, &status) < 0) return std::unexpected(last_failure());
+    return status.st_size;
+}
+
+std::expected<File, Failure> open(const Path& path) { return open_regular(path, O_RDONLY | O_NOFOLLOW); }
+std::expected<File, Failure> open_following(const Path& path) { return open_regular(path, O_RDONLY); }
+
+std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode) {
+    if (auto failure = before(Step::create, path)) return std::unexpected(failure);
+    auto file = open_regular(path, O_WRONLY | O_CREAT | O_NOFOLLOW | (fresh ? O_EXCL : O_TRUNC), mode);
+    if (file) file->path = path;
+    return file;
+}
+
+Failure make_folders(const Path& path) {
+    if (auto failure = before(Step::make_folder, path)) return failure;
+    Failure failure;
+    std::filesystem::create_directories(without_slash(path), failure);
+    return failure;
+}
+
+Failure rename(const Path& from, const Path& to) {
+    if (auto failure = before(Step::rename, from)) return failure;
+    return result_of(::rename(from.c_str(), to.c_str()));
+}
+
+Failure rename_without_replace(const Path& from, const Path& to) {
+    if (auto failure = before(Step::rename, from)) return failure;
+    auto failure = result_of(::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE));
+    if (failure != std::errc::invalid_argument) return failure;
+    // Some disks, NTFS by FUSE among them, know no such rename: there the name is looked at first.
+    if (kind_of(to) != Kind::missing) return std::make_error_code(std::errc::file_exists);
+    return result_of(::rename(from.c_str(), to.c_str()));
+}
+
+Failure remove(const Path& path) {
+    if (auto failure = before(Step::remove, path)) return failure;
+    Failure failure;
+    std::filesystem::remove(path, failure);
+    return failure;
+}
+
+Failure remove_tree(const Path& path) {
+    if (auto failure = before(Step::remove, path)) return failure;
+    Failure failure;
+    std::filesystem::remove_all(without_slash(path), failure);
+    return failure;
+}
+
+Failure flush_folder(const Path& path) {
+    if (auto failure = before(Step::flush_folder, path)) return failure;
+    File folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!folder) return last_failure();
+    auto failure = result_of(persist([&] { return ::fsync(folder.fd()); }));
+    return failure == std::errc::invalid_argument ? Failure() : failure;       // this disk has no such thing
+}
+
+Kind kind_of(const Path& path) {
+    struct stat status;
+    if (::lstat(without_slash(path).c_str(), &status) < 0) return errno == ENOENT || errno == ENOTDIR ? Kind::missing : Kind::unreadable;
+    if (S_ISREG(status.st_mode)) return Kind::file;
+    if (S_ISDIR(status.st_mode)) return Kind::folder;
+    return S_ISLNK(status.st_mode) ? Kind::link : Kind::other;
+}
+
+bool is_link(const Path& path) { return kind_of(path) == Kind::link; }
+
+std::optional<std::string> read_whole(const Path& path, std::uint64_t most) {
+    auto file = open(path);
+    if (!file) return std::nullopt;
+    auto content = file->read_rest(most);
+    if (!content) return std::nullopt;
+    return std::move(*content);
+}
+
+std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode) {
+    {
+        auto file = create(temporary, false, mode);
+        if (!file) return Step::create;
+        if (file->write(bytes_of(content))) return Step::write;
+        if (file->flush()) return Step::flush;
+    }
+    if (files::rename(temporary, path)) return Step::rename;
+    // From here on the new content stands. Should this fail, a power cut may bring the old one back, but nothing else.
+    (void)flush_folder(path.parent_path());
+    return std::nullopt;
+}
+
+Space disk_space(const Path& path) {
+    struct statvfs disk;
+    if (::statvfs(path.c_str(), &disk) < 0) return {};
+    return {std::uint64_t(disk.f_bavail) * disk.f_frsize, std::uint64_t(disk.f_blocks) * disk.f_frsize};
+}
+
+Result<> ensure_free_space(const Path& path, std::uint64_t required, std::string_view what) {
+    constexpr std::uint64_t mebibyte = 1'048'576;
+    auto free = disk_space(path).free;
+    if (!free || *free >= required) return {};
+    std::uint64_t lacking = required - *free;
+    return fail(fmt::format("Free up at least {} MiB on the drive for {} and try again.", lacking / mebibyte + (lacking % mebibyte != 0), what));
+}
+
+}

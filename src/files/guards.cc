@@ -1,0 +1,182 @@
+#include "files/guards.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include <algorithm>
+#include <linux/magic.h>
+#include <sys/vfs.h>
+
+namespace files {
+namespace {
+
+bool has(std::span<const std::string_view> list, std::string_view wanted) { return std::ranges::find(list, wanted) != list.end(); }
+
+std::vector<std::string_view> components(const std::string& path) {
+    auto parts = split(path, '/');
+    std::erase(parts, "");
+    return parts;
+}
+
+bool on_network(const Path& path) {
+    constexpr std::uint32_t cifs = 0xff534d42, smb2 = 0xfe534d42, ceph = 0x00c36400;
+    struct statfs disk;
+    if (::statfs(path.c_str(), &disk) < 0) return false;
+    auto kind = std::uint32_t(disk.f_type);
+    return kind == NFS_SUPER_MAGIC || kind == SMB_SUPER_MAGIC || kind == cifs || kind == smb2 || kind == ceph || kind == AFS_SUPER_MAGIC ||
+           kind == CODA_SUPER_MAGIC;
+}
+
+Path real_path(const Path& path) {             // empty when there is none
+    Failure failure;
+    return std::filesystem::canonical(path, failure);
+}
+
+// Names that Windows gives to devices, whatever their extension.
+bool is_device(std::string_view segment) {
+    static constexpr std::string_view whole[] = {"con", "prn", "aux", "nul", "conin$", "conout$"};
+    static constexpr std::string_view ports[] = {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "¹", "²", "³"};
+    const std::string name = ascii_lower(segment.substr(0, segment.find('.')));
+    if (name.starts_with("com") || name.starts_with("lpt")) return has(ports, name.substr(3));
+    return has(whole, name);
+}
+
+bool is_safe(std::string_view segment) {
+    return !segment.empty() && segment != "." && segment != ".." && segment.back() != ' ' && segment.back() != '.' &&
+           segment.find_first_of("<>\"|?*") == segment.npos && !is_device(segment) && !segment.starts_with(".quellspire-");
+}
+
+}
+
+Result<std::string> sha256_file(const Path& path) {
+    auto file = open_following(path);
+    if (!file) return fail("The file cannot be read.");
+    Sha256 digest;
+    std::array<std::byte, 65'536> buffer;
+    while (true) {
+        auto got = file->read(buffer);
+        if (!got) return fail("The file cannot be hashed.");
+        if (*got == 0) return hex(digest.finish());
+        digest.add(std::span(buffer).first(*got));
+    }
+}
+
+Result<Path> validate_local_folder(const Path& path) {
+    Path folder = real_path(path);
+    if (folder.empty()) return fail("The selected folder is unavailable.");
+    if (on_network(folder)) return fail("Choose a local folder, not a network share.");
+    if (kind_of(folder) != Kind::folder) return fail("Choose a folder.");
+    return folder;
+}
+
+Result<Executable> validate_windows_executable(const Path& given) {
+    if (ascii_lower(given.extension().native()) != ".exe") return fail("Choose a Windows .exe file.");
+    const Path path = real_path(given);
+    if (path.empty()) return fail("The executable cannot be found.");
+    if (on_network(path)) return fail("Choose a local executable, not a network share.");
+    if (kind_of(path) != Kind::file) return fail("Choose a regular executable smaller than 1 GB.");
+    auto file = open(path);
+    auto size = file ? file->size() : std::unexpected(file.error());
+    if (!size) return fail("The executable cannot be read.");
+    if (*size >= 1'073'741'824) return fail("Choose a regular executable smaller than 1 GB.");
+
+    std::array<std::uint8_t, 64> head;
+    std::array<char, 4> signature;
+    if (file->read(std::as_writable_bytes(std::span(head))) != head.size() || head[0] != 'M' || head[1] != 'Z')
+        return fail("This is not a Windows executable.");
+    std::uint32_t offset = head[60] | head[61] << 8 | head[62] << 16 | std::uint32_t(head[63]) << 24;
+    if (offset > 1'048'576 || file->read_at(offset, std::as_writable_bytes(std::span(signature))) != signature.size())
+        return fail("Invalid executable header.");
+    if (signature != std::array{'P', 'E', '\0', '\0'}) return fail("This is not a Windows PE executable.");
+    return Executable{path, TRY(sha256_file(path))};
+}
+
+Result<std::vector<std::string>> parse_launch_arguments(std::string_view text) {
+    if (text.size() > 4096 || text.contains('\0')) return fail("Launch arguments are too long or contain invalid characters.");
+    std::vector<std::string> words;
+    bool in_word = false;
+    char quote = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (quote ? c == quote : c == '"' || c == '\'') {
+            quote = quote ? 0 : c;
+            if (!in_word) words.emplace_back();
+            in_word = true;
+            continue;
+        }
+        if (!quote && (c == ' ' || c == '\t' || c == '\n')) { in_word = false; continue; }
+        if (!quote && !in_word && c == '#') { i = std::min(text.find('\n', i), text.size()) - 1; continue; }
+        std::string_view taken = text.substr(i, 1);
+        if (c == '\\' && quote != '\'') {
+            if (i + 1 == text.size()) { quote = c; break; }
+            const char next = text[i + 1];
+            if (next == '\n') { ++i; continue; }
+            if (!quote || std::string_view("$`\"\\").contains(next)) taken = text.substr(++i, 1);
+        }
+        if (!in_word) words.emplace_back();
+        in_word = true;
+        words.back() += taken;
+    }
+    if (quote) return fail("Close the quotation marks in your launch arguments.");
+    if (words.size() > 32 || std::ranges::any_of(words, [](auto& word) { return word.size() > 1024; })) return fail("Use at most 32 launch arguments.");
+    return words;
+}
+
+Path rebase_relocated_path(const RelocatedRoots& roots, const Path& path) {
+    const auto parts = components(path.native());
+    for (auto& [old, replacement] : roots) {
+        const auto leading = components(old);
+        if (path.is_absolute() != old.starts_with('/') || std::ranges::mismatch(parts, leading).in2 != leading.end()) continue;
+        const auto rest = std::span(parts).subspan(leading.size());
+        if (std::ranges::any_of(rest, [](auto part) { return part == "." || part == ".."; })) continue;
+        Path moved = replacement;
+        for (auto part : rest) moved /= part;
+        return moved;
+    }
+    return path;
+}
+
+Result<Path> archive_entry_path(std::string_view name) {
+    const auto unsafe = fail("Archive contains an unsafe Windows path.");
+    std::string text(name);
+    std::ranges::replace(text, '\\', '/');
+    if (text.empty() || text.size() > 480 || text.starts_with('/') || text.contains(':')) return unsafe;
+    if (!is_valid_utf8(text) || !text_within(text, 1, 480)) return unsafe;
+    while (text.ends_with('/')) text.pop_back();
+    Path path;
+    for (auto segment : split(text, '/')) {
+        if (!is_safe(segment)) return unsafe;
+        path /= segment;
+    }
+    return path;
+}
+
+Result<Path> join_archive_entry(const Path& base, std::string_view name) {
+    const Path entry = TRY(archive_entry_path(name));
+    Path folder = base;
+    const Path between = entry.parent_path();
+    for (auto part = between.begin();; ++part) {
+        if (is_link(folder)) return fail("A linked directory cannot be used for installation.");
+        if (part == between.end()) return base / entry;
+        folder /= *part;
+    }
+}
+
+Result<> check_library_folder(const Path& path) {
+    if (!path.is_absolute()) return fail("Choose a local Windows drive for this library folder.");
+    bool ordinary = !has(components(path.native()), "..");
+    for (Path folder = path; ordinary && folder.has_relative_path(); folder = folder.parent_path()) ordinary = !is_link(folder);
+    if (!ordinary) return fail("Tolvu library folders must be ordinary local folders without links.");
+    return {};
+}
+
+bool same_folder(const Path& a, const Path& b) {
+    const std::string one = strip_verbatim_prefix(a), other = strip_verbatim_prefix(b);
+    const bool on_drive = one.size() > 1 && one[1] == ':';
+    return on_drive ? same_ignoring_ascii_case(one, other) : one == other;
+}
+
+std::string strip_verbatim_prefix(std::string path) {
+    if (path.starts_with(R"(\\?\)") && is_valid_utf8(path)) path.erase(0, 4);
+    return path;
+}
+
+}
