@@ -33,7 +33,7 @@ private:
 };
 
 enum class Run : std::uint8_t { at_once, task };              // on the command thread, in order; or on a worker
-inline constexpr std::size_t most_keys = 8;
+inline constexpr std::size_t most_keys = 10;
 
 struct Command;
 struct Invocation { const States& states; const Window& window; std::string_view arguments; };
@@ -92,16 +92,20 @@ Result<> admit(const Command& command, Invocation& call, std::span<json::Argumen
 
 template <class T> Answer reply(const T& value) {
     if constexpr (std::same_as<T, Bytes>) return shell::Reply{value.content, true};
-    else return shell::Reply{json::compact(value)};
+    else try { return shell::Reply{json::compact(value)}; }
+    catch (const json::Unwritable& refused) { return fail(refused.problem); }
 }
 
 template <auto function> struct Body;
 template <class R, class... P, R (*function)(P...)> struct Body<function> {
     static constexpr std::size_t arguments = (0 + ... + is_argument<P>);
 
-    static Answer answer(const Command& command, Invocation& call) {
+    using Outcome = std::conditional_t<std::is_void_v<R>, Result<>, R>;
+
+    // What was locked for the function is free again when this returns.
+    static Outcome run(const Command& command, Invocation& call) {
         std::tuple<Supply<P>...> supplies;
-        return std::apply([&](auto&... supply) -> Answer {
+        return std::apply([&](auto&... supply) -> Outcome {
             bool all_there = true;
             ([&] { if constexpr (!is_argument<P>) all_there = all_there && supply.find(call); }(), ...);
             if (!all_there) return fail("Tolvu is still starting. Please try again.");
@@ -112,14 +116,16 @@ template <class R, class... P, R (*function)(P...)> struct Body<function> {
             Result<> held;
             ([&] { if constexpr (!is_argument<P>) if (held) held = supply.hold(); }(), ...);
             TRY(std::move(held));
-            if constexpr (std::is_void_v<R>) { function(supply.give()...); return shell::Reply{"null"}; }
-            else {
-                R result = function(supply.give()...);
-                if (!result) return std::unexpected(std::move(result.error()));
-                if constexpr (std::is_void_v<typename R::value_type>) return shell::Reply{"null"};
-                else return reply(*result);
-            }
+            if constexpr (std::is_void_v<R>) return function(supply.give()...), Result<>();
+            else return function(supply.give()...);
         }, supplies);
+    }
+
+    static Answer answer(const Command& command, Invocation& call) {
+        Outcome outcome = run(command, call);
+        if (!outcome) return std::unexpected(std::move(outcome.error()));
+        if constexpr (std::is_void_v<typename Outcome::value_type>) return shell::Reply{"null"};
+        else return reply(*outcome);
     }
 };
 

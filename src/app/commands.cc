@@ -1,0 +1,15 @@
+#include "app/commands.h"
+
+using Rows = const std::span<const commands::Command>;
+extern Rows upcoming_commands;
+
+namespace app {
+
+std::span<const std::span<const commands::Command>> all_commands() {
+    static const std::span<const commands::Command> tables[] = {
+        upcoming_commands,
+    };
+    return tables;
+}
+
+}

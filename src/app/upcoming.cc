@@ -1,0 +1,361 @@
+#include "commands/command.h"
+
+// Commands whose features do not exist yet: they read their arguments, check the calling window and then say so.
+// Whoever builds a feature takes its rows from here and writes the real ones in the feature's `commands.cc`.
+using namespace commands;
+using enum Run;
+
+namespace {
+
+using Text = std::string;
+using Texts = std::vector<std::string>;
+using Set = std::set<std::string>;
+using Number = std::uint64_t;
+using Byte = std::uint8_t;
+using json::Value;                                            // also in place of records that do not exist yet
+using Values = std::vector<Value>;
+template <class T> using Maybe = std::optional<T>;
+
+template <class... Arguments, class... Keys> consteval Command upcoming(std::string_view name, Run run, Keys... keys) {
+    return command<not_yet<Arguments...>>(name, run, keys...);
+}
+
+constexpr Command rows[] = {
+    // preferences
+    upcoming<Texts, Text, Text>("bulk_library_edit", at_once, "ids", "action", "value"),
+    upcoming<Text, Text>("create_collection", at_once, "name", "color"),
+    upcoming<Text>("delete_collection", at_once, "id"),
+    upcoming<Text, Number>("rank_wishlist", at_once, "gameId", "rank"),
+    upcoming<Texts, Texts>("reorder_collections", at_once, "expected", "order"),
+    upcoming<Text, Number, Number>("restore_wishlist", at_once, "gameId", "rank", "addedAt"),
+    upcoming<Maybe<Text>, Text, Text, Maybe<Value>, Maybe<Texts>>(
+        "save_collection", at_once, "id", "name", "color", "rules", "gameIds"),
+    upcoming<Value>("save_settings", at_once, "value"),
+    upcoming<Text, Value>("set_game_preferences", at_once, "gameId", "value"),
+    // catalogue
+    upcoming<Text, Text, Text, Maybe<Text>>("chart_request", task, "action", "kind", "period", "snapshot"),
+    upcoming<>("check_all_updates", task),
+    upcoming<>("check_followed_releases", task),
+    upcoming<Text>("check_release", task, "gameId"),
+    upcoming<Text, Maybe<Text>, Maybe<Text>, Maybe<Texts>, Maybe<Set>>(
+        "discovery_action", at_once, "action", "gameId", "expectedOwner", "refreshedTags", "tagExcludedProjects"),
+    upcoming<Maybe<Text>, bool, Maybe<bool>, bool, Text, Texts, Maybe<Texts>, Maybe<Set>, Maybe<Texts>, Maybe<Texts>>(
+        "save_discovery_preferences", at_once, "expectedOwner", "includeDevelopment", "useLibraryInterests",
+        "managedOnly", "platform", "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres"),
+    upcoming<Text, Value>("set_game_update_policy", at_once, "gameId", "value")
+        .only("main", "Open the main library to change update policy."),
+    upcoming<Text, Maybe<bool>, Maybe<bool>, Maybe<bool>, Maybe<bool>>(
+        "open_project", at_once, "gameId", "browserEdition", "browserGameData", "browserGuide", "setupGuide"),
+    // library
+    upcoming<Text, Maybe<Text>>("choose_cover", task, "gameId", "role"),
+    upcoming<>("export_backup", task),
+    upcoming<>("import_backup", task),
+    upcoming<Maybe<Text>, Maybe<Text>, Maybe<bool>>("import_executable", task, "gameId", "title", "autoEnableRtx"),
+    upcoming<Text, Maybe<Value>, Maybe<Text>>("library_layout_backup", task, "action", "layout", "expected"),
+    upcoming<>("local_covers", at_once),
+    upcoming<Maybe<Text>>("open_folder", at_once, "gameId"),
+    upcoming<Text>("remove_game", at_once, "gameId"),
+    upcoming<Text, Text>("reset_local_artwork", at_once, "gameId", "role"),
+    upcoming<Text>("rollback_game", at_once, "gameId"),
+    upcoming<Text, Text, Text>("save_launch_options", at_once, "gameId", "arguments", "version"),
+    upcoming<Text, bool>("select_setup_target", at_once, "gameId", "wizard")
+        .only("main", "Select the game or wizard in your library."),
+    upcoming<Text, Text>("set_local_game_title", at_once, "gameId", "title"),
+    upcoming<Text>("uninstall_game", task, "gameId"),
+    upcoming<Text>("verify_game", task, "gameId"),
+    // downloads
+    upcoming<>("clear_downloads", at_once),
+    upcoming<Text, Text>("control_download", at_once, "id", "action"),
+    upcoming<Text, Maybe<Values>>("control_downloads", at_once, "action", "selection"),
+    upcoming<Text>("prioritize_download", at_once, "id"),
+    upcoming<Text, Number>("queue_install", at_once, "gameId", "assetId"),
+    upcoming<>("queue_updates", at_once),
+    upcoming<bool, Text>("remote_install_configure", task, "enabled", "label"),
+    upcoming<>("remote_install_status", at_once),
+    upcoming<Text>("repair_game", at_once, "gameId"),
+    // launch
+    upcoming<Text>("cancel_preparation", at_once, "gameId"),
+    upcoming<Text, Value, Value>("change_game_launch_profile", task, "gameId", "expected", "change")
+        .only("main", "Open the main Tolvu library to manage launch profiles."),
+    upcoming<Text, Text, Text>("change_library_shortcut", task, "gameId", "location", "action")
+        .only("main", "Open the main Tolvu library to manage shortcuts."),
+    upcoming<Text>("choose_game_cartridge", task, "gameId").only("main", "Choose your ROM from the main library."),
+    upcoming<>("choose_lamborghini_rom", task).only("main", "Choose your ROM from the main library."),
+    upcoming<>("choose_launch_profile_folder", task)
+        .only("main", "Open the main Tolvu library to manage launch profiles."),
+    upcoming<Text, bool>("choose_working_directory", task, "gameId", "reset"),
+    upcoming<Text>("game_language", task, "gameId")
+        .only("main", "Open the main Tolvu library to check the game language."),
+    upcoming<Text>("game_launch_profiles", task, "gameId")
+        .only("main", "Open the main Tolvu library to manage launch profiles."),
+    upcoming<>("install_diablo_shareware", task).only("main", "Open the DevilutionX game page in the main library."),
+    upcoming<>("install_rigel_shareware", task).only("main", "Open RigelEngine in the main library."),
+    upcoming<Text, Maybe<bool>>("launch_browser_game", task, "gameId", "privateSession")
+        .only("main", "Open the player from your library."),
+    upcoming<Text>("launch_game", task, "gameId"),
+    upcoming<Text>("launch_offline_game", task, "gameId").only("main", "Open the main Tolvu window to play offline."),
+    upcoming<Text>("library_shortcut_status", task, "gameId")
+        .only("main", "Open the main Tolvu library to manage shortcuts."),
+    upcoming<>("play_pending_library_shortcut", task).only("main", "Open the main Tolvu library to use a shortcut."),
+    upcoming<Text>("prepare_original_data", task, "gameId"),
+    upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
+        .only("main", "Open the main Tolvu library to set the game language."),
+    upcoming<Text>("stop_game", at_once, "gameId"),
+    // storage
+    upcoming<Text>("back_up_game_files", task, "gameId").only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<Text>("back_up_portable_game", task, "gameId")
+        .only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<Text>("cancel_library_move", at_once, "gameId")
+        .only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<>("choose_library_storage", task).only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<Text>("game_library_storage", at_once, "gameId")
+        .only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<>("library_storage", at_once).only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<Text, Maybe<Value>>("library_sync_control", task, "action", "expected"),
+    upcoming<Text>("measure_game_storage", task, "gameId")
+        .only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<Text, Text>("move_library_game", at_once, "gameId", "location")
+        .only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<Text, Number>("queue_adopt_game", task, "gameId", "assetId")
+        .only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<>("restore_game_files", task).only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<Text>("set_default_library_storage", at_once, "id")
+        .only("main", "Open the main Tolvu library to manage storage."),
+    upcoming<Value>("verify_library_collection_handoff", task, "target")
+        .only("main", "Open synced collections in your library."),
+    // saves
+    upcoming<>("check_game_progress", task),
+    upcoming<Text, bool>("choose_progress_source", task, "gameId", "reset"),
+    upcoming<Text, Value>("cloud_saves_request", task, "action", "data")
+        .only("main", "Open cloud saves from the main Tolvu Windows app."),
+    upcoming<Text, Value>("collectible_request", task, "action", "data"),
+    upcoming<Text, Value>("save_archive_request", task, "action", "data")
+        .only("main", "Open the save archive from the main Tolvu Windows app."),
+    // workshop
+    upcoming<Text, Text, Text>(
+        "cancel_workshop_pending_install", task, "listingId", "installedPublicationId", "pendingPublicationId"),
+    upcoming<Text, Text, Text>("check_workshop_requirements", task, "listingId", "publicationId", "archiveSha256"),
+    upcoming<Text, Text, Text>("confirm_workshop_feedback_access", task, "listingId", "publicationId", "accountKey"),
+    upcoming<Text, Text, Maybe<Text>, Maybe<Text>, Maybe<bool>, Maybe<bool>, Maybe<Text>>(
+        "install_workshop_pack", task, "listingId", "publicationId", "listingTitle", "overlapToken", "collectionPin",
+        "repair", "restoreFromPublicationId"),
+    upcoming<Text>("keep_workshop_subscription", task, "listingId"),
+    upcoming<Text, Text, bool>("set_workshop_version_hold", task, "listingId", "installedPublicationId", "held"),
+    upcoming<Text>("unsubscribe_workshop_pack", task, "listingId"),
+    upcoming<Maybe<Value>>("workshop_load_order", task, "request"),
+    upcoming<Text>("workshop_review_playtime", at_once, "publicationId"),
+    upcoming<>("workshop_subscriptions", task),
+    // mods
+    upcoming<Value>("community_mod_catalogue", task, "query"),
+    upcoming<Text>("mod_profile_cancel_import", task, "token"),
+    upcoming<Text>("mod_profile_choose_data", task, "profileId"),
+    upcoming<Text, Maybe<Text>, Text, Texts>(
+        "mod_profile_finish_import", task, "profileId", "modId", "token", "components"),
+    upcoming<Text, Maybe<Text>>("mod_profile_import_archive", task, "profileId", "modId"),
+    upcoming<Text>("mod_profile_launch", task, "profileId"),
+    upcoming<Text, Maybe<Text>>("mod_profile_prepare_import", task, "profileId", "modId"),
+    upcoming<Text>("mod_profile_verify_files", task, "profileId"),
+    upcoming<Values, Number>("mod_profiles_save", task, "profiles", "revision"),
+    upcoming<>("mod_profiles_snapshot", task),
+    upcoming<Text>("open_community_mod", task, "id"),
+    upcoming<Text, bool>("open_mod_source", at_once, "modId", "evidence"),
+    upcoming<Text, Text>("source_mod_action", task, "modId", "action"),
+    upcoming<>("source_mod_snapshot", task),
+    // engines
+    upcoming<Text>("change_openttd_channel", task, "action")
+        .only("main", "Open the main library to change the OpenTTD release channel."),
+    upcoming<>("openmsx_status", task).only("main", "Open the main Tolvu library to check add-ons."),
+    upcoming<>("openttd_testing_release", at_once)
+        .only("main", "Open the main library to check the OpenTTD release channel."),
+    upcoming<bool>("set_openmsx", task, "install").only("main", "Open the main Tolvu library to manage add-ons."),
+    // overlay
+    upcoming<>("overlay_arm_window", at_once).only("main", "Attach a game from your library settings."),
+    upcoming<>("overlay_close", at_once).only("game-overlay", "Close the overlay from its own controls."),
+    upcoming<Value>("overlay_configure", task, "config").only("main", "Change overlay settings in your library."),
+    upcoming<>("overlay_context", at_once).only("game-overlay", "This context belongs to the overlay."),
+    upcoming<>("overlay_overview", at_once).only("game-overlay", "Open your game overview in the overlay."),
+    upcoming<bool>("overlay_pin_arrange", task, "arranging")
+        .only("game-overlay", "game-pin", "Arrange the panel from the overlay."),
+    upcoming<Maybe<Value>>("overlay_pin_set", task, "panel").only("game-overlay", "Pin notes from the game overlay."),
+    upcoming<>("overlay_pin_snapshot", task).only("game-pin", "This note belongs to the pinned panel."),
+    upcoming<>("overlay_preview", task).only("main", "Preview the overlay from your library."),
+    upcoming<>("overlay_status", at_once),
+    // capture
+    upcoming<Text, Text, bool, Maybe<bool>, Maybe<Value>>(
+        "export_game_capture", task, "id", "gameId", "videos", "includeDestination", "clip")
+        .only("main", "Open the game in your library to export a capture."),
+    upcoming<Text, Maybe<Text>, Maybe<bool>>("overlay_capture_delete", task, "id", "gameId", "videos")
+        .only("main", "game-overlay", "Open captures from the game library."),
+    upcoming<Maybe<Text>, Maybe<bool>>("overlay_capture_list", task, "gameId", "videos")
+        .only("main", "game-overlay", "Open captures from the game library."),
+    upcoming<Text, Maybe<Text>, Maybe<bool>>("overlay_capture_open", at_once, "id", "gameId", "videos")
+        .only("main", "game-overlay", "Open captures from the game library."),
+    upcoming<Text, Maybe<Text>, Maybe<bool>, Maybe<bool>>(
+        "overlay_capture_preview", task, "id", "gameId", "enlarged", "thumbnail")
+        .only("main", "game-overlay", "Open captures from the game library."),
+    upcoming<>("overlay_record_folder", at_once).only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<Maybe<Value>>("overlay_record_start", task, "options")
+        .only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<Maybe<bool>>("overlay_record_status", at_once, "shortcutTiming")
+        .only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<>("overlay_record_stop", at_once).only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<>("overlay_recorder_install", task).only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<>("overlay_replay_save", task).only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<Value>("overlay_replay_start", task, "options")
+        .only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<>("overlay_screenshot", at_once).only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<Text, Text>("prepare_profile_capture", task, "id", "accountKey")
+        .only("game-overlay", "Use the capture controls in your overlay."),
+    upcoming<Text, Text, Value>("preview_game_capture_clip", task, "gameId", "id", "clip")
+        .only("main", "Open Recordings in your game library."),
+    upcoming<Text, Text, std::uint32_t, bool>("set_game_capture_marker", task, "gameId", "id", "second", "marked")
+        .only("main", "Open Recordings in your game library."),
+    upcoming<Text, Text, Value>("upload_profile_capture", task, "captureId", "accountKey", "details")
+        .only("game-overlay", "Use the capture controls in your overlay."),
+    // upscaler
+    upcoming<Text>("exe_rtx_apply_dlss_upgrade", task, "gameId")
+        .only("main", "Upgrade game DLSS binaries from the main Tolvu window."),
+    upcoming<Text>("exe_rtx_apply_experimental_pack", task, "gameId")
+        .only("main", "Apply experimental neural packs from the main Tolvu window."),
+    upcoming<Text, Maybe<bool>>("exe_rtx_import_experimental_pack", task, "gameId", "pickFolder")
+        .only("main", "Import experimental neural packs from the main Tolvu window."),
+    upcoming<Text>("exe_rtx_inspect", task, "gameId")
+        .only("main", "Inspect executable RTX settings from the main Tolvu window."),
+    upcoming<Text>("exe_rtx_remove_experimental_pack", task, "gameId")
+        .only("main", "Remove experimental neural packs from the main Tolvu window."),
+    upcoming<Text>("exe_rtx_restore_original_dlls", task, "gameId")
+        .only("main", "Restore game DLSS backups from the main Tolvu window."),
+    upcoming<Text, Value>("exe_rtx_save_experimental_tuning", task, "gameId", "tuning")
+        .only("main", "Tune experimental DLSS 5 settings from the main Tolvu window."),
+    upcoming<Text, bool, Maybe<Text>, Maybe<Byte>>(
+        "exe_rtx_set_auto_upscale", task, "gameId", "enabled", "qualityPreset", "sharpness")
+        .only("main", "Configure executable RTX settings from the main Tolvu window."),
+    upcoming<>("overlay_install_streamline", task)
+        .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
+    upcoming<>("overlay_upscaler_status", at_once)
+        .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
+    upcoming<bool, Maybe<Text>, Maybe<Byte>>("overlay_upscaler_toggle", task, "enabled", "qualityPreset", "sharpness")
+        .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
+    upcoming<Maybe<Byte>, Maybe<Text>, Maybe<Byte>, Maybe<Byte>, Maybe<Byte>, Maybe<Byte>, Maybe<bool>>(
+        "overlay_upscaler_tune", at_once, "sharpness", "neuralPreset", "neuralIntensity", "neuralLocalTone",
+        "neuralStructure", "neuralSkinHudProtect", "splitCompare")
+        .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
+    // media
+    upcoming<Text, Maybe<Text>>("media_cache_request", task, "action", "hash"),
+    upcoming<Text, Maybe<Text>>("public_media_request", task, "projectId", "after"),
+    upcoming<Value>("save_profile_media_copy", task, "item").only("main", "Open Your profile in the library."),
+    // uploads
+    upcoming<>("choose_project_media", task),
+    upcoming<Value>("project_media_upload_action", task, "data"),
+    upcoming<>("project_media_upload_state", at_once),
+    upcoming<>("project_media_upload_sync", task),
+    // marketplace
+    upcoming<Value>("choose_marketplace_zip", task, "target"),
+    upcoming<Value, Maybe<bool>, Maybe<bool>>("install_marketplace_preview", task, "target", "verifyOnly", "repair"),
+    upcoming<Text, Text, Maybe<Value>>("marketplace_edit_local", task, "lease", "operation", "snapshot"),
+    upcoming<Text, Text, Maybe<Text>>("marketplace_editor_context", task, "accountKey", "spaceId", "listingId"),
+    upcoming<Value, Text, Values>("marketplace_preview_copy_saves", task, "target", "source", "selection"),
+    upcoming<Value>("marketplace_preview_local_status", task, "target"),
+    upcoming<Value>("marketplace_preview_play", task, "target"),
+    upcoming<Value>("marketplace_preview_running", at_once, "target"),
+    upcoming<Value, Text>("marketplace_preview_save_plan", task, "target", "source"),
+    upcoming<Value>("marketplace_preview_save_sources", task, "target"),
+    upcoming<Value>("marketplace_preview_stop", task, "target"),
+    upcoming<Text, Maybe<Text>, Text>("marketplace_recover", task, "operation", "requestKey", "accountKey"),
+    upcoming<Text, Value, Maybe<Text>, Maybe<Value>>(
+        "marketplace_request", task, "action", "data", "requestHash", "listingDraft"),
+    upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection"),
+    upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId"),
+    // community
+    upcoming<>("choose_creator_image", task),
+    upcoming<>("choose_profile_avatar", task),
+    upcoming<>("close_friends_chat", at_once)
+        .only("friends-chat", "Close the Friends & Chat window from its own controls."),
+    upcoming<Text, Value>("community_group_request", task, "action", "data"),
+    upcoming<Text, Value>("creator_request", task, "action", "data"),
+    upcoming<Text, Value>("curator_request", task, "action", "data"),
+    upcoming<Text, Value>("forum_request", task, "action", "data"),
+    upcoming<Text, Value>("friend_request", task, "action", "data"),
+    upcoming<Text, Value>("guide_request", task, "action", "data"),
+    upcoming<Text, Value>("hub_request", task, "action", "data"),
+    upcoming<Text, Value>("message_request", task, "action", "data"),
+    upcoming<bool>("native_auth_begin", at_once, "remember"),
+    upcoming<>("native_auth_cancel", at_once),
+    upcoming<>("native_auth_link", at_once).only("main", "Open sign-in from the main library window."),
+    upcoming<>("native_auth_sign_out", at_once),
+    upcoming<>("native_auth_status", at_once),
+    upcoming<>("native_offline_library", at_once).only("main", "Open the main Tolvu window to play offline."),
+    upcoming<Text, Text, Maybe<bool>>("notification_action", at_once, "action", "id", "enabled"),
+    upcoming<Maybe<Value>>("open_friends_chat", task, "target"),
+    upcoming<Text, Value>("overlay_notes_request", task, "action", "data"),
+    upcoming<Text, Value>("playtest_request", task, "action", "data"),
+    upcoming<Text, Value>("project_media_request", task, "action", "data"),
+    upcoming<Text, Value>("release_calendar_request", task, "action", "data"),
+    upcoming<Maybe<Value>>("social_open_library", task, "target"),
+    upcoming<>("social_window_context", task),
+    upcoming<Text, Value>("support_request", task, "action", "data"),
+    // web_gaming
+    upcoming<Maybe<Text>>("desktop_api_connect", at_once, "gameId")
+        .only("main", "Open desktop integrations in the main library."),
+    upcoming<Maybe<Text>>("desktop_api_disconnect", at_once, "id")
+        .only("main", "Open desktop integrations in the main library."),
+    upcoming<bool, bool>("web_gaming_clear_data", at_once, "clearHistory", "clearSessionStorage")
+        .only("main", "Manage browser privacy from the main Tolvu window."),
+    upcoming<>("web_gaming_install_streamline", task)
+        .only("main", "Manage the Streamline SDK from the main Tolvu window."),
+    upcoming<Text, Maybe<Text>, Maybe<bool>>("web_gaming_open_url", task, "url", "title", "privateSession")
+        .only("main", "Launch the gaming browser from the main Tolvu window."),
+    upcoming<Maybe<Text>, Text, Text, Maybe<Text>, Maybe<bool>>(
+        "web_gaming_pin_game", at_once, "id", "title", "url", "category", "allowCrossOrigin")
+        .only("main", "Pin web games from the main Tolvu window."),
+    upcoming<>("web_gaming_probe_hardware", at_once).only("main", "Inspect hardware from the main Tolvu window."),
+    upcoming<Text, Maybe<bool>>("web_gaming_remove_game", at_once, "gameId", "clearSiteData")
+        .only("main", "Manage pinned web games from the main Tolvu window."),
+    upcoming<Value>("web_gaming_save_profile", at_once, "profile")
+        .only("main", "Open Web Browser settings from the main Tolvu window."),
+    upcoming<Byte>("web_gaming_upscaler_sharpness", at_once, "sharpness")
+        .only("main", "Control GPU upscaling from the main Tolvu window."),
+    upcoming<Maybe<Text>>("web_gaming_upscaler_start", task, "gameId")
+        .only("main", "Control GPU upscaling from the main Tolvu window."),
+    upcoming<>("web_gaming_upscaler_stop", at_once).only("main", "Control GPU upscaling from the main Tolvu window."),
+    upcoming<Maybe<Byte>, Maybe<Text>, Maybe<Byte>, Maybe<Byte>, Maybe<Byte>, Maybe<Byte>, Maybe<bool>>(
+        "web_gaming_upscaler_tune", at_once, "sharpness", "neuralPreset", "neuralIntensity", "neuralLocalTone",
+        "neuralStructure", "neuralSkinHudProtect", "splitCompare")
+        .only("main", "Control GPU upscaling from the main Tolvu window."),
+    // updates
+    upcoming<>("launcher_update_check", at_once),
+    upcoming<bool>("launcher_update_preferences", at_once, "automatic"),
+    upcoming<>("launcher_update_restart", task),
+    upcoming<>("launcher_update_status", at_once),
+    // website
+    upcoming<Text>("open_catalogue_creator_profile", at_once, "profileId"),
+    upcoming<Text>("open_catalogue_creator_source", at_once, "source"),
+    upcoming<Text>("open_catalogue_project", at_once, "gameId"),
+    upcoming<Maybe<bool>>("open_collection_portal", at_once, "manageConnections"),
+    upcoming<Text>("open_creator_event_calendar", at_once, "eventId"),
+    upcoming<>("open_creators_portal", at_once),
+    upcoming<>("open_curators_portal", at_once),
+    upcoming<>("open_forum_portal", at_once),
+    upcoming<>("open_friends_portal", at_once),
+    upcoming<>("open_guides_portal", at_once),
+    upcoming<>("open_messages_portal", at_once),
+    upcoming<>("open_people_portal", at_once),
+    upcoming<>("open_support_portal", at_once),
+    upcoming<Text>("open_media_source", at_once, "url"),
+    upcoming<Text>("open_people_profile", at_once, "handle"),
+    upcoming<>("open_privacy", at_once),
+    // windows
+    upcoming<>("close_launcher_window", at_once),
+    upcoming<>("quit_launcher", at_once),
+    upcoming<>("take_social_library_target", at_once).only("main", "Open these pages in your library."),
+    upcoming<Maybe<bool>>("snapshot", at_once, "includeReleases"),
+    upcoming<Text, Text>("tray_menu_action", task, "ticket", "id"),
+    upcoming<>("tray_menu_dismiss", task),
+    upcoming<>("tray_menu_model", task),
+    upcoming<Text, std::uint32_t>("tray_menu_present", task, "ticket", "height"),
+};
+
+}
+
+extern const std::span<const Command> upcoming_commands;
+constinit const std::span<const Command> upcoming_commands = rows;
