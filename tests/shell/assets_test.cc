@@ -1,3 +1,5 @@
+#include "base/base64.h"
+#include "base/digest.h"
 #include "shell/assets.h"
 #include <doctest/doctest.h>
 
@@ -22,7 +24,10 @@ TEST_CASE("a page brings a policy that admits its scripts") {
     CHECK(answer.headers["content-type"] == "text/html; charset=utf-8");
     const std::string& policy = answer.headers["content-security-policy"];
     CHECK(policy.starts_with("default-src 'self'; img-src 'self' data: https://"));
-    CHECK(policy.contains("; script-src 'self' 'sha256-"));
+    std::string_view script = std::string_view(answer.body).substr(answer.body.find("src=\"") + 5);
+    auto digest = sha256(asset(script.substr(0, script.find('"'))).value_or("no such script"));
+    std::string hash = base64({reinterpret_cast<const char*>(digest.data()), digest.size()});
+    CHECK(policy.substr(policy.find("; script-src 'self' ")).contains("'sha256-" + hash + "'"));
 
     CHECK(serve_page("/missing.js").status == 404);
 }
