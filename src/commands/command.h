@@ -92,8 +92,7 @@ Result<> admit(const Command& command, Invocation& call, std::span<json::Argumen
 
 template <class T> Answer reply(const T& value) {
     if constexpr (std::same_as<T, Bytes>) return shell::Reply{value.content, true};
-    else try { return shell::Reply{json::compact(value)}; }
-    catch (const json::Unwritable& refused) { return fail(refused.problem); }
+    else return shell::Reply{TRY(json::write(value))};
 }
 
 template <auto function> struct Body;
