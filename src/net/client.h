@@ -69,7 +69,7 @@ struct Head {
 struct Answer : Head { std::string body; };
 
 enum class Failure : std::uint8_t {
-    bad_address,                                              // not an https address
+    unsendable,                                               // no https address, or a line break in a header
     no_answer,                                                // none came, in time or at all
     redirect,                                                 // to an address that the profile does not follow
     interrupted,                                              // the body broke off or took too long

@@ -1,0 +1,266 @@
+#include "net/client.h"
+#include "base/clock.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include "net/endpoints.h"
+#include <algorithm>
+#include <array>
+#include <climits>
+#include <csignal>
+#include <curl/curl.h>
+#include <mutex>
+
+namespace net {
+
+namespace {
+
+constexpr std::size_t largest_head = 262'144;
+constexpr std::size_t most_idle_lines = 8;
+constexpr std::chrono::milliseconds longest_sleep{100};       // so often are the time limits looked at
+
+using Instant = std::chrono::steady_clock::time_point;
+
+Instant after(Seconds time) {
+    if (time <= Seconds::zero()) return Instant::max();
+    return steady_now() + std::chrono::duration_cast<std::chrono::steady_clock::duration>(time);
+}
+
+bool has_line_break(std::string_view text) { return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos; }
+
+bool is_question(const Request& request) { return request.method == "GET" || request.method == "HEAD"; }
+
+bool can_be_sent(const Request& request, const std::optional<Address>& address) {
+    return address && address->scheme == "https" && !address->host.empty() && !has_line_break(request.method) &&
+           std::ranges::none_of(request.headers, [](auto& header) { return has_line_break(header.first) || has_line_break(header.second); });
+}
+
+template <auto close> struct By { void operator()(auto* handle) const { close(handle); } };
+using Handle = std::unique_ptr<CURL, By<curl_easy_cleanup>>;
+using Line = std::unique_ptr<CURLM, By<curl_multi_cleanup>>;
+using List = std::unique_ptr<curl_slist, By<curl_slist_free_all>>;
+
+void add(List& list, const std::string& text) { list.reset(curl_slist_append(list.release(), text.c_str())); }
+
+}
+
+std::optional<std::string_view> Head::header(std::string_view name) const {
+    auto found = std::ranges::find_if(headers, [&](auto& header) { return same_ignoring_ascii_case(header.first, name); });
+    if (found == headers.end()) return std::nullopt;
+    return found->second;
+}
+
+// A line keeps the connections that its requests opened. It serves one request at a time; the next one to the same
+// host gets the same line and need not connect again.
+struct Client::Lines {
+    struct Idle { std::string host; Line line; };
+
+    std::shared_ptr<const Endpoints> endpoints;
+    std::mutex mutex;
+    std::vector<Idle> idle;                                   // the one used last stands last
+
+    Line take(const std::string& host) {
+        std::lock_guard lock(mutex);
+        auto found = std::ranges::find(idle, host, &Idle::host);
+        if (found == idle.end()) return Line(curl_multi_init());
+        Line line = std::move(found->line);
+        idle.erase(found);
+        return line;
+    }
+
+    void give_back(std::string host, Line line) {
+        Idle oldest;                                          // hangs up after the lock is gone
+        std::lock_guard lock(mutex);
+        idle.push_back({std::move(host), std::move(line)});
+        if (idle.size() <= most_idle_lines) return;
+        oldest = std::move(idle.front());
+        idle.erase(idle.begin());
+    }
+};
+
+// One request to one address, with what has arrived of its answer.
+struct Stream::Transfer {
+    const std::shared_ptr<Client::Lines> lines;
+    const Profile profile;
+    Request request;
+    const Instant end;                                        // of everything
+    const std::string host;
+    Line line;
+    List headers, detour;
+    Handle handle;
+
+    Head head;
+    std::size_t head_size = 0;
+    bool has_head = false;
+    std::string arrived;                                      // of the body, and not all read yet
+    std::size_t taken = 0;                                    // of what arrived
+    std::uint64_t received = 0;
+    std::optional<CURLcode> result;
+
+    Transfer(std::shared_ptr<Client::Lines> from, const Profile& profile, Request request, const Address& address, Instant end);
+    ~Transfer() {
+        curl_multi_remove_handle(line.get(), handle.get());
+        handle.reset();
+        lines->give_back(host, std::move(line));
+    }
+
+    std::uint64_t largest() const { return head.good() ? profile.largest_answer : profile.largest_refusal; }
+    std::optional<std::string_view> redirect() const;
+    bool announces_too_much() const;
+
+    // Works on the request until `reached` says so or it has ended.
+    template <class F> std::expected<void, Failure> work_until(F reached, Instant limit, Failure otherwise) {
+        std::stop_callback wake(request.stop, [this] { curl_multi_wakeup(line.get()); });
+        while (!reached()) {
+            if (request.stop.stop_requested()) return std::unexpected(Failure::stopped);
+            if (result || steady_now() >= std::min(limit, end)) return std::unexpected(otherwise);
+            int running = 0, waiting = 0;
+            curl_multi_perform(line.get(), &running);
+            while (auto* message = curl_multi_info_read(line.get(), &waiting))
+                if (message->msg == CURLMSG_DONE) result = message->data.result;
+            if (!reached() && !result) curl_multi_poll(line.get(), nullptr, 0, longest_sleep.count(), nullptr);
+        }
+        return {};
+    }
+
+    std::size_t take_header(std::string_view text);
+    std::size_t take_body(std::string_view bytes);
+};
+
+Stream::Transfer::Transfer(std::shared_ptr<Client::Lines> from, const Profile& profile, Request asked, const Address& address, Instant end)
+    : lines(std::move(from)), profile(profile), request(std::move(asked)), end(end), host(address.host), line(lines->take(host)),
+      handle(curl_easy_init()) {
+    auto set = [this](CURLoption option, auto value) { curl_easy_setopt(handle.get(), option, value); };
+    head.address = address.text();
+    set(CURLOPT_URL, head.address.c_str());
+    set(CURLOPT_PROTOCOLS_STR, "https");
+    set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    set(CURLOPT_PATH_AS_IS, 1L);
+    set(CURLOPT_HTTP_CONTENT_DECODING, 0L);
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);                              // a name that is still being looked up holds nobody back
+    set(CURLOPT_CONNECTTIMEOUT_MS, profile.connect > Seconds::zero() ? static_cast<long>(profile.connect.count() * 1000) : long{INT_MAX});
+
+    if (auto* target = lines->endpoints->detour(address)) {
+        add(detour, "::" + *target);
+        set(CURLOPT_CONNECT_TO, detour.get());
+        set(CURLOPT_PROXY, "");
+        if (!lines->endpoints->certificate_authority.empty()) set(CURLOPT_CAINFO, lines->endpoints->certificate_authority.c_str());
+    }
+
+    set(CURLOPT_USERAGENT, profile.agent.c_str());
+    add(headers, "Expect:");                                  // the three that curl would add by itself
+    add(headers, "Content-Type:");
+    for (auto& [name, value] : request.headers) add(headers, value.empty() ? name + ";" : name + ": " + value);
+    set(CURLOPT_HTTPHEADER, headers.get());
+
+    if (is_question(request)) set(CURLOPT_NOBODY, long{request.method == "HEAD"});
+    else {
+        set(CURLOPT_POST, 1L);
+        set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+        // On a connection that was kept, curl repeats a request that got no answer. Only questions may be repeated.
+        set(CURLOPT_FRESH_CONNECT, 1L);
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.upload ? request.upload->size : request.body.size()));
+        if (!request.upload) set(CURLOPT_POSTFIELDS, request.body.data());
+        else {
+            set(CURLOPT_READDATA, this);
+            set(CURLOPT_READFUNCTION, +[](char* into, std::size_t, std::size_t size, Transfer* transfer) -> std::size_t {
+                std::size_t count = transfer->request.upload->read(std::as_writable_bytes(std::span(into, size)));
+                return count > 0 ? count : CURL_READFUNC_ABORT;
+            });
+        }
+    }
+
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_HEADERFUNCTION, +[](char* text, std::size_t, std::size_t size, Transfer* transfer) { return transfer->take_header({text, size}); });
+    set(CURLOPT_WRITEDATA, this);
+    set(CURLOPT_WRITEFUNCTION, +[](char* bytes, std::size_t, std::size_t size, Transfer* transfer) { return transfer->take_body({bytes, size}); });
+    curl_multi_add_handle(line.get(), handle.get());
+}
+
+std::size_t Stream::Transfer::take_header(std::string_view text) {
+    if (has_head) return text.size();                         // what follows the body
+    if ((head_size += text.size()) > largest_head) return 0;
+    if (text.starts_with("HTTP/")) {
+        long status = 0;
+        curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &status);
+        head.status = static_cast<int>(status);
+        head.headers.clear();
+    } else if (auto colon = text.find(':'); colon != text.npos)
+        head.headers.emplace_back(text.substr(0, colon), trim(text.substr(colon + 1)));
+    else if (trim(text).empty()) has_head = head.status >= 200;
+    return text.size();
+}
+
+std::size_t Stream::Transfer::take_body(std::string_view bytes) {
+    received += bytes.size();
+    if (received > largest()) return 0;
+    arrived += bytes;
+    return bytes.size();
+}
+
+// Where a question is sent on to. Orders (POST and its like) never are.
+std::optional<std::string_view> Stream::Transfer::redirect() const {
+    constexpr std::array statuses{301, 302, 303, 307, 308};
+    if (!is_question(request) || std::ranges::find(statuses, head.status) == statuses.end()) return std::nullopt;
+    return head.header("location");
+}
+
+// The declared length is enough to refuse a body before it is read.
+bool Stream::Transfer::announces_too_much() const {
+    curl_off_t length = -1;
+    curl_easy_getinfo(handle.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+    return request.method != "HEAD" && length > 0 && static_cast<std::uint64_t>(length) > largest();
+}
+
+Stream::Stream(std::unique_ptr<Transfer> transfer) : transfer(std::move(transfer)) {}
+Stream::Stream(Stream&&) noexcept = default;
+Stream& Stream::operator=(Stream&&) noexcept = default;
+Stream::~Stream() = default;
+
+const Head& Stream::head() const { return transfer->head; }
+
+std::expected<std::size_t, Failure> Stream::read(std::span<std::byte> into) {
+    auto& body = *transfer;
+    if (body.announces_too_much()) return std::unexpected(Failure::too_large);
+    auto waited = body.work_until([&] { return body.taken < body.arrived.size() || body.result == CURLE_OK; }, after(body.profile.read),
+                                  Failure::interrupted);
+    if (body.received > body.largest()) return std::unexpected(Failure::too_large);
+    TRY(std::move(waited));
+    std::size_t count = body.arrived.copy(reinterpret_cast<char*>(into.data()), into.size(), body.taken);
+    body.taken += count;
+    if (body.taken == body.arrived.size()) body.arrived.clear(), body.taken = 0;
+    return count;
+}
+
+Client::Client(std::shared_ptr<const Endpoints> endpoints) : lines(std::make_shared<Lines>(std::move(endpoints))) {
+    static const auto ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+    static const auto pipes = std::signal(SIGPIPE, SIG_IGN);  // a peer that hangs up must not end the program
+    (void)ready, (void)pipes;
+}
+Client::~Client() = default;
+
+std::expected<Stream, Failure> Client::open(const Profile& profile, Request request) {
+    const Instant head_end = after(profile.head), end = after(profile.whole);
+    auto address = Address::parse(request.address);
+    for (int followed = 0;; ++followed) {
+        if (!can_be_sent(request, address)) return std::unexpected(Failure::unsendable);
+        auto transfer = std::make_unique<Stream::Transfer>(lines, profile, std::move(request), *address, end);
+        TRY(transfer->work_until([&] { return transfer->has_head; }, head_end, Failure::no_answer));
+        auto next = profile.follows ? transfer->redirect() : std::nullopt;
+        if (!next) return Stream(std::move(transfer));
+        address = Address::parse(*next, &*address);
+        if (followed == profile.most_redirects || !address || !profile.follows(*address)) return std::unexpected(Failure::redirect);
+        request = std::move(transfer->request);
+    }
+}
+
+std::expected<Answer, Failure> Client::send(const Profile& profile, Request request) {
+    Stream stream = TRY(open(profile, std::move(request)));
+    Answer answer{stream.head(), {}};
+    std::array<std::byte, 65'536> piece;
+    while (std::size_t count = TRY(stream.read(piece))) answer.body += text_of(std::span(piece).first(count));
+    return answer;
+}
+
+}
