@@ -33,7 +33,7 @@ Result<std::shared_ptr<const Endpoints>> Endpoints::load(const files::Path& conf
     auto text = files::read_whole(path, largest_file);
     if (!text) return refuse("cannot be read");
     auto read = json::read<Endpoints>(*text);
-    if (!read) return refuse(read.error());
+    if (!read) return refuse(read.error().text);
     for (auto* origin : {&read->community, &read->site, &read->updates})
         if (!is_origin(*origin) || !(origin == &read->site ? may_be_site(*origin) : origin->starts_with("https://")))
             return refuse(fmt::format("\"{}\" is no address such as https://community.example", *origin));
