@@ -9,6 +9,7 @@
 
 inline std::span<const std::byte> bytes_of(std::string_view text) { return std::as_bytes(std::span(text)); }
 inline std::string_view text_of(std::span<const std::byte> bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+inline std::string_view text_of(std::span<const std::uint8_t> bytes) { return text_of(std::as_bytes(bytes)); }
 
 // SHA-256 in pieces.
 class Sha256 {

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <array>
 #include <climits>
-#include <csignal>
 #include <curl/curl.h>
 #include <mutex>
 
@@ -235,8 +234,7 @@ std::expected<std::size_t, Failure> Stream::read(std::span<std::byte> into) {
 
 Client::Client(std::shared_ptr<const Endpoints> endpoints) : lines(std::make_shared<Lines>(std::move(endpoints))) {
     static const auto ready = curl_global_init(CURL_GLOBAL_DEFAULT);
-    static const auto pipes = std::signal(SIGPIPE, SIG_IGN);  // a peer that hangs up must not end the program
-    (void)ready, (void)pipes;
+    (void)ready;
 }
 Client::~Client() = default;
 

@@ -94,7 +94,7 @@ private:
     std::unique_ptr<Transfer> transfer;
 };
 
-// Its requests block, and may be made from any thread, by many at once.
+// Its requests block, and may be made from any thread, by many at once. The program must ignore SIGPIPE.
 class Client {
 public:
     explicit Client(std::shared_ptr<const Endpoints> endpoints);

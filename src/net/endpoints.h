@@ -12,6 +12,7 @@ struct Endpoints {
     std::string community = "https://community.tolvu.example";        // the community web service
     std::string site = "https://www.tolvu.example";                   // pages that the browser opens
     std::string updates = "https://updates.tolvu.example";            // the launcher's own releases
+    std::string packages = "https://packages.tolvu.example";          // private packages, by signed links
     std::string update_key;                                           // Base64 of a minisign public-key file
     std::string certificate_authority;                                // trusted on the connections below, besides the system's
     std::map<std::string, std::string> connect;                       // host, or host with the start of a path, to ADDRESS:PORT

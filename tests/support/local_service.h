@@ -1,0 +1,58 @@
+#pragma once
+#include "net/endpoints.h"
+#include "support/web_server.h"
+#include <filesystem>
+#include <map>
+#include <vector>
+
+namespace support {
+
+struct SignIn;
+
+// Stands in for the community web service, the host of public releases and the store of private packages. Tests start
+// one for themselves and script what it answers; `local-service` is the same as a program.
+//
+//     TemporaryFolder folder;
+//     LocalService service({folder.path});
+//     net::Client client(service.endpoints());
+//     service.script("POST /api/native/token", {503, "{}"});
+class LocalService {
+public:
+    struct Options {
+        std::filesystem::path folder;                         // keeps its port, authority and sign-ins; must be there
+        // OWNER/PROJECT/TAG/FILE: published releases, the newest tag by name first. A `release.json` beside the files
+        // can say `name`, `body`, `published_at` and `prerelease`.
+        std::filesystem::path releases = {};
+        std::vector<std::string> hosts = {};                  // more hosts, or starts of paths, that it answers for
+        net::Endpoints endpoints = {};                        // what the launcher is told otherwise
+        std::uint64_t session_seconds = 28'800;
+    };
+    explicit LocalService(Options options);
+    ~LocalService();
+
+    std::shared_ptr<const net::Endpoints> endpoints() const { return own_endpoints; }
+
+    // What it answers from now on to "GET /api/hub/profile" or "GET https://api.github.com/repos/…".
+    void script(std::string what, WebServer::Handler answer);
+    void script(std::string what, Reply answer);
+    void unscript(const std::string& what);
+    std::vector<Asked> asked(std::string_view what = {}) const;               // so far, in order
+
+    // The player's click on the sign-in page that `link` opens: where it sends the browser.
+    std::string approve(std::string_view link);
+    // A private package, and a link to it as the service signs them.
+    void keep_package(const std::string& path, std::string content);
+    std::string signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256, std::chrono::milliseconds lifetime);
+
+private:
+    struct State;
+    Reply answer(const Asked& asked);
+    const std::unique_ptr<State> state;
+    std::shared_ptr<net::Endpoints> own_endpoints;
+    std::unique_ptr<WebServer> server;
+};
+
+// Sends bytes to a port of this machine, and answers all that comes back until the other side hangs up.
+std::string exchange(std::uint16_t port, std::string_view bytes);
+
+}

@@ -1,0 +1,42 @@
+#include "support/local_service.h"
+#include "base/digest.h"
+#include "support/folder.h"
+#include <doctest/doctest.h>
+
+using support::LocalService;
+
+TEST_CASE("the local service offers a folder of releases as their host would") {
+    TemporaryFolder folder;
+    for (const char* tag : {"v1", "v2"}) {
+        std::filesystem::create_directories(folder / "releases/team/game" / tag);
+        write_text(folder / "releases/team/game" / tag / "game.zip", tag);
+    }
+    write_text(folder / "releases/team/game/v2/release.json", R"({"prerelease": true, "name": "Second"})");
+    LocalService service({.folder = folder.path, .releases = folder / "releases"});
+    net::Client client(service.endpoints());
+    auto get = [&](std::string address, net::Headers headers = {}) { return client.send({}, {.address = address, .headers = headers}).value(); };
+
+    CHECK(get("https://api.github.com/repos/team/game/releases").body.find(R"("name":"Second")") != std::string::npos);
+    auto latest = get("https://api.github.com/repos/team/game/releases/latest").body;
+    CHECK(latest.find(R"("tag_name":"v1")") != std::string::npos);
+    CHECK(latest.find("sha256:" + sha256_hex("v1")) != std::string::npos);
+    CHECK(latest.find("https://github.com/team/game/releases/download/v1/game.zip") != std::string::npos);
+    CHECK(get("https://api.github.com/repos/team/other/releases/latest").status == 404);
+
+    auto part = get("https://github.com/team/game/releases/download/v2/game.zip", {{"Range", "bytes=1-"}});
+    CHECK(part.status == 206);
+    CHECK(part.header("content-range") == "bytes 1-1/2");
+    CHECK(part.body == "2");
+}
+
+TEST_CASE("the local service hands out private packages by signed links only, and takes them the same way") {
+    TemporaryFolder folder;
+    LocalService service({folder.path});
+    net::Client client(service.endpoints());
+    auto link = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::minutes(1));
+    CHECK(client.send({}, {.method = "PUT", .address = link, .body = "zap"})->status == 422);
+    CHECK(client.send({}, {.method = "PUT", .address = link, .body = "zip"})->body == R"({"pathname":"build.zip"})");
+    CHECK(client.send({}, {.address = link})->body == "zip");
+    CHECK(client.send({}, {.address = link + "0"})->status == 403);
+    CHECK(client.send({}, {.address = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0))})->status == 403);
+}
