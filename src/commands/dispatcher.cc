@@ -1,0 +1,41 @@
+#include "commands/dispatcher.h"
+#include "commands/gate.h"
+#include <fmt/format.h>
+
+namespace commands {
+namespace {
+
+Answer run(const States& states, const Command& command, const shell::Call& call) {
+    const Window window{call.window};
+    Invocation invocation{states, window, call.arguments};
+    try {
+        return command.answer(command, invocation);
+    } catch (const std::exception& broken) {
+        fmt::print(stderr, "{} ended early: {}\n", command.name, broken.what());
+        return fail(std::string(command.interrupted));
+    }
+}
+
+}
+
+Dispatcher::Dispatcher(const States& states, std::span<const std::span<const Command>> tables) : states(states) {
+    for (auto table : tables)
+        for (auto& command : table) commands.emplace(command.name, &command);
+}
+
+void Dispatcher::call(shell::Call call) {
+    in_order.run([this, call = std::move(call)]() mutable { admit(std::move(call)); });
+}
+
+void Dispatcher::admit(shell::Call call) {
+    if (!command_allowed(call.window, call.command, states.find<Account>()))
+        return call.answer(fail("Sign in to Tolvu before using your library."));
+    auto found = commands.find(call.command);
+    if (found == commands.end()) return call.answer(fail(fmt::format("Command {} not found", call.command)));
+
+    const Command& command = *found->second;
+    if (command.run == Run::at_once) return call.answer(run(states, command, call));
+    tasks.run([this, &command, call = std::move(call)] { call.answer(run(states, command, call)); });
+}
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+#include "base/workers.h"
+#include "commands/command.h"
+#include <unordered_map>
+
+namespace commands {
+
+// Takes the calls of all pages and answers each exactly once. One thread asks the gate and runs every "at once"
+// command, in the order in which the calls came; tasks go on to workers.
+class Dispatcher {
+public:
+    Dispatcher(const States& states, std::span<const std::span<const Command>> tables);
+    void call(shell::Call call);                              // returns at once
+
+private:
+    void admit(shell::Call call);
+
+    const States& states;
+    std::unordered_map<std::string_view, const Command*> commands;
+    Workers tasks{64};
+    Workers in_order{1};                                      // ends first: it hands on to the tasks
+};
+
+}
