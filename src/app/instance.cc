@@ -1,0 +1,96 @@
+#include "app/instance.h"
+#include "base/clock.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include <cstring>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace app {
+namespace {
+
+constexpr std::size_t largest_message = 65'536;
+
+struct Name { sockaddr_un address{}; socklen_t size; };
+
+// A socket of the system's own name space: it needs no file and goes with its process.
+Name name_for(const files::Path& folder) {
+    Name name;
+    name.address.sun_family = AF_UNIX;
+    const std::string text = "tolvu-launcher-" + sha256_hex(folder.native());
+    std::memcpy(name.address.sun_path + 1, text.data(), text.size());
+    name.size = offsetof(sockaddr_un, sun_path) + 1 + text.size();
+    return name;
+}
+
+files::File new_socket() { return files::File(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0)); }
+
+// Anyone on the machine may take or call the name, so both sides look at whose program the other is.
+bool is_ours(const files::File& socket) {
+    ucred other{};
+    socklen_t size = sizeof other;
+    return getsockopt(socket.fd(), SOL_SOCKET, SO_PEERCRED, &other, &size) == 0 && other.uid == getuid();
+}
+
+void be_patient(const files::File& socket, int seconds) {
+    const timeval limit{seconds, 0};
+    setsockopt(socket.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    setsockopt(socket.fd(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+}
+
+// False when nobody took the arguments: the other launcher is about to end, or has not come far enough yet.
+bool hand_over(const Name& name, const Instance::Arguments& arguments) {
+    auto socket = new_socket();
+    if (::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&name.address), name.size) != 0 || !is_ours(socket)) return false;
+    std::string message;
+    for (auto& argument : arguments) message += argument + '\0';
+    if (message.size() > largest_message) message.clear();
+    be_patient(socket, 10);
+    char taken;
+    return ::send(socket.fd(), message.data(), message.size(), MSG_NOSIGNAL) == ssize_t(message.size()) &&
+           ::recv(socket.fd(), &taken, 1, 0) == 1;
+}
+
+}
+
+Result<Instance::Role> Instance::claim(const files::Path& folder, const Arguments& arguments) {
+    auto opened = files::create(folder / "launcher.lock", false, 0600);
+    if (!opened) return fail("Could not create local app storage.");
+    lock = std::move(*opened);
+    const Name name = name_for(folder);
+    for (auto patience = steady_now() + std::chrono::seconds(15); ::flock(lock.fd(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;) {
+        if (hand_over(name, arguments)) return Role::handed_over;
+        if (steady_now() > patience) return fail("Tolvu is running already, but does not answer.");
+        ::usleep(50'000);
+    }
+    socket = new_socket();
+    if (::bind(socket.fd(), reinterpret_cast<const sockaddr*>(&name.address), name.size) != 0 || ::listen(socket.fd(), 16) != 0) socket = {};
+    return Role::first;
+}
+
+void Instance::listen(std::function<void(const Arguments&)> started) {
+    if (!socket) return;
+    listener.start("tolvu-instance", [this, started = std::move(started)](std::stop_token stop) {
+        std::stop_callback wake(stop, [this] { ::shutdown(socket.fd(), SHUT_RDWR); });
+        std::string message;
+        while (!stop.stop_requested()) {
+            files::File other(::accept4(socket.fd(), nullptr, nullptr, SOCK_CLOEXEC));
+            if (!other) ::usleep(20'000);
+            if (!other || !is_ours(other)) continue;
+            be_patient(other, 2);
+            message.resize(largest_message);
+            const auto size = ::recv(other.fd(), message.data(), message.size(), 0);
+            if (size < 0) continue;
+            message.resize(size);
+            Arguments arguments;
+            for (auto argument : split(message, '\0')) arguments.emplace_back(argument);
+            arguments.pop_back();                             // after the last separator
+            ::send(other.fd(), "!", 1, MSG_NOSIGNAL);
+            started(arguments);
+        }
+    });
+}
+
+}

@@ -1,0 +1,38 @@
+#include "app/run.h"
+#include "app/folders.h"
+#include "app/instance.h"
+#include "app/start.h"
+#include <csignal>
+#include <fmt/format.h>
+
+namespace app {
+namespace {
+
+Result<int> launch(const std::vector<std::string>& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
+    const Folders folders = TRY(Folders::find());
+    Instance instance;
+    if (TRY(instance.claim(folders.data, arguments)) == Instance::Role::handed_over) return 0;
+
+    const auto shell = make_shell();
+    const auto program = TRY(start(*shell, folders, arguments));
+    instance.listen([&](const Instance::Arguments& arguments) { program->started_again(arguments); });
+    const int status = shell->run();
+    instance.stop_listening();
+    return status;
+}
+
+}
+
+int run(const std::vector<std::string>& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
+    std::signal(SIGPIPE, SIG_IGN);                            // a closed pipe is an error where it is written to
+    if (!arguments.empty() && arguments[0] == "--tolvu-browser-game") {
+        fmt::print(stderr, "Tolvu player: This part of Tolvu is not available yet.\n");
+        return 1;
+    }
+    const auto status = launch(arguments, make_shell);
+    if (status) return *status;
+    fmt::print(stderr, "Could not start Tolvu: {}\n", status.error().text);
+    return 101;
+}
+
+}

@@ -1,0 +1,300 @@
+#include "shell_headless/headless.h"
+#include "base/base64.h"
+#include "base/clock.h"
+#include "json/read.h"
+#include "shell/assets.h"
+#include "shell/window_thread.h"
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <fmt/format.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+using json::defaulted, json::required;
+
+namespace shell {
+namespace {
+
+struct MonitorLine {
+    int x = 0, y = 0, width = 1920, height = 1080;
+    std::optional<std::array<int, 4>> work;
+    double scale = 1;
+    bool primary = false;
+    static const json::Record table;
+};
+struct TrayLine { std::string click; int x = 0, y = 0; static const json::Record table; };
+
+// Whatever the script may say in one line.
+struct Line {
+    json::Value id;
+    std::string window = "main";
+    std::optional<std::string> command, scheme, focus, close;
+    json::Value args = json::Object{};
+    std::string method = "GET", address;
+    std::map<std::string, std::string> headers;
+    json::Value dialog = false;                               // a path, or null for "cancelled"
+    std::optional<std::vector<MonitorLine>> monitors;
+    std::optional<TrayLine> tray;
+    bool opened = false, windows = false, quit = false;
+    static const json::Record table;
+};
+
+struct WindowLine {
+    std::string label;
+    bool visible, focused;
+    int x, y, width, height;
+    std::string page;
+    static const json::Record table;
+};
+
+constinit const json::Record MonitorLine::table = {"Monitor", json::lenient, {
+    required("x", &MonitorLine::x), required("y", &MonitorLine::y), required("width", &MonitorLine::width),
+    required("height", &MonitorLine::height), required("work", &MonitorLine::work),
+    defaulted("scale", &MonitorLine::scale), defaulted("primary", &MonitorLine::primary)}};
+constinit const json::Record TrayLine::table = {"Tray", json::lenient, {
+    required("click", &TrayLine::click), required("x", &TrayLine::x), required("y", &TrayLine::y)}};
+constinit const json::Record Line::table = {"Line", json::strict, {
+    defaulted("id", &Line::id), defaulted("window", &Line::window), defaulted("command", &Line::command),
+    defaulted("args", &Line::args), defaulted("scheme", &Line::scheme), defaulted("method", &Line::method),
+    defaulted("address", &Line::address), defaulted("headers", &Line::headers), defaulted("dialog", &Line::dialog),
+    defaulted("opened", &Line::opened), defaulted("windows", &Line::windows), defaulted("monitors", &Line::monitors),
+    defaulted("focus", &Line::focus), defaulted("close", &Line::close), defaulted("tray", &Line::tray),
+    defaulted("quit", &Line::quit)}};
+constinit const json::Record WindowLine::table = {"Window", json::lenient, {
+    required("label", &WindowLine::label), required("visible", &WindowLine::visible),
+    required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
+    required("width", &WindowLine::width), required("height", &WindowLine::height), required("page", &WindowLine::page)}};
+
+using Picked = std::optional<std::filesystem::path>;
+
+// Everything it knows belongs to the window thread.
+class Headless : public Shell {
+public:
+    Headless(int input, int output) : input(input), output(output) {}
+    ~Headless() override { ::close(bell); }
+
+    void listen(Listener& wanted) override { listener = &wanted; }
+    void serve(std::string scheme, MediaHandler handler) override { served[std::move(scheme)] = std::move(handler); }
+    int run() override;
+    void quit(int code) override { thread.tell([this, code] { if (!ended_with) ended_with = code; }); }
+    void post(std::function<void()> job) override { thread.post(std::move(job)); }
+
+    Result<> open_window(const WindowOptions& options) override;
+    std::vector<WindowState> windows() override { return thread.ask([this] { return records; }); }
+    void show(const std::string& label) override {
+        change(label, [](WindowState& window) { window.visible = true, window.minimised = false; });
+    }
+    void hide(const std::string& label) override {
+        change(label, [this](WindowState& window) { window.visible = false; if (window.focused) give_focus({}); });
+    }
+    void focus(const std::string& label) override { thread.tell([this, label] { give_focus(label); }); }
+    void close(const std::string& label) override {
+        thread.tell([this, label] { if (find(label) && listener->may_close(label)) destroy(label); });
+    }
+    void destroy(const std::string& label) override {
+        thread.tell([this, label] {
+            if (std::erase_if(records, [&](auto& window) { return window.label == label; })) listener->destroyed(label);
+        });
+    }
+    void place(const std::string& label, const Rectangle& place) override {
+        change(label, [this, place](WindowState& window) { window.place = place; listener->placed(window.label, place); });
+    }
+    void minimise(const std::string& label, bool on) override { change(label, [on](WindowState& w) { w.minimised = on; }); }
+    void maximise(const std::string& label, bool on) override { change(label, [on](WindowState& w) { w.maximised = on; }); }
+    void full_screen(const std::string& label, bool on) override { change(label, [on](WindowState& w) { w.full_screen = on; }); }
+    void drag(const std::string&) override {}
+    void drag_edge(const std::string&, std::string_view) override {}
+    void set_title(const std::string& label, std::string title) override {
+        change(label, [title = std::move(title)](WindowState& window) { window.title = title; });
+    }
+    std::vector<Monitor> monitors() override { return thread.ask([this] { return screens; }); }
+
+    void emit(std::string_view event, std::string_view payload, std::optional<std::string_view> window) override {
+        say(R"({{"event":{},"window":{},"payload":{}}})", text(event), window ? text(*window) : "null", payload);
+    }
+    Picked pick(const FileDialog& dialog) override;
+    bool open(const std::string& link_or_path) override {
+        return thread.ask([&] { handed_over.push_back(link_or_path); return true; });
+    }
+    bool show_tray(std::string) override { return thread.ask([this] { return has_tray = true; }); }
+
+private:
+    static std::string text(std::string_view from) { return json::compact(std::string(from)); }
+    template <class... A> void say(fmt::format_string<A...> format, A&&... parts);
+
+    WindowState* find(std::string_view label) {
+        auto found = std::ranges::find(records, label, &WindowState::label);
+        return found == records.end() ? nullptr : &*found;
+    }
+    void change(const std::string& label, std::function<void(WindowState&)> change) {
+        thread.tell([this, label, change = std::move(change)] { if (auto* window = find(label)) change(*window); });
+    }
+    void give_focus(std::string_view label);
+
+    void listen_to_script();
+    void obey(const std::string& line);
+    void ask_core(Line& line, const std::string& id);
+    void ask_scheme(Line& line, const std::string& id);
+    void answer_dialog(const json::Value& picked);
+
+    const int input, output, bell = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    WindowThread thread{[this] { ::eventfd_write(bell, 1); }};
+    std::mutex writing;
+
+    Listener* listener = nullptr;
+    std::map<std::string, MediaHandler> served;
+    std::vector<WindowState> records;
+    std::vector<Monitor> screens{{{0, 0, 1920, 1080}, {0, 0, 1920, 1080}, 1, true}};
+    std::vector<std::string> handed_over;
+    std::deque<Picked> picked;                                // answers that no dialog took yet
+    std::deque<std::promise<Picked>> dialogs;                 // that wait for their answer
+    bool has_tray = false;
+
+    std::string heard;                                        // the start of a line
+    bool script_has_ended = false;
+    int unanswered = 0;
+    std::optional<int> ended_with;
+};
+
+template <class... A> void Headless::say(fmt::format_string<A...> format, A&&... parts) {
+    std::string line = fmt::format(format, std::forward<A>(parts)...) + '\n';
+    std::lock_guard lock(writing);
+    for (std::string_view rest = line; !rest.empty();) {
+        auto written = ::write(output, rest.data(), rest.size());
+        if (written < 0 && errno != EINTR) return;
+        if (written > 0) rest.remove_prefix(written);
+    }
+}
+
+Result<> Headless::open_window(const WindowOptions& options) {
+    return thread.ask([&]() -> Result<> {
+        if (find(options.label)) return fail("A window of that name is open already.");
+        auto [x, y] = options.position.value_or(std::pair(0, 0));
+        records.push_back({.label = options.label, .page = options.page, .title = options.title, .visible = options.visible,
+                           .place = {x, y, options.width, options.height}});
+        if (options.visible && options.takes_focus) give_focus(options.label);
+        return {};
+    });
+}
+
+void Headless::give_focus(std::string_view label) {
+    auto* next = find(label);
+    if (next && (!next->visible || next->focused)) return;
+    for (auto& window : records) if (std::exchange(window.focused, false)) listener->focused(window.label, false);
+    if (next) next->focused = true, next->minimised = false, listener->focused(next->label, true);
+}
+
+Picked Headless::pick(const FileDialog&) {
+    auto answered = thread.ask([this] {
+        std::promise<Picked> answer;
+        auto promised = std::make_shared<std::future<Picked>>(answer.get_future());
+        if (!picked.empty()) answer.set_value(picked.front()), picked.pop_front();
+        else if (!script_has_ended) dialogs.push_back(std::move(answer));
+        return promised;                                      // without an answer: a broken promise
+    });
+    try { return answered ? answered->get() : std::nullopt; } catch (const std::future_error&) { return {}; }
+}
+
+void Headless::answer_dialog(const json::Value& answer) {
+    auto* path = std::get_if<std::string>(&answer);
+    Picked chosen = path ? Picked(*path) : std::nullopt;
+    if (dialogs.empty()) return picked.push_back(chosen);
+    dialogs.front().set_value(chosen);
+    dialogs.pop_front();
+}
+
+int Headless::run() {
+    std::optional<std::chrono::steady_clock::time_point> patience;
+    while (!ended_with) {
+        pollfd ready[] = {{script_has_ended ? -1 : input, POLLIN, 0}, {bell, POLLIN, 0}};
+        ::poll(ready, 2, script_has_ended ? 100 : -1);
+        if (ready[0].revents) listen_to_script();
+        if (eventfd_t calls; ready[1].revents) ::eventfd_read(bell, &calls), thread.run_jobs();
+        if (!script_has_ended) continue;
+        if (!patience) patience = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        if (!unanswered || std::chrono::steady_clock::now() > *patience) quit(0);
+    }
+    listener->exiting();
+    thread.end();
+    dialogs.clear();
+    return *ended_with;
+}
+
+void Headless::listen_to_script() {
+    char bytes[65'536];
+    auto count = ::read(input, bytes, sizeof bytes);
+    if (count < 0 && errno == EINTR) return;
+    if (count <= 0) {
+        script_has_ended = true;
+        dialogs.clear();
+        if (!heard.empty()) heard += '\n';
+    } else {
+        heard.append(bytes, count);
+    }
+    std::size_t from = 0;
+    for (std::size_t end; !ended_with && (end = heard.find('\n', from)) != heard.npos; from = end + 1)
+        if (end > from) obey(heard.substr(from, end - from));
+    heard.erase(0, from);
+}
+
+void Headless::obey(const std::string& said) {
+    auto read = json::read<Line>(said);
+    if (!read) return say(R"({{"id":null,"error":{}}})", text(read.error().text));
+    Line& line = *read;
+    const std::string id = json::compact(line.id);
+
+    if (line.command) return ask_core(line, id);
+    if (line.scheme) return ask_scheme(line, id);
+    if (line.opened) return say(R"({{"id":{},"ok":{}}})", id, json::compact(handed_over));
+    if (line.windows) {
+        std::vector<WindowLine> all;
+        for (auto& w : records)
+            all.push_back({w.label, w.visible, w.focused, w.place.x, w.place.y, w.place.width, w.place.height, w.page});
+        return say(R"({{"id":{},"ok":{}}})", id, json::compact(all));
+    }
+    if (line.dialog != json::Value(false)) return answer_dialog(line.dialog);
+    if (line.monitors) {
+        screens.clear();
+        for (auto& m : *line.monitors) {
+            Rectangle area{m.x, m.y, m.width, m.height};
+            screens.push_back({area, m.work ? Rectangle{(*m.work)[0], (*m.work)[1], (*m.work)[2], (*m.work)[3]} : area, m.scale, m.primary});
+        }
+        return;
+    }
+    if (line.focus) return give_focus(*line.focus);           // of an unknown name: another program has it
+    if (line.close) return close(*line.close);
+    if (line.tray && has_tray)
+        return listener->tray_clicked({line.tray->click == "right" ? TrayClick::Button::right : TrayClick::Button::left, line.tray->x, line.tray->y});
+    if (line.quit) quit(0);
+}
+
+void Headless::ask_core(Line& line, const std::string& id) {
+    ++unanswered;
+    Call call{line.window, *line.command, json::compact(line.args), [this, id](Result<Reply> reply) {
+        if (!reply) say(R"({{"id":{},"error":{}}})", id, text(reply.error().text));
+        else if (reply->bytes) say(R"({{"id":{},"bytes":"{}"}})", id, base64(reply->content));
+        else say(R"({{"id":{},"ok":{}}})", id, reply->content);
+        thread.tell([this] { --unanswered; });
+    }};
+    listener->called(std::move(call));
+}
+
+void Headless::ask_scheme(Line& line, const std::string& id) {
+    auto answer = [this, id](const MediaAnswer& answer) {
+        say(R"({{"id":{},"status":{},"headers":{},"body":"{}"}})", id, answer.status, json::compact(answer.headers), base64(answer.body));
+        thread.tell([this] { --unanswered; });
+    };
+    ++unanswered;
+    auto found = served.find(*line.scheme);
+    if (*line.scheme == "app") answer(serve_page(line.address));
+    else if (found != served.end()) found->second({line.window, line.method, line.address, line.headers}, answer);
+    else answer({.status = 404, .headers = {}, .body = {}});
+}
+
+}
+
+std::unique_ptr<Shell> headless(int input, int output) { return std::make_unique<Headless>(input, output); }
+
+}

@@ -1,0 +1,31 @@
+#include "support/launcher.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
+    TemporaryFolder home;
+    Launcher launcher(home);
+    CHECK(launcher.look(R"("windows":true)") ==
+          R"([{"label":"main","visible":true,"focused":true,"x":0,"y":0,"width":1280,"height":840,"page":"/index.html"}])");
+    for (auto [window, command] : {std::pair("main", "snapshot"), std::pair("main", "no_such_command"), std::pair("game-overlay", "quit_launcher"),
+                                   std::pair("tolvu-tray-menu", "open_privacy")})
+        CHECK(launcher.ask(command, "{}", window) == "! Sign in to Tolvu before using your library.");
+
+    launcher.say(R"({"close":"main"})");
+    CHECK(launcher.look(R"("windows":true)") != "[]");
+    CHECK(launcher.finish() == 0);
+    CHECK(launcher.errors() == "");
+}
+
+TEST_CASE("a second start brings the first one's window forward") {
+    TemporaryFolder home;
+    Launcher first(home);
+    first.say(R"({"focus":""})");
+    CHECK(first.look(R"("windows":true)").find(R"("focused":false)") != std::string::npos);
+    Launcher second(home);
+    CHECK(second.wait() == 0);
+    while (first.look(R"("windows":true)").find(R"("focused":true)") == std::string::npos) {}
+
+    CHECK(first.finish() == 0);
+    Launcher third(home);                                     // the folder is free again
+    CHECK(third.finish() == 0);
+}
