@@ -1,0 +1,70 @@
+#include "app/folders.h"
+#include "json/read.h"
+#include "support/local_service.h"
+#include <csignal>
+#include <fmt/format.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+// The local service as a program, for a launcher that has been given no other one:
+//
+//     local-service [folder of releases]
+//
+// It points the launcher at itself, says in one line where it is, and ends with the process that started it.
+namespace {
+
+using files::Path;
+
+// Whether requests for the community service stay on this machine.
+bool is_local(const net::Endpoints& endpoints) {
+    auto community = *Address::parse(endpoints.community);
+    auto* detour = endpoints.detour(community);
+    return (detour ? std::string_view(*detour) : community.host).starts_with("127.0.0.1");
+}
+
+bool answers(std::shared_ptr<const net::Endpoints> endpoints) {
+    const std::string address = endpoints->community + "/";
+    return net::Client(std::move(endpoints)).send({.whole = net::Seconds(5)}, {.address = address}).has_value();
+}
+
+// What ends the service. Blocked before there are threads, so that only `sigwait` sees them.
+sigset_t end_signals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&signals, signal);
+    return signals;
+}
+
+Result<> serve(const Path& releases) {
+    const auto folders = TRY(app::Folders::find());
+    const Path file = folders.configuration / "endpoints.json", own_folder = folders.data.parent_path() / "tolvu-local-service";
+    const auto configured = TRY(net::Endpoints::load(folders.configuration));
+    const bool is_set = files::kind_of(file) != files::Kind::missing;
+    if (is_set && (!is_local(*configured) || answers(configured))) {
+        fmt::print("The launcher uses {}.\n", configured->community);
+        return {};
+    }
+
+    if (files::make_folders(own_folder) || files::make_folders(folders.configuration)) return fail("Cannot create its folders.");
+    support::LocalService service({.folder = own_folder, .releases = releases, .endpoints = *configured});
+    if (files::replace(file, json::indented(*service.endpoints()), Path(file) += ".tmp")) return fail("Cannot write " + file.string());
+    fmt::print("The local service answers at {}.\n", service.endpoints()->site);
+    std::fflush(stdout);
+
+    const sigset_t signals = end_signals();
+    int came = 0;
+    sigwait(&signals, &came);
+    return {};
+}
+
+}
+
+int main(int count, char** arguments) {
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
+    const sigset_t signals = end_signals();
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    auto served = serve(count > 1 ? arguments[1] : "");
+    if (served) return 0;
+    fmt::print(stderr, "local-service: {}\n", served.error().text);
+    return 1;
+}
