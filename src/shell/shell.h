@@ -33,6 +33,7 @@ struct WindowState {
     std::string label, page, title;
     bool visible = false, focused = false, minimised = false, maximised = false, full_screen = false;
     Rectangle place;
+    bool decorated = true, resizable = true, above_others = false;
 };
 
 struct Filter { std::string name; std::vector<std::string> extensions; };               // extensions without a dot
@@ -91,7 +92,10 @@ public:
 
     virtual Result<> open_window(const WindowOptions& options) = 0;
     virtual std::vector<WindowState> windows() = 0;
-    std::optional<WindowState> window(std::string_view label);
+    std::optional<WindowState> window(std::string_view label) {
+        for (auto& window : windows()) if (window.label == label) return window;
+        return std::nullopt;
+    }
     virtual void show(const std::string& window) = 0;         // un-minimised, but not brought to the front
     virtual void hide(const std::string& window) = 0;
     virtual void focus(const std::string& window) = 0;        // and to the front
@@ -104,7 +108,9 @@ public:
     virtual void drag(const std::string& window) = 0;         // follows the pressed button
     virtual void drag_edge(const std::string& window, std::string_view edge) = 0;       // "NorthWest" and its like
     virtual void set_title(const std::string& window, std::string title) = 0;
+    virtual void toggle_inspector(const std::string& /*window*/) {}         // the developer tools of its page
     virtual std::vector<Monitor> monitors() = 0;
+    virtual std::optional<std::pair<int, int>> cursor() { return {}; }      // nothing where it cannot be told
 
     // To every page, or to the pages of one window. The payload is JSON text.
     virtual void emit(std::string_view event, std::string_view payload = "null", std::optional<std::string_view> window = {}) = 0;
