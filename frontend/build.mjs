@@ -5,6 +5,7 @@ import {cp, mkdir, mkdtemp, readdir, rm, writeFile} from 'node:fs/promises';
 import {tmpdir} from 'node:os';
 import {basename, join, resolve} from 'node:path';
 import {build} from 'esbuild';
+import {projectsForPages} from '../tools/projects.mjs';
 
 export const root = import.meta.dirname ?? new URL('.', import.meta.url).pathname;
 
@@ -53,6 +54,8 @@ export async function buildPages(out, options = {}) {
     for (const [name, title] of Object.entries(pages))
         await writeFile(join(out, `${name}.html`), page(name, title, address[name], address['style.css']));
     await cp(join(root, 'static'), out, {recursive: true});
+    await mkdir(join(out, 'data'), {recursive: true});
+    await writeFile(join(out, 'data/projects.json'), JSON.stringify(await projectsForPages(join(root, '../data'))));
 }
 
 async function runTests() {

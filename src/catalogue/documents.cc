@@ -5,8 +5,17 @@
 
 extern "C" const Embedded documents[];
 
-std::string_view catalogue::document(std::string_view name) {
-    if (const Embedded* found = find_embedded(documents, name)) return found->text();
-    fmt::print(stderr, "The program lacks its document {}.\n", name);
+namespace catalogue {
+
+std::string_view document(std::string_view name) {
+    const Embedded* found = find_embedded(documents, name);
+    if (!found) refuse_build("Missing bundled document", name);
+    return found->text();
+}
+
+void refuse_build(std::string_view sentence, std::string_view problem) {
+    fmt::print(stderr, "{}: {}\n", sentence, problem);
     std::abort();
+}
+
 }

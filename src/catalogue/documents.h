@@ -1,10 +1,21 @@
 #pragma once
+#include "json/read.h"
 #include <string_view>
 
-// The reference data that travels inside the program: the files of data/.
+// The reference data that travels inside the program: the files of data/. Each is read once, when it is first needed,
+// and then shared by all threads without a lock.
 namespace catalogue {
 
 // The text of "catalogue.json" and its like. Ends the process when there is no such document.
 std::string_view document(std::string_view name);
+
+[[noreturn]] void refuse_build(std::string_view sentence, std::string_view problem);
+
+// A document that must read: anything else is a defect of the build, and ends the process with the sentence.
+template <class T> T read_document(std::string_view name, std::string_view sentence) {
+    auto read = json::read<T>(document(name));
+    if (!read) refuse_build(sentence, read.error().text);
+    return std::move(*read);
+}
 
 }

@@ -1,33 +1,12 @@
 #include "catalogue/games.h"
 #include "catalogue/documents.h"
-#include "json/read.h"
 #include <unordered_map>
-
-using json::required, json::defaulted;
-
-constinit const json::Record catalogue::Game::table = {"Game", json::lenient, {
-    required("id", &Game::id),
-    required("title", &Game::title),
-    required("source", &Game::source),
-    defaulted("category", &Game::category),
-    defaulted("status", &Game::status),
-    defaulted("kind", &Game::kind),
-    defaulted("original", &Game::original),
-    defaulted("discoveryTitle", &Game::discovery_title),
-    defaulted("discoverySystem", &Game::discovery_system),
-    defaulted("requirements", &Game::requirements),
-    required("setupGuide", &Game::setup_guide),
-    defaulted("description", &Game::description),
-    defaulted("genre", &Game::genre),
-    defaulted("image", &Game::image),
-    defaulted("hero", &Game::hero),
-    defaulted("developer", &Game::developer)}};
 
 namespace catalogue {
 namespace {
 
 struct Games {
-    json::Result<std::vector<Game>> list = json::read<std::vector<Game>>(document("catalogue.json"));
+    Result<std::vector<Game>> list = json::read<std::vector<Game>>(document("catalogue.json"));
     std::unordered_map<std::string_view, const Game*> by_id;
 
     Games() {
@@ -44,9 +23,9 @@ const Games& games() {
 
 }
 
-Result<std::span<const Game>> catalogue_list() {
+Result<const std::vector<Game>*> catalogue_list() {
     if (!games().list) return fail("Bundled catalogue unavailable.");
-    return *games().list;
+    return &*games().list;
 }
 
 const Game* find_game(std::string_view id) {

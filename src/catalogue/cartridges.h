@@ -1,0 +1,35 @@
+#pragma once
+#include "base/result.h"
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <variant>
+
+// Ports that play a cartridge image which the player supplies: how each asks for it, checks it and takes it.
+namespace catalogue {
+
+struct AnyImage {};                                           // nothing but the extension is checked
+struct PinnedN64Image {
+    std::uint64_t build_asset_id;                             // the one build that accepts this command
+    std::string_view boot_flag;                               // follows the path
+    std::string_view rom_sha1;                                // in the cartridge's own byte order
+};
+struct HeaderedSnesImage {};                                  // 512 KiB, perhaps after a copier's header
+struct CrcSnesImage {};                                       // 2 MiB
+
+struct CartridgePort {
+    std::string_view game;
+    std::variant<AnyImage, PinnedN64Image, HeaderedSnesImage, CrcSnesImage> verification;
+    std::string_view prompt;
+    std::span<const std::string_view> extensions;
+    std::string_view rom_flag;                                // precedes the path; empty: the path is the only argument
+};
+
+Result<CartridgePort> cartridge_port(std::string_view game);
+
+// Brings an N64 image into the cartridge's own byte order, whichever of the three a dump is in. False, and nothing
+// changed, when it is none of them.
+bool normalize_rom_byte_order(std::span<std::byte> image);
+
+}

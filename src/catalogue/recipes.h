@@ -1,0 +1,32 @@
+#pragma once
+#include "base/result.h"
+#include "catalogue/records.h"
+#include <string_view>
+
+// How games are installed, and the rules that give a recipe's fields their force.
+namespace catalogue {
+
+const InstallerRegistry& installer_registry();
+const Support* find_support(std::string_view game);
+const Recipe* installer_recipe(std::string_view game);        // nothing when the launcher does not install the game
+bool is_setup_mode(std::string_view game);                    // the playable game comes out of the project's own setup step
+
+// Whether every entry fits the catalogue and the rules. The program does not start otherwise.
+Result<> validate_installer_registry(const InstallerRegistry& registry = installer_registry());
+
+// Whether a release's file of that name belongs to the recipe.
+bool recipe_approves_file(const Recipe& recipe, std::string_view name);
+// Where the program lies inside the package, folders separated by "/".
+Result<std::string> reviewed_executable_path(const Recipe& recipe);
+// Whether this computer can run the build.
+Result<> check_cpu_requirement(const Recipe& recipe);
+
+// The companion package that belongs to the game's release of that tag.
+const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_view tag);
+// Whether a package that is already on this computer serves the recipe. `pin` is the reviewed file it should be, if any.
+bool recipe_accepts_cached_package(const Recipe& recipe, std::string_view name, const Pin* pin,
+                                   const std::optional<std::string>& sha256);
+// Whether the program is a builder that makes the game out of the player's own data.
+bool is_builder_module_launch(const Recipe& recipe);
+
+}

@@ -1,0 +1,107 @@
+#include "catalogue/recipes.h"
+#include "json/read.h"
+#include <doctest/doctest.h>
+
+using namespace catalogue;
+
+namespace {
+
+Recipe recipe(std::string format = "zip") {
+    Recipe made;
+    made.executable = "Game.exe";
+    made.format = std::move(format);
+    made.includes = {"game", "windows"};
+    made.excludes = {"debug"};
+    made.channel = "stable";
+    return made;
+}
+
+}
+
+TEST_CASE("a recipe takes the files whose names fit") {
+    struct Case { const char* name; bool approved; };
+    for (auto& [name, approved] : {Case{"Game-1.2-Windows.zip", true}, Case{"Game-1.2-Windows-debug.zip", false},
+                                   Case{"Game-1.2-Windows.7z", false}, Case{"Game-1.2-linux.zip", false}})
+        CHECK_MESSAGE(recipe_approves_file(recipe(), name) == approved, name);
+
+    Recipe pinned = recipe("7z");
+    pinned.managed_profile = ManagedProfile::playnite;        // takes its reviewed files by their whole names
+    CHECK_FALSE(recipe_approves_file(pinned, "10.65.7z"));
+    pinned.pins = {{.name = "10.65.7z"}};
+    CHECK(recipe_approves_file(pinned, "10.65.7Z"));
+    CHECK_FALSE(recipe_approves_file(pinned, "10.66.7z"));
+}
+
+TEST_CASE("the program's path must be safe and end in the program") {
+    Recipe made = recipe("7z");
+    CHECK(reviewed_executable_path(made) == "Game.exe");
+    made.executable_path = "./App/game.exe";
+    CHECK(reviewed_executable_path(made) == "./App/game.exe");
+    made.executable_path = "App/Other.exe";
+    CHECK(reviewed_executable_path(made).error() == Error("Invalid reviewed executable path."));
+    made.executable_path = "../Game.exe";
+    CHECK(reviewed_executable_path(made).error() == Error("Archive contains an unsafe Windows path."));
+    made.executable_path = "App/Game.exe";
+    made.format = "exe";
+    CHECK(reviewed_executable_path(made).error() == Error("Invalid reviewed executable path."));
+}
+
+TEST_CASE("a registry that breaks a rule keeps the program from starting") {
+    auto problem = [](const char* game, const char* mode, const char* notes, std::optional<Recipe> made) {
+        auto checked = validate_installer_registry({{game, Support{mode, notes, std::move(made)}}});
+        return checked ? std::string() : checked.error().text;
+    };
+    auto with = [](auto change) { Recipe made = recipe(); change(made); return made; };
+    const char* bad_recipe = "Invalid bundled installer recipe.";
+    CHECK(problem("nanosaur", "engine", "-", recipe()) == "");
+    CHECK(problem("nanosaur", "manual", "-", {}) == "");
+    CHECK(problem("no-such-game", "engine", "-", recipe()) == "Unknown PC catalogue project.");
+    CHECK(problem("nanosaur", "Setup", "-", recipe()) == "Invalid bundled installation support.");
+    CHECK(problem("nanosaur", "engine", "", recipe()) == "Invalid bundled installation support.");
+    CHECK(problem("nanosaur", "manual", "-", recipe()) == bad_recipe);
+    CHECK(problem("nanosaur", "engine", "-", with([](Recipe& r) { r.includes.clear(); })) == bad_recipe);
+    CHECK(problem("nanosaur", "engine", "-", with([](Recipe& r) { r.channel = "weekly"; })) == bad_recipe);
+    CHECK(problem("nanosaur", "engine", "-", with([](Recipe& r) { r.executable = "bin/Game.exe"; })) == bad_recipe);
+    auto pinned = [&](const char* executable, const char* format) {
+        return problem("nanosaur", "engine", "-", with([&](Recipe& r) { r.format = format; r.pins = {{.executable = executable}}; }));
+    };
+    CHECK(pinned("GAME.EXE", "zip") == "");
+    CHECK(pinned("GAME.EXE", "exe") == "Invalid pinned archive executable.");
+    CHECK(pinned("bin/Game.exe", "zip") == "Invalid pinned archive executable.");
+}
+
+TEST_CASE("a package on this computer serves a recipe by its name, or by its digest where that is pinned") {
+    Pin pin{.sha256 = "aa", .executable = "Other.exe"};
+    CHECK(recipe_accepts_cached_package(recipe(), "odd name", &pin, "aa"));
+    CHECK_FALSE(recipe_accepts_cached_package(recipe(), "game-windows.zip", &pin, "bb"));
+    pin.executable.reset();
+    CHECK(recipe_accepts_cached_package(recipe(), "game-windows.zip", &pin, "bb"));
+    Recipe installer = recipe("exe");
+    installer.installer_payload = InstallerPayload::inno;
+    CHECK(recipe_accepts_cached_package(installer, "game-windows.exe", &pin, "aa"));
+    CHECK_FALSE(recipe_accepts_cached_package(installer, "game-windows.exe", nullptr, "aa"));
+    CHECK_FALSE(recipe_accepts_cached_package(installer, "game-windows.exe", &pin, std::nullopt));
+}
+
+TEST_CASE("a companion package belongs to one release, or to all that no other names") {
+    Recipe made = recipe();
+    CHECK_FALSE(recipe_dependency_for_tag(made, "15.3"));
+    made.historical_dependencies = {{.name = "old", .required_tag = "15.3"}};
+    made.dependency = Dependency{.name = "new"};
+    CHECK(recipe_dependency_for_tag(made, "15.3")->name == "old");
+    CHECK(recipe_dependency_for_tag(made, "15.4")->name == "new");
+}
+
+TEST_CASE("recipes read in both forms") {
+    auto read = json::read<Support>(R"({"mode": "engine", "notes": "-", "playablePackage": true, "recipe": {
+        "executable": "a.exe", "format": "zip", "includes": [], "excludes": [], "channel": "stable", "arguments": [],
+        "setup": "", "pins": [[1, 2, "a.zip", 3, "ff"]], "managedProfile": "zararadu", "cpuRequirement": {"avx2": null}}})");
+    REQUIRE(read);
+    CHECK(read->recipe->managed_profile == ManagedProfile::lararadu);
+    CHECK(read->recipe->cpu_requirement == CpuRequirement::avx2);
+    CHECK(read->recipe->pins[0].bytes == 3);
+    CHECK(json::read<Recipe>(R"([null, "a.exe", null, null, null, null, "zip", [], [], "stable", [], "", [], null])"));
+    CHECK(json::read<Recipe>(R"([null, "a.exe", null, null, null, null, "zip", [], [], "stable", [], "", []])").error().text ==
+          "invalid length 13, expected struct Recipe with 15 elements");
+    CHECK(json::read<ManagedProfile>(R"("Dolphin")").error().text.ends_with("`lararadu`, `zararadu`, `kartraradu`"));
+}

@@ -1,0 +1,53 @@
+// What the pages know of the catalogue: /data/projects.json, a list in the order of titles. The core alone decides what
+// happens; this is for showing. Members without a value are left out.
+//
+//   id, title          "nanosaur", "Nanosaur"
+//   category           "Games", "Emulators", "Tools" or "Apps"
+//   status             "available", "experimental", "source-only", "build-kit" or "development"
+//   kind, genre        "Source port", "Action"
+//   original           the platform on which the game first appeared: "Macintosh"
+//   text               what it is, in a sentence or two
+//   requirements       what the player must supply
+//   developer, license
+//   source, homepage   web addresses; `open_project` opens them
+//   guide              true: the developer has a setup guide
+//   browser            true: it can be played on a web page
+//   mode               "engine": the launcher installs it; "setup": it installs a program that makes the game out of the
+//                      player's own data; "manual": the player installs it
+//   notes              what installing does, or why the launcher does not
+//   program            the file that starts
+//   reviewed           true: its files may be offered. Else its distribution review is pending.
+//   sample             true: one of our own samples, there to try the launcher without a network
+import {readFile} from 'node:fs/promises';
+import {join} from 'node:path';
+
+/// The companion package that the recipe expects with a release of that tag.
+const companion = (recipe, tag) =>
+    recipe.historicalDependencies?.find(({requiredTag}) => requiredTag === tag) ?? recipe.dependency;
+
+const isReviewed = (game, recipe, files = []) => game.category !== 'Games' || files.some(({tag, dependency}) => {
+    const expected = companion(recipe, tag);
+    return dependency?.assetId === expected?.assetId && dependency?.archiveSha256 === expected?.sha256;
+});
+
+export async function projectsForPages(folder) {
+    const read = async name => JSON.parse(await readFile(join(folder, name + '.json'), 'utf8'));
+    const [games, index, installers, review, editions] = await Promise.all(
+        ['catalogue', 'projects', 'installers', 'distribution-review', 'browser-editions'].map(read));
+    const published = new Map(index.map(project => [project.id, project]));
+    const projects = games.map(game => {
+        const {mode, notes, recipe} = installers[game.id] ?? {};
+        const {homepage, license} = published.get(game.id) ?? {};
+        const {id, title, category, status, kind, genre, original, description, requirements, developer, source, sample} = game;
+        return {
+            id, title, category, status, kind, genre, original, text: description, requirements, developer, license,
+            source: source || undefined, homepage,
+            guide: game.setupGuide ? true : undefined,
+            browser: id in editions || undefined,
+            mode, notes, program: recipe?.executable,
+            reviewed: (recipe && isReviewed(game, recipe, review.gameAssets[id])) || undefined,
+            sample,
+        };
+    });
+    return projects.sort((a, b) => a.title.localeCompare(b.title, 'en'));
+}
