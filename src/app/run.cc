@@ -14,6 +14,7 @@ Result<int> launch(const std::vector<std::string>& arguments, const std::functio
     if (TRY(instance.claim(folders.data, arguments)) == Instance::Role::handed_over) return 0;
 
     const auto shell = make_shell();
+    if (!shell) return fail("there is no screen to open a window on.");
     const auto program = TRY(start(*shell, folders, arguments));
     instance.listen([&](const Instance::Arguments& arguments) { program->started_again(arguments); });
     const int status = shell->run();

@@ -1,0 +1,81 @@
+#include "shell_gtk/desktop.h"
+#include "base/text.h"
+#include "shell_gtk/ref.h"
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+extern "C" {                                                  // which the header forgets
+#include <sys/pidfd.h>
+}
+
+namespace shell {
+
+std::vector<Monitor> list_monitors() {
+    GdkDisplay* display = gdk_display_get_default();
+    std::vector<Monitor> monitors;
+    for (int number = 0; number < gdk_display_get_n_monitors(display); ++number) {
+        GdkMonitor* monitor = gdk_display_get_monitor(display, number);
+        int scale = gdk_monitor_get_scale_factor(monitor);
+        auto physical = [&](const GdkRectangle& r) { return Rectangle{r.x * scale, r.y * scale, r.width * scale, r.height * scale}; };
+        GdkRectangle area, work;
+        gdk_monitor_get_geometry(monitor, &area);
+        gdk_monitor_get_workarea(monitor, &work);
+        monitors.push_back({physical(area), physical(work), static_cast<double>(scale), gdk_monitor_is_primary(monitor) != 0});
+    }
+    return monitors;
+}
+
+void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function<void(std::optional<std::filesystem::path>)> picked) {
+    using Picked = decltype(picked);
+    static constexpr struct { GtkFileChooserAction action; const char* accept; } kinds[] = {
+        {GTK_FILE_CHOOSER_ACTION_OPEN, "_Open"}, {GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, "_Select"}, {GTK_FILE_CHOOSER_ACTION_SAVE, "_Save"}};
+    auto [action, accept] = kinds[static_cast<int>(dialog.kind)];
+    GtkWidget* box = gtk_file_chooser_dialog_new(dialog.title.c_str(), parent, action, "_Cancel", GTK_RESPONSE_CANCEL, accept, GTK_RESPONSE_ACCEPT, nullptr);
+    auto* chooser = GTK_FILE_CHOOSER(box);
+    gtk_window_set_modal(GTK_WINDOW(box), TRUE);
+    gtk_window_set_destroy_with_parent(GTK_WINDOW(box), TRUE);
+    gtk_dialog_set_default_response(GTK_DIALOG(box), GTK_RESPONSE_ACCEPT);
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+    if (dialog.folder) gtk_file_chooser_set_current_folder(chooser, dialog.folder->c_str());
+    if (!dialog.file_name.empty()) gtk_file_chooser_set_current_name(chooser, dialog.file_name.c_str());
+    for (auto& [name, extensions] : dialog.filters) {
+        GtkFileFilter* filter = gtk_file_filter_new();
+        gtk_file_filter_set_name(filter, name.c_str());
+        auto matches = +[](const GtkFileFilterInfo* file, gpointer extensions) -> gboolean {
+            auto ending = std::filesystem::path(file->display_name).extension().string();
+            for (auto& extension : *static_cast<std::vector<std::string>*>(extensions))
+                if (extension == "*" || same_ignoring_ascii_case(ending, "." + extension)) return TRUE;
+            return FALSE;
+        };
+        gtk_file_filter_add_custom(filter, GTK_FILE_FILTER_DISPLAY_NAME, matches, new std::vector(extensions),
+                                   [](gpointer extensions) { delete static_cast<std::vector<std::string>*>(extensions); });
+        gtk_file_chooser_add_filter(chooser, filter);
+    }
+    auto answered = +[](GtkWidget* box, int response, Picked* picked) {
+        g_autofree char* path = response == GTK_RESPONSE_ACCEPT ? gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(box)) : nullptr;
+        (*picked)(path ? std::optional<std::filesystem::path>(path) : std::nullopt);
+        gtk_widget_destroy(box);
+    };
+    auto gone = +[](gpointer picked, GClosure*) { delete static_cast<Picked*>(picked); };
+    g_signal_connect_data(box, "response", G_CALLBACK(answered), new Picked(std::move(picked)), gone, GConnectFlags());
+    gtk_widget_show(box);
+}
+
+bool open_outside(const std::string& link_or_path) {
+    char command[] = "xdg-open";
+    char* arguments[] = {command, const_cast<char*>(link_or_path.c_str()), nullptr};
+    auto flags = GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_DO_NOT_REAP_CHILD | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);
+    GPid child;
+    if (!g_spawn_async(nullptr, arguments, nullptr, flags, [](gpointer) { setsid(); }, nullptr, &child, nullptr)) return false;
+
+    // It ends soon when it handed the address over or found nobody for it, or stays as long as the browser that it became.
+    constexpr int patience = 500;
+    int status = 0;
+    pollfd end = {pidfd_open(child, 0), POLLIN, 0};
+    bool has_ended = poll(&end, 1, patience) == 1 && waitpid(child, &status, 0) == child;
+    close(end.fd);
+    if (!has_ended) g_child_watch_add(child, [](GPid, int, gpointer) {}, nullptr);
+    return status == 0;
+}
+
+}

@@ -1,0 +1,147 @@
+#include "shell_gtk/gtk_shell.h"
+#include "shell/assets.h"
+#include "shell/configuration.h"
+#include "shell/window_thread.h"
+#include "shell_gtk/desktop.h"
+#include "shell_gtk/pages.h"
+#include "shell_gtk/tray.h"
+#include "shell_gtk/window.h"
+#include <fmt/format.h>
+#include <glib-unix.h>
+
+namespace shell {
+
+namespace {
+
+Ref<GdkPixbuf> load_icon() {
+    std::string drawing = asset("/icon.svg").value_or("");
+    Ref<GInputStream> stream(g_memory_input_stream_new_from_data(drawing.data(), static_cast<gssize>(drawing.size()), nullptr));
+    GError* error = nullptr;
+    Ref<GdkPixbuf> icon(gdk_pixbuf_new_from_stream_at_scale(stream.get(), 128, 128, TRUE, nullptr, &error));
+    if (error) {
+        fmt::print(stderr, "failed to load the default window icon from the application icon resource: {}\n", error->message);
+        g_error_free(error);
+    }
+    return icon;
+}
+
+class GtkShell final : public Shell {
+public:
+    GtkShell() : icon(load_icon()) {
+        if (icon) gtk_window_set_default_icon(icon.get());
+        g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", TRUE, nullptr);
+        for (int signal : {SIGINT, SIGTERM, SIGHUP})
+            g_unix_signal_add(signal, [](gpointer self) -> gboolean { return static_cast<GtkShell*>(self)->quit(0), G_SOURCE_CONTINUE; }, this);
+    }
+
+    void listen(Listener& theirs) override { listener = &theirs; }
+    void serve(std::string scheme, MediaHandler handler) override { pages.serve(scheme, std::move(handler)); }
+    int run() override {
+        g_main_loop_run(loop.get());
+        thread.end();
+        return code;
+    }
+    void quit(int with_code) override {
+        thread.tell([this, with_code] {
+            if (!g_main_loop_is_running(loop.get())) return;
+            code = with_code;
+            listener->exiting();
+            g_main_loop_quit(loop.get());
+        });
+    }
+    void post(std::function<void()> job) override { thread.post(std::move(job)); }
+
+    Result<> open_window(const WindowOptions& options) override {
+        return thread.ask([&]() -> Result<> {
+            if (opened.contains(options.label)) return fail("A window of that name is open already.");
+            auto wish = [this, label = options.label] { post([this, label] { close(label); }); };
+            opened.emplace(options.label, std::make_unique<Window>(options, pages.open(options), *listener, wish));
+            return {};
+        });
+    }
+    std::vector<WindowState> windows() override {
+        return thread.ask([&] {
+            std::vector<WindowState> states;
+            for (auto& [label, window] : opened) states.push_back(window->state());
+            return states;
+        });
+    }
+    void show(const std::string& window) override { tell(window, [](Window& it) { it.show(); }); }
+    void hide(const std::string& window) override { tell(window, [](Window& it) { it.hide(); }); }
+    void focus(const std::string& window) override { tell(window, [](Window& it) { it.focus(); }); }
+    void close(const std::string& window) override {
+        tell(window, [this, window](Window&) { if (listener->may_close(window)) destroy(window); });
+    }
+    void destroy(const std::string& window) override {
+        thread.tell([this, window] { if (opened.erase(window)) listener->destroyed(window); });
+    }
+    void place(const std::string& window, const Rectangle& place) override { tell(window, [place](Window& it) { it.place(place); }); }
+    void minimise(const std::string& window, bool on) override { tell(window, [on](Window& it) { it.minimise(on); }); }
+    void maximise(const std::string& window, bool on) override { tell(window, [on](Window& it) { it.maximise(on); }); }
+    void full_screen(const std::string& window, bool on) override { tell(window, [on](Window& it) { it.full_screen(on); }); }
+    void drag(const std::string& window) override { tell(window, [](Window& it) { it.drag(); }); }
+    void drag_edge(const std::string& window, std::string_view edge) override {
+        if (auto found = find_edge(edge)) tell(window, [found](Window& it) { it.drag(found); });
+    }
+    void set_title(const std::string& window, std::string title) override {
+        tell(window, [title = std::move(title)](Window& it) { gtk_window_set_title(it.frame, title.c_str()); });
+    }
+    std::vector<Monitor> monitors() override { return thread.ask(list_monitors); }
+
+    void emit(std::string_view event, std::string_view payload, std::optional<std::string_view> only) override {
+        thread.tell([this, event = std::string(event), payload = std::string(payload), only = only ? std::string(*only) : ""] {
+            for (auto& [label, window] : opened) if (only.empty() || label == only) Pages::send(window->view, event, payload);
+        });
+    }
+
+    std::optional<std::filesystem::path> pick(const FileDialog& dialog) override {
+        std::promise<std::optional<std::filesystem::path>> answer;
+        auto picked = answer.get_future();
+        auto promised = std::make_shared<decltype(answer)>(std::move(answer));
+        thread.post([this, dialog, promised] {
+            auto found = opened.find(dialog.window);
+            open_file_dialog(dialog, found == opened.end() ? nullptr : found->second->frame,
+                             [promised](auto path) { promised->set_value(std::move(path)); });
+        });
+        promised.reset();
+        try { return picked.get(); } catch (const std::future_error&) { return {}; }     // the window went first
+    }
+    bool open(const std::string& link_or_path) override { return open_outside(link_or_path); }
+    bool show_tray(std::string tooltip) override {
+        return thread.ask([&] { return tray.show(tooltip, icon.get(), [this](TrayClick click) { listener->tray_clicked(click); }); });
+    }
+
+private:
+    void tell(const std::string& label, std::function<void(Window&)> order) {
+        thread.tell([this, label, order = std::move(order)] {
+            if (auto found = opened.find(label); found != opened.end()) order(*found->second);
+        });
+    }
+    void called(Call call) { listener->called(std::move(call)); }
+
+    WindowThread thread{[this] {
+        auto run = [](gpointer self) -> gboolean { return static_cast<GtkShell*>(self)->thread.run_jobs(), G_SOURCE_REMOVE; };
+        g_idle_add_full(G_PRIORITY_DEFAULT, run, this, nullptr);
+    }};
+    const std::unique_ptr<GMainLoop, decltype(&g_main_loop_unref)> loop{g_main_loop_new(nullptr, FALSE), g_main_loop_unref};
+    const Ref<GdkPixbuf> icon;
+    Listener* listener = nullptr;
+    int code = 0;
+    Pages pages{thread, [this](Call call) { called(std::move(call)); }};
+    Tray tray;
+    std::map<std::string, std::unique_ptr<Window>> opened;
+};
+
+}
+
+std::unique_ptr<Shell> make_gtk_shell() {
+    // Without a graphics card the web view draws fastest and most safely in memory that it shares with us.
+    std::error_code ignored;
+    std::filesystem::directory_iterator devices("/dev/dri", ignored);
+    if (std::none_of(begin(devices), end(devices), [](auto& device) { return device.path().filename().string().starts_with("renderD"); }))
+        g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", FALSE);
+    if (!gtk_init_check(nullptr, nullptr)) return nullptr;
+    return std::make_unique<GtkShell>();
+}
+
+}

@@ -1,0 +1,183 @@
+#include "shell_gtk/pages.h"
+#include "base/address.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include "json/read.h"
+#include "shell/assets.h"
+#include "shell/configuration.h"
+#include <fmt/format.h>
+
+namespace shell {
+
+namespace {
+
+std::string make_key() {
+    std::array<std::uint8_t, 32> bytes;
+    random_bytes(bytes);
+    return hex(bytes);
+}
+
+Ref<WebKitWebContext> make_context() {
+    auto folder = [](const char* parent) { return fmt::format("{}/{}/pages", parent, identity.identifier); };
+    Ref<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
+        "base-data-directory", folder(g_get_user_data_dir()).c_str(), "base-cache-directory", folder(g_get_user_cache_dir()).c_str(), nullptr));
+    return Ref<WebKitWebContext>(webkit_web_context_new_with_website_data_manager(data.get()));
+}
+
+std::string read_all(GInputStream* stream) {
+    std::string text;
+    for (std::array<char, 65536> piece; stream;) {
+        gssize size = g_input_stream_read(stream, piece.data(), piece.size(), nullptr, nullptr);
+        if (size <= 0) break;
+        text.append(piece.data(), static_cast<std::size_t>(size));
+    }
+    return text;
+}
+
+std::map<std::string, std::string> headers_of(WebKitURISchemeRequest* request) {
+    std::map<std::string, std::string> headers;
+    if (SoupMessageHeaders* sent = webkit_uri_scheme_request_get_http_headers(request))
+        soup_message_headers_foreach(sent, [](const char* name, const char* value, gpointer into) {
+            static_cast<decltype(headers)*>(into)->emplace(ascii_lower(name), value);
+        }, &headers);
+    return headers;
+}
+
+void respond(WebKitURISchemeRequest* request, MediaAnswer answer) {
+    auto* body = new std::string(std::move(answer.body));
+    Ref<GInputStream> stream(g_memory_input_stream_new_from_data(body->data(), static_cast<gssize>(body->size()), nullptr));
+    g_object_set_data_full(G_OBJECT(stream.get()), "body", body, [](gpointer text) { delete static_cast<std::string*>(text); });
+    Ref<WebKitURISchemeResponse> response(webkit_uri_scheme_response_new(stream.get(), static_cast<gint64>(body->size())));
+    webkit_uri_scheme_response_set_status(response.get(), static_cast<guint>(answer.status), nullptr);
+    SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+    for (auto& [name, value] : answer.headers) soup_message_headers_append(headers, name.c_str(), value.c_str());
+    if (auto type = answer.headers.find("content-type"); type != answer.headers.end())
+        webkit_uri_scheme_response_set_content_type(response.get(), type->second.c_str());
+    webkit_uri_scheme_response_set_http_headers(response.get(), headers);
+    webkit_uri_scheme_request_finish_with_response(request, response.get());
+}
+
+MediaAnswer answer_call(Result<Reply> result) {
+    if (!result) return {400, {{"content-type", "application/json"}}, json::compact(result.error().text)};
+    return {200, {{"content-type", result->bytes ? "application/octet-stream" : "application/json"}}, std::move(result->content)};
+}
+
+// A window shows its own page and nothing else; links go to the player's browser by a call.
+gboolean decide(WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type, gpointer) {
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION) return webkit_policy_decision_ignore(decision), TRUE;
+    if (type != WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
+    auto* response = WEBKIT_RESPONSE_POLICY_DECISION(decision);
+    std::string_view address = webkit_uri_request_get_uri(webkit_response_policy_decision_get_request(response));
+    if (!webkit_response_policy_decision_is_main_frame_main_resource(response)) return FALSE;
+    auto* own = static_cast<const char*>(g_object_get_data(G_OBJECT(view), "page"));
+    if (address.substr(0, address.find_first_of("?#")) == own) return FALSE;
+    return webkit_policy_decision_ignore(decision), TRUE;
+}
+
+// alert() and confirm() are boxes of the desktop.
+gboolean ask(WebKitWebView* view, WebKitScriptDialog* question, gpointer) {
+    bool is_confirm = webkit_script_dialog_get_dialog_type(question) == WEBKIT_SCRIPT_DIALOG_CONFIRM;
+    if (!is_confirm && webkit_script_dialog_get_dialog_type(question) != WEBKIT_SCRIPT_DIALOG_ALERT) return FALSE;
+    GtkWidget* box = gtk_message_dialog_new(
+        GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(view))), GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT),
+        is_confirm ? GTK_MESSAGE_QUESTION : GTK_MESSAGE_INFO, is_confirm ? GTK_BUTTONS_OK_CANCEL : GTK_BUTTONS_OK, "%s",
+        webkit_script_dialog_get_message(question));
+    auto answered = +[](GtkWidget* box, int response, WebKitScriptDialog* question) {
+        if (webkit_script_dialog_get_dialog_type(question) == WEBKIT_SCRIPT_DIALOG_CONFIRM)
+            webkit_script_dialog_confirm_set_confirmed(question, response == GTK_RESPONSE_OK);
+        gtk_widget_destroy(box);
+    };
+    auto gone = +[](gpointer question, GClosure*) {           // the page waits until then, however the box went
+        webkit_script_dialog_close(static_cast<WebKitScriptDialog*>(question));
+        webkit_script_dialog_unref(static_cast<WebKitScriptDialog*>(question));
+    };
+    g_signal_connect_data(box, "response", G_CALLBACK(answered), webkit_script_dialog_ref(question), gone, GConnectFlags());
+    gtk_widget_show(box);
+    return TRUE;
+}
+
+// The view's own menu speaks of reloading and going back, which is nothing for an application.
+gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* target, gpointer) {
+    return !webkit_hit_test_result_context_is_editable(target) && !webkit_hit_test_result_context_is_selection(target);
+}
+
+}
+
+Pages::Pages(WindowThread& thread, std::function<void(Call)> called)
+    : thread(thread), called(std::move(called)), key(make_key()), context(make_context()) {
+    auto* security = webkit_web_context_get_security_manager(context.get());
+    webkit_security_manager_register_uri_scheme_as_secure(security, "app");
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "app");
+    webkit_security_manager_register_uri_scheme_as_display_isolated(security, "app");
+    handle("app");
+}
+
+void Pages::serve(const std::string& scheme, MediaHandler handler) {
+    auto* security = webkit_web_context_get_security_manager(context.get());
+    webkit_security_manager_register_uri_scheme_as_secure(security, scheme.c_str());
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.c_str());
+    media.emplace(scheme, std::move(handler));
+    handle(scheme);
+}
+
+void Pages::handle(const std::string& scheme) {
+    auto requested = [](WebKitURISchemeRequest* request, gpointer self) { static_cast<Pages*>(self)->requested(request); };
+    webkit_web_context_register_uri_scheme(context.get(), scheme.c_str(), requested, this, nullptr);
+}
+
+WebKitWebView* Pages::open(const WindowOptions& window) {
+    Ref<WebKitUserContentManager> content(webkit_user_content_manager_new());
+    std::string bridge = fmt::format(
+        "window.__tolvu = {{key: '{}', window: {}, event: (name, payload) => "
+        "window.dispatchEvent(new CustomEvent('tolvu:' + name, {{detail: payload}}))}}", key, json::compact(window.label));
+    const char* own_pages[] = {"app://launcher/*", nullptr};
+    WebKitUserScript* script = webkit_user_script_new(
+        bridge.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, own_pages, nullptr);
+    webkit_user_content_manager_add_script(content.get(), script);
+    webkit_user_script_unref(script);
+
+    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "user-content-manager", content.get(), nullptr));
+    std::string address = fmt::format("{}{}", page_origin, window.page);
+    g_object_set_data_full(G_OBJECT(view), "page", g_strdup(address.c_str()), g_free);
+    g_object_set_data_full(G_OBJECT(view), "window", g_strdup(window.label.c_str()), g_free);
+    g_signal_connect(view, "decide-policy", G_CALLBACK(decide), nullptr);
+    g_signal_connect(view, "script-dialog", G_CALLBACK(ask), nullptr);
+    g_signal_connect(view, "context-menu", G_CALLBACK(hide_menu), nullptr);
+    g_signal_connect(view, "web-process-terminated", G_CALLBACK(webkit_web_view_reload), nullptr);
+    webkit_web_view_load_uri(view, address.c_str());
+    return view;
+}
+
+void Pages::send(WebKitWebView* view, std::string_view event, std::string_view payload) {
+    std::string script = fmt::format("window.__tolvu?.event({}, {})", json::compact(std::string(event)), payload);
+    webkit_web_view_evaluate_javascript(view, script.data(), static_cast<gssize>(script.size()), nullptr, nullptr, nullptr, nullptr, nullptr);
+}
+
+void Pages::requested(WebKitURISchemeRequest* request) {
+    constexpr std::string_view calls = "/ipc/";
+    std::string_view path = webkit_uri_scheme_request_get_path(request);
+    auto handler = media.find(webkit_uri_scheme_request_get_scheme(request));
+    if (handler == media.end() && !path.starts_with(calls)) return respond(request, serve_page(path));
+
+    WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
+    if (!view) return respond(request, {.status = 403});      // its window is gone
+    std::string window = static_cast<const char*>(g_object_get_data(G_OBJECT(view), "window"));
+    auto headers = headers_of(request);
+    auto finish = [this, number = ++last_request](MediaAnswer answer) {
+        thread.tell([this, number, answer = std::move(answer)]() mutable {
+            if (auto found = open_requests.extract(number)) respond(found.mapped().get(), std::move(answer));
+        });
+    };
+    open_requests.emplace(last_request, WEBKIT_URI_SCHEME_REQUEST(g_object_ref(request)));
+
+    if (handler != media.end())
+        return handler->second({std::move(window), webkit_uri_scheme_request_get_http_method(request),
+                                webkit_uri_scheme_request_get_uri(request), std::move(headers)}, std::move(finish));
+    if (!same_secret(headers["x-tolvu-key"], key))
+        return finish({403, {{"content-type", "text/plain"}}, "This page may not call the launcher."});
+    Ref<GInputStream> body(webkit_uri_scheme_request_get_http_body(request));
+    called({std::move(window), percent_decode(path.substr(calls.size())), read_all(body.get()),
+            [finish](Result<Reply> result) { finish(answer_call(std::move(result))); }});
+}
+
+}

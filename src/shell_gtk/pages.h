@@ -1,0 +1,31 @@
+#pragma once
+#include "shell/shell.h"
+#include "shell/window_thread.h"
+#include "shell_gtk/ref.h"
+#include <webkit2/webkit2.h>
+
+namespace shell {
+
+// What is behind the web views: the pages come from inside the program, and their calls go back into it.
+class Pages {
+public:
+    Pages(WindowThread& thread, std::function<void(Call)> called);
+
+    void serve(const std::string& scheme, MediaHandler handler);
+    WebKitWebView* open(const WindowOptions& window);         // a view that shows the window's page
+    static void send(WebKitWebView* view, std::string_view event, std::string_view payload);
+
+private:
+    void handle(const std::string& scheme);
+    void requested(WebKitURISchemeRequest* request);
+
+    WindowThread& thread;
+    const std::function<void(Call)> called;
+    const std::string key;                                    // our own pages show it with each call; foreign frames never see it
+    const Ref<WebKitWebContext> context;
+    std::map<std::string, MediaHandler> media;
+    std::map<std::uint64_t, Ref<WebKitURISchemeRequest>> open_requests;     // answers carry numbers: GLib's objects stay here
+    std::uint64_t last_request = 0;
+};
+
+}

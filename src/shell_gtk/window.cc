@@ -1,0 +1,175 @@
+#include "shell_gtk/window.h"
+#include <fmt/format.h>
+#include <gdk/gdkx.h>
+
+namespace shell {
+
+namespace {
+
+struct Edge { std::string_view name; GdkWindowEdge edge; GtkAlign across, down; const char* cursor; };
+constexpr Edge edges[] = {                                    // corners last: they lie above the sides
+    {"North", GDK_WINDOW_EDGE_NORTH, GTK_ALIGN_FILL, GTK_ALIGN_START, "n-resize"},
+    {"South", GDK_WINDOW_EDGE_SOUTH, GTK_ALIGN_FILL, GTK_ALIGN_END, "s-resize"},
+    {"West", GDK_WINDOW_EDGE_WEST, GTK_ALIGN_START, GTK_ALIGN_FILL, "w-resize"},
+    {"East", GDK_WINDOW_EDGE_EAST, GTK_ALIGN_END, GTK_ALIGN_FILL, "e-resize"},
+    {"NorthWest", GDK_WINDOW_EDGE_NORTH_WEST, GTK_ALIGN_START, GTK_ALIGN_START, "nw-resize"},
+    {"NorthEast", GDK_WINDOW_EDGE_NORTH_EAST, GTK_ALIGN_END, GTK_ALIGN_START, "ne-resize"},
+    {"SouthWest", GDK_WINDOW_EDGE_SOUTH_WEST, GTK_ALIGN_START, GTK_ALIGN_END, "sw-resize"},
+    {"SouthEast", GDK_WINDOW_EDGE_SOUTH_EAST, GTK_ALIGN_END, GTK_ALIGN_END, "se-resize"},
+};
+
+// A frameless window is sized by thin strips that lie over the page's border.
+void add_edges(GtkWindow* frame, GtkOverlay* content) {
+    constexpr int thickness = 5;
+    for (const Edge& edge : edges) {
+        GtkWidget* strip = gtk_event_box_new();
+        gtk_event_box_set_visible_window(GTK_EVENT_BOX(strip), FALSE);
+        gtk_widget_set_size_request(strip, thickness, thickness);
+        gtk_widget_set_halign(strip, edge.across);
+        gtk_widget_set_valign(strip, edge.down);
+        auto realized = +[](GtkWidget* strip, const Edge* edge) {
+            Ref<GdkCursor> cursor(gdk_cursor_new_from_name(gtk_widget_get_display(strip), edge->cursor));
+            gdk_window_set_cursor(gtk_widget_get_window(strip), cursor.get());
+        };
+        auto pressed = +[](GtkWidget* strip, GdkEventButton* event, const Edge* edge) -> gboolean {
+            auto* frame = GTK_WINDOW(gtk_widget_get_toplevel(strip));
+            gtk_window_begin_resize_drag(frame, edge->edge, static_cast<int>(event->button), static_cast<int>(event->x_root),
+                                         static_cast<int>(event->y_root), event->time);
+            return TRUE;
+        };
+        g_signal_connect_after(strip, "realize", G_CALLBACK(realized), const_cast<Edge*>(&edge));
+        g_signal_connect(strip, "button-press-event", G_CALLBACK(pressed), const_cast<Edge*>(&edge));
+        g_object_bind_property(frame, "is-maximized", strip, "visible", GBindingFlags(G_BINDING_SYNC_CREATE | G_BINDING_INVERT_BOOLEAN));
+        gtk_overlay_add_overlay(content, strip);
+    }
+}
+
+// What shows before the page does. Without both of them the window flashes in the theme's grey.
+void paint_background(const WindowOptions& options, GtkWindow* frame, WebKitWebView* view) {
+    auto part = [&](int shift) { return ((options.background >> shift) & 0xff) / 255.0; };
+    GdkRGBA colour = {part(16), part(8), part(0), options.transparent ? 0.0 : 1.0};
+    webkit_web_view_set_background_color(view, &colour);
+    GtkCssProvider* style = gtk_css_provider_new();
+    std::string rule = options.transparent ? "window { background: transparent }" : fmt::format("window {{ background: #{:06x} }}", options.background);
+    gtk_css_provider_load_from_data(style, rule.c_str(), -1, nullptr);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(frame)), GTK_STYLE_PROVIDER(style), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    g_object_unref(style);
+}
+
+}
+
+std::optional<GdkWindowEdge> find_edge(std::string_view name) {
+    for (auto& edge : edges) if (edge.name == name) return edge.edge;
+    return std::nullopt;
+}
+
+Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& listener, std::function<void()> close)
+    : options(options), view(view), frame(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))), listener(listener), close(std::move(close)) {
+    gtk_window_set_title(frame, options.title.c_str());
+    gtk_window_set_decorated(frame, options.decorated);
+    gtk_window_set_keep_above(frame, options.above_others);
+    gtk_window_set_skip_taskbar_hint(frame, !options.in_task_bar);
+    gtk_window_set_focus_on_map(frame, options.takes_focus);
+    if (GdkVisual* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(GTK_WIDGET(frame))); visual && options.transparent) {
+        gtk_widget_set_visual(GTK_WIDGET(frame), visual);
+        gtk_widget_set_app_paintable(GTK_WIDGET(frame), TRUE);
+    }
+    paint_background(options, frame, view);
+
+    GtkWidget* content = gtk_overlay_new();
+    gtk_container_add(GTK_CONTAINER(content), GTK_WIDGET(view));
+    gtk_container_add(GTK_CONTAINER(frame), content);
+    if (options.resizable && !options.decorated) add_edges(frame, GTK_OVERLAY(content));
+    connect_signals();
+
+    resize(options.width, options.height);
+    if (options.position) gtk_window_move(frame, options.position->first, options.position->second);
+    else gtk_window_set_position(frame, GTK_WIN_POS_CENTER);
+    gtk_widget_show_all(content);
+    if (options.visible) gtk_widget_show(GTK_WIDGET(frame));
+    else gtk_widget_realize(GTK_WIDGET(frame));               // a page can be measured before it shows
+}
+
+Window::~Window() {
+    gtk_widget_destroy(GTK_WIDGET(frame));
+    if (press) gdk_event_free(press);
+}
+
+void Window::connect_signals() {
+    auto closing = +[](GtkWidget*, GdkEvent*, Window* self) -> gboolean { return self->close(), TRUE; };
+    auto activated = +[](GtkWindow* frame, GParamSpec*, Window* self) {
+        self->listener.focused(self->options.label, gtk_window_is_active(frame));
+    };
+    auto configured = +[](GtkWidget*, GdkEvent*, Window* self) -> gboolean {
+        self->listener.placed(self->options.label, self->state().place);
+        return FALSE;
+    };
+    auto pressed = +[](GtkWidget*, GdkEvent* event, Window* self) -> gboolean {
+        if (self->press) gdk_event_free(self->press);
+        self->press = gdk_event_copy(event);
+        return FALSE;
+    };
+    g_signal_connect(frame, "delete-event", G_CALLBACK(closing), this);
+    g_signal_connect(frame, "notify::is-active", G_CALLBACK(activated), this);
+    g_signal_connect(frame, "configure-event", G_CALLBACK(configured), this);
+    g_signal_connect(view, "button-press-event", G_CALLBACK(pressed), this);
+}
+
+WindowState Window::state() const {
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
+    auto is = [state = surface ? gdk_window_get_state(surface) : GdkWindowState()](GdkWindowState flag) { return (state & flag) != 0; };
+    int scale = gtk_widget_get_scale_factor(GTK_WIDGET(frame)), x, y, width, height;
+    gtk_window_get_position(frame, &x, &y);
+    gtk_window_get_size(frame, &width, &height);
+    return {.label = options.label,
+            .page = options.page,
+            .title = gtk_window_get_title(frame),
+            .visible = gtk_widget_get_visible(GTK_WIDGET(frame)) != 0,
+            .focused = gtk_window_is_active(frame) != 0,
+            .minimised = is(GDK_WINDOW_STATE_ICONIFIED),
+            .maximised = is(GDK_WINDOW_STATE_MAXIMIZED),
+            .full_screen = is(GDK_WINDOW_STATE_FULLSCREEN),
+            .place = {x * scale, y * scale, width * scale, height * scale}};
+}
+
+void Window::resize(int width, int height) {
+    GdkGeometry limits = {.min_width = options.least_width, .min_height = options.least_height};
+    if (!options.resizable) limits = {.min_width = width, .min_height = height, .max_width = width, .max_height = height};
+    gtk_window_set_geometry_hints(frame, nullptr, &limits, GdkWindowHints(GDK_HINT_MIN_SIZE | (options.resizable ? 0 : GDK_HINT_MAX_SIZE)));
+    gtk_window_resize(frame, width, height);
+}
+
+void Window::place(const Rectangle& place) {
+    int scale = gtk_widget_get_scale_factor(GTK_WIDGET(frame));
+    resize(place.width / scale, place.height / scale);
+    gtk_window_move(frame, place.x / scale, place.y / scale);
+}
+
+void Window::show() {
+    gtk_window_deiconify(frame);
+    gtk_widget_show(GTK_WIDGET(frame));
+}
+
+void Window::focus() {
+    gtk_window_present_with_time(frame, gdk_x11_get_server_time(gtk_widget_get_window(GTK_WIDGET(frame))));
+}
+
+void Window::drag(std::optional<GdkWindowEdge> edge) {
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
+    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(surface)));
+    GdkModifierType held;
+    gdk_window_get_device_position(surface, pointer, nullptr, nullptr, &held);
+    if (!press || !(held & GDK_BUTTON1_MASK)) return;
+
+    // The window manager takes the pointer now, so the page would never hear of the button's release.
+    GdkEvent* release = std::exchange(press, nullptr);
+    release->type = GDK_BUTTON_RELEASE;
+    gtk_widget_event(GTK_WIDGET(view), release);
+    gdk_event_free(release);
+    int x, y;
+    gdk_device_get_position(pointer, nullptr, &x, &y);
+    if (edge) gtk_window_begin_resize_drag(frame, *edge, GDK_BUTTON_PRIMARY, x, y, gdk_x11_get_server_time(surface));
+    else gtk_window_begin_move_drag(frame, GDK_BUTTON_PRIMARY, x, y, gdk_x11_get_server_time(surface));
+}
+
+}

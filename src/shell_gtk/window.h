@@ -1,0 +1,41 @@
+#pragma once
+#include "shell/shell.h"
+#include "shell_gtk/ref.h"
+#include <webkit2/webkit2.h>
+
+namespace shell {
+
+// A window of the desktop with a page in it. Places and sizes are physical pixels.
+class Window {
+public:
+    // `close` is what the player's wish to close it calls.
+    Window(const WindowOptions& options, WebKitWebView* view, Listener& listener, std::function<void()> close);
+    ~Window();
+    Window(const Window&) = delete;
+
+    WindowState state() const;
+    void place(const Rectangle& place);                       // the corner of the frame, the size inside it
+    void show();
+    void hide() { gtk_widget_hide(GTK_WIDGET(frame)); }
+    void focus();
+    void minimise(bool on) { on ? gtk_window_iconify(frame) : gtk_window_deiconify(frame); }
+    void maximise(bool on) { on ? gtk_window_maximize(frame) : gtk_window_unmaximize(frame); }
+    void full_screen(bool on) { on ? gtk_window_fullscreen(frame) : gtk_window_unfullscreen(frame); }
+    void drag(std::optional<GdkWindowEdge> edge = {});        // moves it, or sizes it, as long as the button is down
+
+    const WindowOptions options;
+    WebKitWebView* const view;
+    GtkWindow* const frame;
+
+private:
+    void resize(int width, int height);
+    void connect_signals();
+
+    Listener& listener;
+    const std::function<void()> close;
+    GdkEvent* press = nullptr;                                // the page's last one
+};
+
+std::optional<GdkWindowEdge> find_edge(std::string_view name);      // "NorthWest" and its like
+
+}
