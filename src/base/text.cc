@@ -4,6 +4,7 @@
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/uchar.h>
+#include <unicode/unistr.h>
 #include <unicode/utf8.h>
 
 namespace {
@@ -101,6 +102,11 @@ std::string valid_utf8(std::string_view bytes) {
         return true;
     });
     return valid;
+}
+
+std::string from_utf16(std::u16string_view text) {
+    std::string encoded;
+    return icu::UnicodeString(false, text.data(), std::int32_t(text.size())).toUTF8String(encoded);
 }
 
 std::vector<std::string_view> split(std::string_view text, char separator) {

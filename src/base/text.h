@@ -14,6 +14,7 @@ std::size_t count_characters(std::string_view text);
 std::size_t count_utf16_units(std::string_view text);
 bool is_valid_utf8(std::string_view text);
 std::string valid_utf8(std::string_view bytes);               // wrong bytes become U+FFFD
+std::string from_utf16(std::u16string_view text);             // half a pair becomes U+FFFD
 std::vector<std::string_view> split(std::string_view text, char separator);
 
 // The trimmed text, or "Use text up to N characters, without control characters." Tabs and line feeds may stand inside.

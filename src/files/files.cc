@@ -58,6 +58,17 @@ Failure File::write(std::span<const std::byte> bytes) {
     return {};
 }
 
+Failure File::write_at(std::uint64_t offset, std::span<const std::byte> bytes) {
+    if (auto failure = before(Step::write, path)) return failure;
+    while (!bytes.empty()) {
+        ssize_t written = persist([&] { return ::pwrite(descriptor, bytes.data(), bytes.size(), off_t(offset)); });
+        if (written < 0) return last_failure();
+        bytes = bytes.subspan(written);
+        offset += written;
+    }
+    return {};
+}
+
 std::expected<std::size_t, Failure> File::read(std::span<std::byte> into) {
     std::size_t got = 0;
     while (got < into.size()) {
@@ -101,6 +112,8 @@ Failure File::flush() {
     if (auto failure = before(Step::flush, path)) return failure;
     return result_of(persist([&] { return ::fsync(descriptor); }));
 }
+
+void File::start_flush() const { ::sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE); }
 
 std::expected<std::uint64_t, Failure> File::size() const {
     struct stat status;
@@ -159,6 +172,12 @@ Failure flush_folder(const Path& path) {
     if (!folder) return last_failure();
     auto failure = result_of(persist([&] { return ::fsync(folder.fd()); }));
     return failure == std::errc::invalid_argument ? Failure() : failure;       // this disk has no such thing
+}
+
+Failure flush_disk(const Path& path) {
+    if (auto failure = before(Step::flush, path)) return failure;
+    File folder(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    return folder ? result_of(persist([&] { return ::syncfs(folder.fd()); })) : last_failure();
 }
 
 Kind kind_of(const Path& path) {

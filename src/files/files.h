@@ -30,11 +30,13 @@ public:
     explicit operator bool() const { return descriptor >= 0; }
     int fd() const { return descriptor; }
     Failure write(std::span<const std::byte> bytes);          // all of them
+    Failure write_at(std::uint64_t offset, std::span<const std::byte> bytes);
     // Fills `into`; less only at the end of the file.
     std::expected<std::size_t, Failure> read(std::span<std::byte> into);
     std::expected<std::size_t, Failure> read_at(std::uint64_t offset, std::span<std::byte> into) const;
     std::expected<std::string, Failure> read_rest(std::uint64_t most);          // `file_too_large` beyond that
     Failure flush();                                          // to the disk
+    void start_flush() const;                                 // the disk may begin; nobody waits
     std::expected<std::uint64_t, Failure> size() const;
 
 private:
@@ -56,6 +58,7 @@ Failure rename_without_replace(const Path& from, const Path& to);
 Failure remove(const Path& path);                             // a file, a link or an empty folder; gone already is success
 Failure remove_tree(const Path& path);                        // never follows links
 Failure flush_folder(const Path& path);
+Failure flush_disk(const Path& path);                         // everything on it: quicker than many single files
 
 enum class Kind : std::uint8_t { missing, file, folder, link, other, unreadable };
 Kind kind_of(const Path& path);                               // of the name itself, links not followed
