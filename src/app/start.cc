@@ -2,7 +2,9 @@
 #include "app/commands.h"
 #include "app/folders.h"
 #include "commands/dispatcher.h"
+#include "community/library_pages.h"
 #include "core/core.h"
+#include "launch/shortcut_requests.h"
 #include "shell/configuration.h"
 
 namespace app {
@@ -15,11 +17,19 @@ Result<Core> load(const Folders& folders) {
     return core;
 }
 
+std::optional<community::LibraryTarget> target_of(const Arguments& arguments) {
+    return arguments.size() == 1 ? community::parse_deep_link(arguments[0]) : std::nullopt;
+}
+
 // Every state that commands can ask for, made in this order and ended in the opposite one.
 class Launcher : public Program {
 public:
-    Launcher(shell::Shell& shell, Core core) : shell(shell), store(Rank::core, "Library busy.", std::move(core)) {
+    Launcher(shell::Shell& shell, const Arguments& arguments, Core core)
+        : shell(shell), pages(shell, target_of(arguments)), store(Rank::core, "Library busy.", std::move(core)) {
+        if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell);
+        states.add(pages);
+        states.add(shortcuts);
         states.add(store);
     }
 
@@ -27,24 +37,38 @@ public:
     // The pages decide what the main window's button does.
     bool may_close(const std::string& window) override { return window != shell::main_window.label; }
     void destroyed(const std::string&) override { shell.emit("tolvu-window-lifecycle"); }
-    void started_again(const std::vector<std::string>&) override {
-        const auto& main = shell::main_window.label;
-        shell.show(main);
-        shell.minimise(main, false);
-        shell.focus(main);
-    }
+    void started_again(const Arguments& arguments) override;
 
 private:
     shell::Shell& shell;
+    community::LibraryPages pages;
+    launch::ShortcutRequests shortcuts;
     Store store;
     commands::States states;
     commands::Dispatcher dispatcher{states, all_commands()};
 };
 
+void Launcher::started_again(const Arguments& arguments) {
+    const std::string& main = shell::main_window.label;
+    if (auto target = target_of(arguments)) {
+        (void)pages.open(std::move(target));
+    } else if (auto token = launch::parse_shortcut_arguments(arguments)) {
+        shortcuts.add(*token);
+        (void)pages.open();
+        shell.emit("tolvu-library-shortcut", "null", main);
+    } else if (shell.window(main)) {
+        shell.show(main);
+        shell.minimise(main, false);
+        shell.focus(main);
+    } else {
+        (void)pages.open();
+    }
 }
 
-Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const std::vector<std::string>&) {
-    auto launcher = std::make_unique<Launcher>(shell, TRY(load(folders)));
+}
+
+Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const Arguments& arguments) {
+    auto launcher = std::make_unique<Launcher>(shell, arguments, TRY(load(folders)));
     shell.listen(*launcher);
     TRY(shell.open_window(shell::main_window));
     return launcher;

@@ -4,15 +4,16 @@
 namespace app {
 
 struct Folders;
+using Arguments = std::vector<std::string>;                   // without the program's path
 
 // The running launcher: it answers the pages until it is destroyed, after the shell's loop.
 class Program : public shell::Listener {
 public:
     // The player started the launcher once more, with these arguments.
-    virtual void started_again(const std::vector<std::string>& arguments) = 0;
+    virtual void started_again(const Arguments& arguments) = 0;
 };
 
 // Loads what the launcher remembers, starts its workers and opens the main window.
-Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const std::vector<std::string>& arguments);
+Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const Arguments& arguments);
 
 }

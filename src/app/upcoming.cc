@@ -291,7 +291,6 @@ constexpr Command rows[] = {
     upcoming<Text, Value>("playtest_request", task, "action", "data"),
     upcoming<Text, Value>("project_media_request", task, "action", "data"),
     upcoming<Text, Value>("release_calendar_request", task, "action", "data"),
-    upcoming<Maybe<Value>>("social_open_library", task, "target"),
     upcoming<>("social_window_context", task),
     upcoming<Text, Value>("support_request", task, "action", "data"),
     // web_gaming
@@ -347,7 +346,6 @@ constexpr Command rows[] = {
     // windows
     upcoming<>("close_launcher_window", at_once),
     upcoming<>("quit_launcher", at_once),
-    upcoming<>("take_social_library_target", at_once).only("main", "Open these pages in your library."),
     upcoming<Maybe<bool>>("snapshot", at_once, "includeReleases"),
     upcoming<Text, Text>("tray_menu_action", task, "ticket", "id"),
     upcoming<>("tray_menu_dismiss", task),

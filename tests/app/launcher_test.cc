@@ -16,6 +16,17 @@ TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
     CHECK(launcher.errors() == "");
 }
 
+TEST_CASE("a second start hands its link to the first") {
+    TemporaryFolder home;
+    Launcher first(home), second(home, {"tolvu-rarozuv://library/play-next"});
+    CHECK(second.wait() == 0);
+    CHECK(first.event("tolvu-library-navigation") == "null");
+
+    Launcher third(home, {"--play-library-shortcut", "0b7c1f4e-8a51-4d0e-9c3b-2f6a7d8e9a10"});
+    CHECK(first.event("tolvu-library-shortcut") == "null");
+    CHECK(third.wait() == 0);
+}
+
 TEST_CASE("a second start brings the first one's window forward") {
     TemporaryFolder home;
     Launcher first(home);
