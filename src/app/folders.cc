@@ -1,30 +1,14 @@
 #include "app/folders.h"
+#include "platform/folders.h"
 #include "shell/configuration.h"
-#include <cstdlib>
-#include <pwd.h>
-#include <unistd.h>
 
 namespace app {
-namespace {
-
-files::Path home() {
-    if (const char* home = std::getenv("HOME"); home && *home == '/') return home;
-    const passwd* user = getpwuid(getuid());
-    return user ? user->pw_dir : "/";
-}
-
-files::Path base(const char* variable, const char* otherwise) {
-    const char* named = std::getenv(variable);
-    return (named && *named == '/' ? files::Path(named) : home() / otherwise) / shell::identity.identifier;
-}
-
-}
 
 Result<Folders> Folders::find() {
-    Folders folders{base("XDG_DATA_HOME", ".local/share"), base("XDG_CONFIG_HOME", ".config")};
-    std::error_code failure;
-    if (!files::make_folders(folders.data)) folders.data = std::filesystem::canonical(folders.data, failure);
-    else failure = std::make_error_code(std::errc::io_error);
+    const auto own = [](platform::Folder folder) { return platform::folder(folder) / shell::identity.identifier; };
+    Folders folders{own(platform::Folder::data), own(platform::Folder::configuration)};
+    std::error_code failure = files::make_folders(folders.data);
+    if (!failure) folders.data = std::filesystem::canonical(folders.data, failure);
     if (failure) return fail("Could not create local app storage.");
     return folders;
 }

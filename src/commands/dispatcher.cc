@@ -1,5 +1,7 @@
 #include "commands/dispatcher.h"
 #include "commands/gate.h"
+#include "commands/operations.h"
+#include "shell/access.h"
 #include <fmt/format.h>
 
 namespace commands {
@@ -19,6 +21,7 @@ Answer run(const States& states, const Command& command, const shell::Call& call
 }
 
 Dispatcher::Dispatcher(const States& states, std::span<const std::span<const Command>> tables) : states(states) {
+    for (auto& operation : shell_operations) commands.emplace(operation.name, &operation);
     for (auto table : tables)
         for (auto& command : table) commands.emplace(command.name, &command);
 }
@@ -28,8 +31,12 @@ void Dispatcher::call(shell::Call call) {
 }
 
 void Dispatcher::admit(shell::Call call) {
-    if (!command_allowed(call.window, call.command, states.find<Account>()))
+    if (call.command.starts_with("plugin:")) {
+        if (auto refused = shell::admit_operation(call.command, call.window); !refused)
+            return call.answer(std::unexpected(std::move(refused.error())));
+    } else if (!command_allowed(call.window, call.command, states.find<Account>())) {
         return call.answer(fail("Sign in to Tolvu before using your library."));
+    }
     auto found = commands.find(call.command);
     if (found == commands.end()) return call.answer(fail(fmt::format("Command {} not found", call.command)));
 

@@ -5,8 +5,9 @@
 
 namespace commands {
 
-// Takes the calls of all pages and answers each exactly once. One thread asks the gate and runs every "at once"
-// command, in the order in which the calls came; tasks go on to workers.
+// Takes the calls of all pages, for the program's commands and for the shell's own operations, and answers each exactly
+// once. One thread asks the gate and runs every "at once" command, in the order in which the calls came; tasks go on to
+// workers.
 class Dispatcher {
 public:
     Dispatcher(const States& states, std::span<const std::span<const Command>> tables);

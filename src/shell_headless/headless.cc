@@ -173,7 +173,8 @@ Result<> Headless::open_window(const WindowOptions& options) {
         if (find(options.label)) return fail("A window of that name is open already.");
         auto [x, y] = options.position.value_or(std::pair(0, 0));
         records.push_back({.label = options.label, .page = options.page, .title = options.title, .visible = options.visible,
-                           .place = {x, y, options.width, options.height}});
+                           .place = {x, y, options.width, options.height}, .decorated = options.decorated,
+                           .resizable = options.resizable, .above_others = options.above_others});
         if (options.visible && options.takes_focus) give_focus(options.label);
         return {};
     });

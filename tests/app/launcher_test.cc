@@ -10,6 +10,13 @@ TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
                                    std::pair("tolvu-tray-menu", "open_privacy")})
         CHECK(launcher.ask(command, "{}", window) == "! Sign in to Tolvu before using your library.");
 
+    CHECK(launcher.ask("plugin:window|title") == R"("Tolvu Rarozuv · Games, creators & good company.")");
+    CHECK(launcher.ask("plugin:window|close", "{}", "game-pin") == "! Command plugin:window|close not allowed by ACL");
+    CHECK(launcher.ask("plugin:dialog|open") == "! Command plugin:dialog|open not allowed by ACL");
+    CHECK(launcher.ask("plugin:opener|open_url", R"({"url":"https://example.org/x"})") == "null");
+    CHECK(launcher.ask("plugin:opener|open_url", R"({"url":"mailto:a@example.org"})") == "! Not allowed to open url mailto:a@example.org");
+    CHECK(launcher.look(R"("opened":true)") == R"(["https://example.org/x"])");
+
     launcher.say(R"({"close":"main"})");
     CHECK(launcher.look(R"("windows":true)") != "[]");
     CHECK(launcher.finish() == 0);
