@@ -1,19 +1,25 @@
 #include "app/start.h"
 #include "app/commands.h"
 #include "app/folders.h"
+#include "catalogue/recipes.h"
+#include "catalogue/releases.h"
 #include "commands/dispatcher.h"
 #include "community/library_pages.h"
 #include "core/core.h"
 #include "launch/shortcut_requests.h"
 #include "shell/configuration.h"
+#include "store/state_files.h"
 
 namespace app {
 namespace {
 
 // What the features remember, read in this order. The first file that cannot be read ends the start.
 Result<Core> load(const Folders& folders) {
+    catalogue::read_documents();
+    TRY(catalogue::validate_installer_registry());
     Core core;
     core.data_folder = folders.data;
+    core.releases = Owned<catalogue::ReleaseCache>::make(catalogue::load_release_cache(folders.data / store::releases_file.name));
     return core;
 }
 

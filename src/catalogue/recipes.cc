@@ -99,8 +99,7 @@ const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_vi
     return recipe.dependency ? &*recipe.dependency : nullptr;
 }
 
-bool recipe_accepts_cached_package(const Recipe& recipe, std::string_view name, const Pin* pin,
-                                   const std::optional<std::string>& sha256) {
+bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin, const std::optional<std::string>& sha256) {
     const bool is_pinned = pin && sha256 == pin->sha256;
     if (recipe.installer_payload) return is_pinned && recipe_approves_file(recipe, name);
     return pin && pin->executable ? is_pinned : recipe_approves_file(recipe, name);

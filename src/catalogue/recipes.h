@@ -23,9 +23,9 @@ Result<> check_cpu_requirement(const Recipe& recipe);
 
 // The companion package that belongs to the game's release of that tag.
 const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_view tag);
-// Whether a package that is already on this computer serves the recipe. `pin` is the reviewed file it should be, if any.
-bool recipe_accepts_cached_package(const Recipe& recipe, std::string_view name, const Pin* pin,
-                                   const std::optional<std::string>& sha256);
+// Whether a package serves the recipe: by its name, or by its digest where that is pinned. `pin` is the reviewed file that
+// it claims to be, if any.
+bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin, const std::optional<std::string>& sha256);
 // Whether the program is a builder that makes the game out of the player's own data.
 bool is_builder_module_launch(const Recipe& recipe);
 

@@ -4,10 +4,13 @@
 #include "commands/command.h"
 #include "files/files.h"
 
+namespace catalogue { struct ReleaseCache; }
+
 // The state that the features share. Each feature owns its part and alone knows what is in it; a feature that is new
 // adds its line here and its loading in `app/start.cc`.
 struct Core {
     files::Path data_folder;
+    Owned<catalogue::ReleaseCache> releases;
 };
 
 // The library lock. A command that takes `Core&` runs while it is held; one that takes `Store&` locks it by itself.

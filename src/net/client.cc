@@ -232,6 +232,13 @@ std::expected<std::size_t, Failure> Stream::read(std::span<std::byte> into) {
     return count;
 }
 
+std::expected<std::string, Failure> Stream::rest() {
+    std::string body;
+    std::array<std::byte, 65'536> piece;
+    while (std::size_t count = TRY(read(piece))) body += text_of(std::span(piece).first(count));
+    return body;
+}
+
 Client::Client(std::shared_ptr<const Endpoints> endpoints) : lines(std::make_shared<Lines>(std::move(endpoints))) {
     static const auto ready = curl_global_init(CURL_GLOBAL_DEFAULT);
     (void)ready;
@@ -255,10 +262,8 @@ std::expected<Stream, Failure> Client::open(const Profile& profile, Request requ
 
 std::expected<Answer, Failure> Client::send(const Profile& profile, Request request) {
     Stream stream = TRY(open(profile, std::move(request)));
-    Answer answer{stream.head(), {}};
-    std::array<std::byte, 65'536> piece;
-    while (std::size_t count = TRY(stream.read(piece))) answer.body += text_of(std::span(piece).first(count));
-    return answer;
+    std::string body = TRY(stream.rest());
+    return Answer{stream.head(), std::move(body)};
 }
 
 }

@@ -86,6 +86,7 @@ public:
     const Head& head() const;
     // Waits for the next bytes of the body; 0 is its end.
     std::expected<std::size_t, Failure> read(std::span<std::byte> into);
+    std::expected<std::string, Failure> rest();               // all that is still to come
 
 private:
     friend class Client;

@@ -70,17 +70,17 @@ TEST_CASE("a registry that breaks a rule keeps the program from starting") {
     CHECK(pinned("bin/Game.exe", "zip") == "Invalid pinned archive executable.");
 }
 
-TEST_CASE("a package on this computer serves a recipe by its name, or by its digest where that is pinned") {
+TEST_CASE("a package serves a recipe by its name, or by its digest where that is pinned") {
     Pin pin{.sha256 = "aa", .executable = "Other.exe"};
-    CHECK(recipe_accepts_cached_package(recipe(), "odd name", &pin, "aa"));
-    CHECK_FALSE(recipe_accepts_cached_package(recipe(), "game-windows.zip", &pin, "bb"));
+    CHECK(recipe_accepts_package(recipe(), "odd name", &pin, "aa"));
+    CHECK_FALSE(recipe_accepts_package(recipe(), "game-windows.zip", &pin, "bb"));
     pin.executable.reset();
-    CHECK(recipe_accepts_cached_package(recipe(), "game-windows.zip", &pin, "bb"));
+    CHECK(recipe_accepts_package(recipe(), "game-windows.zip", &pin, "bb"));
     Recipe installer = recipe("exe");
     installer.installer_payload = InstallerPayload::inno;
-    CHECK(recipe_accepts_cached_package(installer, "game-windows.exe", &pin, "aa"));
-    CHECK_FALSE(recipe_accepts_cached_package(installer, "game-windows.exe", nullptr, "aa"));
-    CHECK_FALSE(recipe_accepts_cached_package(installer, "game-windows.exe", &pin, std::nullopt));
+    CHECK(recipe_accepts_package(installer, "game-windows.exe", &pin, "aa"));
+    CHECK_FALSE(recipe_accepts_package(installer, "game-windows.exe", nullptr, "aa"));
+    CHECK_FALSE(recipe_accepts_package(installer, "game-windows.exe", &pin, std::nullopt));
 }
 
 TEST_CASE("a companion package belongs to one release, or to all that no other names") {

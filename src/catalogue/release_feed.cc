@@ -1,0 +1,218 @@
+#include "catalogue/release_feed.h"
+#include "base/clock.h"
+#include "base/text.h"
+#include "catalogue/official.h"
+#include "catalogue/project_links.h"
+#include "catalogue/recipes.h"
+#include "catalogue/review.h"
+#include "json/read.h"
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace catalogue {
+
+using json::required, json::defaulted;
+
+constinit const json::Record GitHubAsset::table = {"GitHubAsset", json::lenient, {
+    required("id", &GitHubAsset::id),
+    required("name", &GitHubAsset::name),
+    required("size", &GitHubAsset::size),
+    required("browser_download_url", &GitHubAsset::browser_download_url),
+    required("digest", &GitHubAsset::digest)}};
+
+constinit const json::Record GitHubRelease::table = {"GitHubRelease", json::lenient, {
+    required("id", &GitHubRelease::id),
+    required("tag_name", &GitHubRelease::tag_name),
+    required("name", &GitHubRelease::name),
+    required("body", &GitHubRelease::body),
+    required("html_url", &GitHubRelease::html_url),
+    required("published_at", &GitHubRelease::published_at),
+    required("assets", &GitHubRelease::assets),
+    defaulted("prerelease", &GitHubRelease::prerelease),
+    defaulted("draft", &GitHubRelease::draft)}};
+
+namespace {
+
+constexpr std::size_t most_assets = 30;
+constexpr int most_pages = 100;
+constexpr std::uint64_t largest_package = 1'073'741'824;
+
+bool is_plain_https(const Address& address) {
+    return address.scheme == "https" && !address.port && address.user.empty() && address.password.empty();
+}
+
+bool is_api_host(const Address& next) { return is_plain_https(next) && next.host == "api.github.com"; }
+
+bool is_download_host(const Address& next) {
+    return is_plain_https(next) && (next.host == "github.com" || next.host == "objects.githubusercontent.com" ||
+                                    next.host == "release-assets.githubusercontent.com");
+}
+
+net::Profile github_profile(std::string_view site, net::Seconds whole, bool (*follows)(const Address&)) {
+    return {.connect = net::Seconds(15),
+            .head = net::Seconds::zero(),
+            .read = net::Seconds::zero(),
+            .whole = whole,
+            .largest_answer = 2'097'152,
+            .agent = fmt::format("tolvu/0.36.223 (+{})", site),
+            .most_redirects = 5,
+            .follows = follows};
+}
+
+// Whether the answer's links name a next page: `<https://…>; rel="next"`.
+bool announces_next_page(const net::Head& head) {
+    const std::string_view links = head.header("link").value_or("");
+    if (std::ranges::any_of(links, [](unsigned char c) { return (c < ' ' && c != '\t') || c > '~'; })) return false;
+    for (auto link : split(links, ',')) {
+        auto parts = split(link, ';');
+        if (std::any_of(parts.begin() + 1, parts.end(), [](auto part) { return trim(part) == R"(rel="next")"; })) return true;
+    }
+    return false;
+}
+
+struct GitHubAnswer { std::string body; bool has_next_page; };
+
+Result<GitHubAnswer> get_github_json(net::Client& client, std::string_view site, std::string address) {
+    auto stream = client.open(github_api_profile(site), {.address = std::move(address), .headers = {
+        {"Accept", "application/vnd.github+json"}, {"X-GitHub-Api-Version", "2022-11-28"}}});
+    if (!stream) return fail("Could not reach GitHub. Check the connection and try again.");
+    const net::Head& head = stream->head();
+    if (head.status == 403 || head.status == 429)
+        return fail("GitHub's public request limit was reached. Cached release information is still available.");
+    if (head.status == 404) return fail("The developer has not published a release on this project's selected channel yet.");
+    if (!head.good()) return fail(fmt::format("GitHub returned HTTP {}.", head.status));
+    auto body = stream->rest();
+    if (!body && body.error() == net::Failure::too_large) return fail("Release metadata exceeds its size limit.");
+    if (!body) return fail("Could not read release information.");
+    return GitHubAnswer{std::move(*body), announces_next_page(head)};
+}
+
+template <class T> Result<T> read_answer(const GitHubAnswer& answer) {
+    if (auto read = json::read<T>(answer.body)) return std::move(*read);
+    return fail("GitHub returned invalid release information.");
+}
+
+std::string first_characters(std::string_view text, std::size_t count) {
+    auto starts = [](char byte) { return (byte & 0xC0) != 0x80; };
+    std::size_t end = 0;
+    for (; end < text.size(); ++end) if (starts(text[end]) && count-- == 0) break;
+    return std::string(text.substr(0, end));
+}
+
+std::optional<std::string> github_digest(const std::optional<std::string>& digest) {
+    if (!digest || !digest->starts_with("sha256:")) return std::nullopt;
+    std::string sha256 = ascii_lower(std::string_view(*digest).substr(7));
+    return is_sha256_text(sha256) ? std::optional(sha256) : std::nullopt;
+}
+
+bool has_any(const std::string& text, std::initializer_list<std::string_view> pieces) {
+    return std::ranges::any_of(pieces, [&](auto piece) { return text.find(piece) != text.npos; });
+}
+
+bool dependency_applies(const Dependency& dependency, const ReleaseContext& release) {
+    return dependency.required_tag == release.tag ||
+           (dependency.required_tag.empty() && (release.game == "freedoom-1" || release.game == "freedoom-2"));
+}
+
+}
+
+net::Profile github_api_profile(std::string_view site) { return github_profile(site, net::Seconds(35), is_api_host); }
+net::Profile github_download_profile(std::string_view site) { return github_profile(site, net::Seconds(45), is_download_host); }
+
+bool is_repository_release_url(std::string_view text, std::string_view repository, std::string_view kind) {
+    auto address = Address::parse(text);
+    if (!address || !is_plain_https(*address) || address->host != "github.com" || address->query || address->fragment) return false;
+    const std::string_view path = address->path;
+    if (path.size() <= repository.size() || path.find("/../") != path.npos) return false;
+    return same_ignoring_ascii_case(path.substr(1, repository.size()), repository) &&
+           path.substr(1 + repository.size()).starts_with(fmt::format("/releases/{}", kind));
+}
+
+const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, std::string_view channel, const Recipe* recipe) {
+    for (const GitHubRelease& release : page) {
+        if (release.draft || (release.prerelease && channel != "prerelease")) continue;
+        if (recipe && std::ranges::any_of(release.assets, [&](auto& asset) { return recipe_approves_file(*recipe, asset.name); }))
+            return &release;
+    }
+    return nullptr;
+}
+
+std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, const GitHubAsset& asset) {
+    if (asset.name.size() > 200 || asset.size == 0 || asset.size > largest_package ||
+        !is_repository_release_url(asset.browser_download_url, release.repository, "download/"))
+        return std::nullopt;
+
+    const Recipe* recipe = release.recipe;
+    const Pin* pin = nullptr;
+    if (recipe)
+        for (const Pin& one : recipe->pins)
+            if (!pin && one.release_id == release.release_id && one.asset_id == asset.id && one.name == asset.name && one.bytes == asset.size)
+                pin = &one;
+    const std::string lower = lower_case(asset.name);
+    const bool is_candidate = (pin && pin->executable) || (recipe && recipe_approves_file(*recipe, asset.name)) ||
+                              has_any(lower, {"windows", "win64", "win32"});
+    if (!is_candidate || !(lower.ends_with(".zip") || lower.ends_with(".exe") || lower.ends_with(".7z"))) return std::nullopt;
+
+    ReleaseAsset offered{.id = asset.id, .name = asset.name, .size = asset.size, .url = asset.browser_download_url,
+                         .sha256 = github_digest(asset.digest), .integrity_source = "github"};
+    if (!offered.sha256 && pin) {
+        offered.sha256 = pin->sha256;
+        offered.integrity_source = "reviewed-pinned";
+    }
+    if (!offered.sha256) {                                    // what only the review vouches for is shown, but not installed
+        const std::string* reviewed = asset.digest ? nullptr
+            : reviewed_asset_sha256(release.game, release.tag, asset.id, asset.browser_download_url, asset.name, asset.size);
+        if (!reviewed) return offered;
+        offered.sha256 = *reviewed;
+        offered.integrity_source = "distribution-review";
+        return offered;
+    }
+
+    const Dependency* dependency = recipe ? recipe_dependency_for_tag(*recipe, release.tag) : nullptr;
+    offered.managed = recipe && recipe_accepts_package(*recipe, asset.name, pin, offered.sha256) &&
+                      (dependency ? dependency_applies(*dependency, release) : release.game != "doukutsu-rs");
+    if (offered.managed && dependency) offered.dependency = *dependency;
+    return offered;
+}
+
+Result<ReleaseInfo> release_info_from_github(std::string_view game, const GitHubRelease& release) {
+    if (release.draft) return fail("Draft releases cannot be installed.");
+    const std::string repository = TRY(github_repository(game));
+    if (!is_repository_release_url(release.html_url, repository, "tag/") || release.tag_name.size() > 160)
+        return fail("The release does not match its bundled repository.");
+    ReleaseInfo info{.game_id = std::string(game),
+                     .release_id = release.id,
+                     .tag = release.tag_name,
+                     .name = first_characters(release.name.value_or(""), 240),
+                     .body = first_characters(release.body.value_or(""), 30'000),
+                     .url = release.html_url,
+                     .published_at = release.published_at.value_or(""),
+                     .checked_at = now_unix_ms(),
+                     .prerelease = release.prerelease};
+    const ReleaseContext context{game, repository, installer_recipe(game), release.id, release.tag_name};
+    for (const GitHubAsset& asset : release.assets) {
+        if (info.assets.size() == most_assets) break;
+        if (auto offered = select_release_asset(context, asset)) info.assets.push_back(std::move(*offered));
+    }
+    return info;
+}
+
+Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view site, std::string_view game) {
+    if (is_official_distribution(game)) return reviewed_official_release(game);
+    const std::string releases = fmt::format("https://api.github.com/repos/{}/releases", TRY(github_repository(game)));
+    const Recipe* recipe = installer_recipe(game);
+    const std::string_view channel = recipe ? recipe->channel : "stable";
+    if (channel != "stable-windows" && channel != "prerelease") {
+        auto answer = TRY(get_github_json(client, site, releases + (channel == "nightly" ? "/tags/nightly" : "/latest")));
+        return release_info_from_github(game, TRY(read_answer<GitHubRelease>(answer)));
+    }
+    for (int number = 1; number <= most_pages; ++number) {
+        auto answer = TRY(get_github_json(client, site, fmt::format("{}?per_page=10&page={}", releases, number)));
+        auto page = TRY(read_answer<std::vector<GitHubRelease>>(answer));
+        if (auto* found = pick_feed_release(page, channel, recipe)) return release_info_from_github(game, *found);
+        if (channel == "prerelease" || !answer.has_next_page) break;
+    }
+    return fail("No downloadable build on this channel.");
+}
+
+}

@@ -1,0 +1,54 @@
+#pragma once
+#include "base/address.h"
+#include "base/result.h"
+#include "catalogue/records.h"
+#include "net/client.h"
+#include <string_view>
+
+// The newest releases of games, as GitHub's public interface tells them.
+namespace catalogue {
+
+struct GitHubAsset {
+    std::uint64_t id = 0;
+    std::string name;
+    std::uint64_t size = 0;
+    std::string browser_download_url;
+    std::optional<std::string> digest;                        // "sha256:" and 64 digits
+    static const json::Record table;
+};
+
+struct GitHubRelease {
+    std::uint64_t id = 0;
+    std::string tag_name;
+    std::optional<std::string> name, body;
+    std::string html_url;
+    std::optional<std::string> published_at;
+    std::vector<GitHubAsset> assets;
+    bool prerelease = false, draft = false;
+    static const json::Record table;
+};
+
+// How the launcher talks to GitHub: to its interface, or to download a release's file. `site` tells who asks.
+net::Profile github_api_profile(std::string_view site);
+net::Profile github_download_profile(std::string_view site);
+
+// Asks for the newest release on the game's channel. Blocks; stores nothing.
+Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view site, std::string_view game);
+
+// The first release of a page that the game can use, or nothing.
+const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, std::string_view channel, const Recipe* recipe);
+Result<ReleaseInfo> release_info_from_github(std::string_view game, const GitHubRelease& release);
+
+// Whether an address is a page ("tag/") or a file ("download/") among the repository's releases.
+bool is_repository_release_url(std::string_view address, std::string_view repository, std::string_view kind);
+
+struct ReleaseContext {
+    std::string_view game, repository;
+    const Recipe* recipe;                                     // may be missing
+    std::uint64_t release_id;
+    std::string_view tag;
+};
+// The file as the launcher may offer it, or nothing.
+std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, const GitHubAsset& asset);
+
+}

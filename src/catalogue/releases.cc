@@ -1,0 +1,99 @@
+#include "catalogue/releases.h"
+#include "catalogue/documents.h"
+#include "catalogue/games.h"
+#include "catalogue/official.h"
+#include "catalogue/recipes.h"
+#include "catalogue/review.h"
+#include "store/state_files.h"
+#include <algorithm>
+#include <thread>
+
+namespace catalogue {
+namespace {
+
+struct ReleaseCacheDocument {
+    std::uint32_t version = 1;
+    Releases releases;
+    static const json::Record table;
+};
+
+constinit const json::Record ReleaseCacheDocument::table = {"ReleaseCacheDocument", json::lenient, {
+    json::required("version", &ReleaseCacheDocument::version),
+    json::required("releases", &ReleaseCacheDocument::releases)}};
+
+Releases stored_releases(const files::Path& file) {
+    auto document = store::read_state_file<ReleaseCacheDocument>(file, store::releases_file.limit);
+    return document && document->version == 1 ? std::move(document->releases) : Releases();
+}
+
+bool is_installable(const ReleaseAsset& asset) { return asset.managed; }
+
+// Cave Story's engine was once installed without the game's data.
+bool lacks_its_game(const ReleaseInfo& stored, const ReleaseInfo& reviewed) {
+    return stored.game_id == "doukutsu-rs" && stored.release_id == reviewed.release_id &&
+           std::ranges::any_of(stored.assets, [](auto& asset) { return asset.managed && !asset.dependency; });
+}
+
+// Takes from the assets what today's recipes no longer stand for.
+void withdraw_old_promises(ReleaseInfo& release) {
+    normalize_release_assets(release);
+    const bool has_recipe = installer_recipe(release.game_id);
+    for (ReleaseAsset& asset : release.assets) {
+        if (!has_recipe) asset.dependency.reset();
+        if (!has_recipe || (release.game_id == "doukutsu-rs" && !asset.dependency)) asset.managed = false;
+    }
+}
+
+// Empties the notes of the releases that were checked longest ago until the document fits into its file.
+void shorten_notes(ReleaseCacheDocument& document, std::string_view newest) {
+    std::size_t size = json::indented(document).size();
+    std::vector<ReleaseInfo*> by_age;
+    for (auto& [game, release] : document.releases) if (game != newest) by_age.push_back(&release);
+    std::ranges::stable_sort(by_age, {}, &ReleaseInfo::checked_at);
+    for (ReleaseInfo* release : by_age) {
+        if (size <= store::releases_file.limit) return;
+        size -= json::compact(release->body).size() - 2;
+        release->body.clear();
+    }
+}
+
+}
+
+void read_documents() {
+    std::jthread registry(installer_registry), review(distribution_review);
+    (void)catalogue_list();
+}
+
+const ReleaseInfo* ReleaseCache::find(std::string_view game) const {
+    auto found = releases->find(game);
+    return found == releases->end() ? nullptr : &found->second;
+}
+
+ReleaseCache load_release_cache(files::Path file) {
+    Releases releases = stored_releases(file);
+    for (auto& [game, reviewed] : read_document<Releases>("reviewed-releases.json", "Invalid reviewed release snapshot")) {
+        auto [stored, is_new] = releases.try_emplace(game, reviewed);
+        if (!is_new && lacks_its_game(stored->second, reviewed)) stored->second = reviewed;
+    }
+    for (const auto& [name, pins] : official_distributions())
+        if (auto release = reviewed_official_release(name)) releases.insert_or_assign(name, std::move(*release));
+    for (auto& [game, release] : releases) withdraw_old_promises(release);
+    return {std::move(file), std::make_shared<const Releases>(std::move(releases))};
+}
+
+Result<> record_release(ReleaseCache& cache, ReleaseInfo release) {
+    normalize_release_assets(release);
+    const ReleaseInfo* known = cache.find(release.game_id);
+    if (known && std::ranges::any_of(known->assets, is_installable) && std::ranges::none_of(release.assets, is_installable)) return {};
+
+    const std::string game = release.game_id;
+    ReleaseCacheDocument document{.releases = *cache.releases};
+    document.releases.insert_or_assign(game, std::move(release));
+    auto changed = std::make_shared<const Releases>(document.releases);
+    shorten_notes(document, game);
+    TRY(store::write_state_file(cache.file, document, store::releases_file.limit));
+    cache.releases = std::move(changed);
+    return {};
+}
+
+}

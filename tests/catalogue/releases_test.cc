@@ -1,0 +1,85 @@
+#include "catalogue/releases.h"
+#include "json/read.h"
+#include "support/folder.h"
+#include <algorithm>
+#include <doctest/doctest.h>
+
+using namespace catalogue;
+
+namespace {
+
+ReleaseInfo emulator_release(std::string game, std::uint64_t checked_at = 1, std::string body = "") {
+    return {.game_id = std::move(game), .release_id = 1, .tag = "v1", .body = std::move(body), .checked_at = checked_at,
+            .assets = {{.id = 1, .name = "a.zip", .size = 1, .managed = true}}};
+}
+
+}
+
+TEST_CASE("without a file the reviewed releases are there, and every one of them can be installed") {
+    TemporaryFolder folder;
+    const ReleaseCache cache = load_release_cache(folder / "releases-v1.json");
+    for (auto game : {"nanosaur", "dolphin", "retroarch"}) {
+        CAPTURE(game);
+        REQUIRE(cache.find(game));
+        REQUIRE(cache.find(game)->assets.size() == 1);
+        CHECK(cache.find(game)->assets[0].managed);
+    }
+    for (const auto& [game, release] : *cache.releases) CHECK(release.game_id == game);
+    CHECK_FALSE(std::filesystem::exists(cache.file));
+}
+
+TEST_CASE("a stored release stays, but its promises are checked again") {
+    TemporaryFolder folder;
+    const auto file = folder / "releases-v1.json";
+    auto store = [&](int version, Releases releases) {
+        write_text(file, "{\"version\": " + std::to_string(version) + ", \"releases\": " + json::compact(releases) + "}");
+        return load_release_cache(file);
+    };
+    Releases old;
+    for (auto game : {"ares", "dolphin", "mame", "nanosaur", "gone-game"}) old[game] = emulator_release(game);
+    auto cache = store(1, old);
+    CHECK(cache.find("ares")->assets[0].managed);
+    CHECK(cache.find("dolphin")->tag == "2609b");             // always the reviewed one
+    CHECK_FALSE(cache.find("mame")->assets[0].managed);       // no recipe
+    CHECK(cache.find("nanosaur")->assets.empty());            // not a reviewed file
+    CHECK(cache.find("gone-game")->assets.empty());
+    CHECK_FALSE(store(2, old).find("ares"));
+}
+
+TEST_CASE("a recorded release is there after a restart; one that cannot be installed takes no install button away") {
+    TemporaryFolder folder;
+    const auto file = folder / "releases-v1.json";
+    ReleaseCache cache = load_release_cache(file);
+    REQUIRE(record_release(cache, emulator_release("ares")));
+    CHECK(load_release_cache(file).find("ares")->tag == "v1");
+
+    ReleaseInfo newer = emulator_release("ares", 2);
+    newer.tag = "v2";
+    newer.assets[0].managed = false;
+    REQUIRE(record_release(cache, newer));
+    CHECK(cache.find("ares")->tag == "v1");
+    newer.assets[0].managed = true;
+    REQUIRE(record_release(cache, newer));
+    CHECK(cache.find("ares")->tag == "v2");
+
+    std::filesystem::remove(file);
+    std::filesystem::create_directory(file);                  // nothing can take this name
+    const auto before = cache.releases;
+    CHECK(record_release(cache, emulator_release("stella")).error() == Error("Could not replace the local data file."));
+    CHECK(cache.releases == before);
+}
+
+TEST_CASE("the oldest notes make room when the file would grow past its limit") {
+    TemporaryFolder folder;
+    const auto file = folder / "releases-v1.json";
+    const std::string notes(5'000'000, '"');                  // twice as long in the file
+    ReleaseCache cache = load_release_cache(file);
+    REQUIRE(record_release(cache, emulator_release("ares", 2, "newer")));
+    REQUIRE(record_release(cache, emulator_release("stella", 1, notes)));
+    REQUIRE(record_release(cache, emulator_release("xemu", 0, notes)));
+    CHECK(cache.find("stella")->body == notes);               // only the written copy is shorter
+    cache = load_release_cache(file);
+    CHECK(cache.find("stella")->body.empty());
+    CHECK(cache.find("xemu")->body == notes);
+    CHECK(cache.find("ares")->body == "newer");
+}
