@@ -32,22 +32,23 @@ const page = (name, title, script, style) => `<!doctype html>
 </html>
 `;
 
-export async function buildPages(out, options = {}) {
-    await rm(join(out, 'assets'), {recursive: true, force: true});
-    const {metafile} = await build({
-        absWorkingDir: root,
-        entryPoints: [...Object.keys(pages).map(name => `src/pages/${name}.tsx`), 'src/style.css'],
-        outdir: join(out, 'assets'),
-        entryNames: '[name]-[hash]',
-        external: ['/fonts/*'],
-        bundle: true,
-        minify: true,
-        format: 'iife',
-        target: 'safari16',
-        metafile: true,
-        logLevel: 'warning',
-        ...options,
-    });
+/// How esbuild bundles the pages into a folder.
+export const bundle = out => ({
+    absWorkingDir: root,
+    entryPoints: [...Object.keys(pages).map(name => `src/pages/${name}.tsx`), 'src/style.css'],
+    outdir: join(out, 'assets'),
+    entryNames: '[name]-[hash]',
+    external: ['/fonts/*'],
+    bundle: true,
+    minify: true,
+    format: 'iife',
+    target: 'safari16',
+    metafile: true,
+    logLevel: 'warning',
+});
+
+/// Writes what the bundles need around them: the pages themselves, fonts and drawings.
+export async function finish(out, metafile) {
     const address = {};
     for (const [file, {entryPoint}] of Object.entries(metafile.outputs))
         if (entryPoint) address[basename(entryPoint).replace('.tsx', '')] = `/assets/${basename(file)}`;
@@ -85,7 +86,8 @@ if (process.argv[1] === join(root, 'build.mjs')) {
     } else if (out) {
         const folder = resolve(process.env.INIT_CWD ?? '.', out);
         await mkdir(folder, {recursive: true});
-        await buildPages(folder);
+        await rm(join(folder, 'assets'), {recursive: true, force: true});
+        await finish(folder, (await build(bundle(folder))).metafile);
     } else {
         console.error('Usage: npm run build -- OUTDIR');
         process.exitCode = 2;

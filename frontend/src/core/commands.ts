@@ -1,20 +1,100 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
+import type {
+    Account, ArtworkRole, CheckSummary, Collection, CollectionRules, Entry, ExecutableBinding, GamePreferences,
+    GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, MeasuredVersion, OfflineGame, Release,
+    Settings, Snapshot, StorageOverview, UpdatePolicy,
+} from './records';
+
+type OneGame = {gameId: string};
 
 export type Commands = {
     'plugin:window|minimize': () => null;
     'plugin:window|toggle_maximize': () => null;
     'plugin:window|internal_toggle_maximize': () => null;
     'plugin:window|start_dragging': () => null;
-    'plugin:window|is_maximized': () => boolean;
     'plugin:opener|open_url': (args: {url: string}) => null;
 
     close_launcher_window: () => null;
     quit_launcher: () => null;
+    open_privacy: () => null;
+
+    native_auth_status: () => Account;
+    native_auth_begin: (args: {remember: boolean}) => Account;
+    native_auth_link: () => string;
+    native_auth_cancel: () => Account;
+    native_auth_sign_out: () => Account;
+    native_offline_library: () => OfflineGame[];
+    launch_offline_game: (args: OneGame) => number;
+
+    snapshot: (args: {includeReleases: boolean}) => Snapshot;
+    launch_game: (args: OneGame) => number;
+    stop_game: (args: OneGame) => null;
+    open_project: (args: OneGame & {setupGuide?: boolean; browserGuide?: boolean; browserGameData?: boolean}) => null;
+    open_folder: (args: {gameId?: string}) => null;
+
+    set_game_preferences: (args: OneGame & {value: GamePreferences}) => null;
+    bulk_library_edit: (args: {ids: string[]; action: string; value: string}) => number;
+    save_settings: (args: {value: Settings}) => null;
+    create_collection: (args: {name: string; color: string}) => Collection;
+    save_collection: (args: {id?: string; name: string; color: string; rules: CollectionRules | null}) => Collection;
+    reorder_collections: (args: {expected: string[]; order: string[]}) => null;
+    delete_collection: (args: {id: string}) => null;
+    rank_wishlist: (args: OneGame & {rank: number}) => null;
+    restore_wishlist: (args: OneGame & {rank: number; addedAt: number}) => null;
+    notification_action: (args: {action: string; id: string; enabled?: boolean}) => null;
+
+    local_covers: () => Record<string, Partial<Record<ArtworkRole, string>>>;
+    choose_cover: (args: OneGame & {role: ArtworkRole}) => null;
+    reset_local_artwork: (args: OneGame & {role: ArtworkRole}) => null;
+    set_local_game_title: (args: OneGame & {title: string}) => null;
+
+    check_release: (args: OneGame) => Release;
+    check_all_updates: () => CheckSummary;
+    check_followed_releases: () => CheckSummary;
+    set_game_update_policy: (args: OneGame & {value: UpdatePolicy}) => null;
+
+    queue_install: (args: OneGame & {assetId: number}) => string;
+    queue_adopt_game: (args: OneGame & {assetId: number}) => string | null;
+    queue_updates: () => {queued: number; skipped: number; held: number};
+    control_download: (args: {id: string; action: 'pause' | 'resume' | 'cancel'}) => null;
+    control_downloads: (args: {
+        action: 'pause_all' | 'resume_all' | 'recover_selected';
+        selection?: {id: string; status: JobStatus; downloaded: number; createdAt: number}[];
+    }) => number;
+    prioritize_download: (args: {id: string}) => null;
+    clear_downloads: () => null;
+
+    import_executable: (args: {gameId?: string; title?: string}) => Entry | null;
+    remove_game: (args: OneGame) => null;
+    uninstall_game: (args: OneGame) => string;
+    verify_game: (args: OneGame) => Integrity;
+    repair_game: (args: OneGame) => string;
+    rollback_game: (args: OneGame) => null;
+    select_setup_target: (args: OneGame & {wizard: boolean}) => null;
+    save_launch_options: (args: OneGame & {arguments: string; version: string}) => null;
+    choose_working_directory: (args: OneGame & {reset: boolean}) => null;
+    game_launch_profiles: (args: OneGame) => LaunchProfiles;
+    change_game_launch_profile: (
+        args: OneGame & {expected: ExecutableBinding; change: LaunchProfileChange},
+    ) => LaunchProfiles;
+    choose_launch_profile_folder: () => string | null;
+    prepare_original_data: (args: OneGame) => null;
+    cancel_preparation: (args: OneGame) => null;
+    export_backup: () => boolean;
+    import_backup: () => string;
+
+    library_storage: () => StorageOverview;
+    set_default_library_storage: (args: {id: string}) => null;
+    choose_library_storage: () => null;
+    game_library_storage: (args: OneGame) => GameStorage;
+    measure_game_storage: (args: OneGame) => MeasuredVersion[];
+    move_library_game: (args: OneGame & {location: string}) => null;
+    cancel_library_move: (args: OneGame) => null;
 };
 
 export type Events = {
     'tolvu-native-account': null;
-    'tolvu-window-lifecycle': null;
+    'tolvu-library-navigation': null;
     'tolvu-request-quit': null;
     'tolvu-tray-error': string;
 };

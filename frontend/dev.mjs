@@ -1,0 +1,113 @@
+// Serves the pages to an ordinary browser, with a headless launcher behind them:
+//
+//   npm run dev [-- LAUNCHER]      LAUNCHER is ../build/launcher-headless
+import {spawn} from 'node:child_process';
+import {mkdtemp, readFile} from 'node:fs/promises';
+import {createServer} from 'node:http';
+import {tmpdir} from 'node:os';
+import {extname, join, normalize, resolve} from 'node:path';
+import {createInterface} from 'node:readline';
+import {context} from 'esbuild';
+import {bundle, finish, root} from './build.mjs';
+
+const port = 1420;
+const program = resolve(process.env.INIT_CWD ?? '.', process.argv[2] ?? join(root, '../build/launcher-headless'));
+const built = await mkdtemp(join(tmpdir(), 'launcher-pages-'));
+const data = join(program, '../frontend');           // what the program's own build adds to the pages
+const types = {
+    '.html': 'text/html; charset=utf-8', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml',
+    '.json': 'application/json', '.woff2': 'font/woff2', '.webp': 'image/webp',
+};
+
+/// What the program itself sets before a page's scripts. Events arrive over a stream of their own.
+const bridge = `<script>
+{
+    const windows = {'tray-menu': 'tolvu-tray-menu', overlay: 'game-overlay', pin: 'game-pin'};
+    const page = document.documentElement.dataset.page;
+    const event = (name, payload) => dispatchEvent(new CustomEvent('tolvu:' + name, {detail: payload}));
+    const label = windows[page] ?? (page === 'index' ? 'main' : page);
+    window.__tolvu = {key: label, window: label, event};
+    new EventSource('/events').onmessage = ({data}) => {
+        const told = JSON.parse(data);
+        if (told.changed) location.reload();
+        else if (told.open) open(told.open);
+        else event(told.event, told.payload);
+    };
+}
+</script>`;
+
+const listeners = new Set();
+const tell = what => listeners.forEach(to => to.write(`data: ${JSON.stringify(what)}\n\n`));
+
+const core = spawn(program, {stdio: ['pipe', 'pipe', 'inherit']});
+core.on('error', error => {
+    console.error(`${program}: ${error.message}`);
+    process.exit(1);
+});
+core.on('exit', code => process.exit(code ?? 1));
+
+const waiting = new Map();
+createInterface({input: core.stdout}).on('line', line => {
+    const answer = JSON.parse(line);
+    if ('event' in answer) return tell(answer);
+    waiting.get(answer.id)?.(answer);
+    waiting.delete(answer.id);
+});
+
+let asked = 0;
+function call(window, command, args) {
+    const id = ++asked;
+    core.stdin.write(JSON.stringify({id, window, command, args}) + '\n');
+    return new Promise(answered => waiting.set(id, answered));
+}
+
+async function answerCall(request, response, command) {
+    let body = '';
+    for await (const piece of request) body += piece;
+    const args = JSON.parse(body);
+    const answer = await call(request.headers['x-tolvu-key'], command, args);
+    if (command === 'plugin:opener|open_url' && !answer.error) tell({open: args.url});
+    if (answer.bytes !== undefined) {
+        response.writeHead(200, {'content-type': 'application/octet-stream'}).end(Buffer.from(answer.bytes, 'base64'));
+    } else {
+        response.writeHead(answer.error === undefined ? 200 : 400, {'content-type': 'application/json'})
+            .end(JSON.stringify(answer.error ?? answer.ok));
+    }
+}
+
+async function answerFile(response, path) {
+    for (const folder of [built, data]) {
+        try {
+            const file = await readFile(join(folder, normalize(path)));
+            const isPage = extname(path) === '.html';
+            response.writeHead(200, {'content-type': types[extname(path)] ?? 'application/octet-stream'})
+                .end(isPage ? file.toString().replace('<link', `${bridge}\n<link`) : file);
+            return;
+        } catch {}
+    }
+    response.writeHead(404).end();
+}
+
+const server = createServer((request, response) => {
+    const path = decodeURIComponent(new URL(request.url, 'http://localhost').pathname);
+    if (path === '/events') {
+        response.writeHead(200, {'content-type': 'text/event-stream'});
+        listeners.add(response);
+        request.on('close', () => listeners.delete(response));
+    } else if (path.startsWith('/ipc/')) {
+        void answerCall(request, response, path.slice(5));
+    } else {
+        void answerFile(response, path === '/' ? '/index.html' : path);
+    }
+});
+
+const pages = {
+    name: 'pages',
+    setup: build => build.onEnd(async ({errors, metafile}) => {
+        if (errors.length) return;
+        await finish(built, metafile);
+        tell({changed: true});
+    }),
+};
+await (await context({...bundle(built), minify: false, sourcemap: 'inline', plugins: [pages]})).watch();
+server.listen(port, '127.0.0.1', () => console.log(`http://127.0.0.1:${port}`));

@@ -1,0 +1,301 @@
+// What the core answers, as far as the pages use it. Times are milliseconds since 1970, sizes are bytes.
+
+export interface Account {
+    phase: 'signed-in' | 'offline' | 'checking' | 'signed-out' | 'error' | 'waiting';
+    accountKey: string | null;
+    displayName: string | null;
+    remembered: boolean;
+    pending: boolean;
+    error: string | null;
+}
+
+export interface OfflineGame {
+    gameId: string;
+    title: string;
+    running: boolean;
+}
+
+export type UpdateMode = 'manual' | 'on-launch' | 'automatic' | 'priority';
+
+export interface UpdatePolicy {
+    mode: UpdateMode;
+    hold: boolean;
+    duringPlay: 'inherit' | 'allow' | 'pause';
+}
+
+/// A game of the library: something on this computer that can be started.
+export interface Entry {
+    gameId: string;
+    title: string;
+    executable: string;
+    sha256: string;
+    addedAt: number;
+    arguments: string[];
+    workingDirectory: string | null;
+    versionLabel: string;
+    custom: boolean;
+    managed: boolean;
+    hasOtherSetupTarget: boolean;
+    setupPackageVersion: string | null;
+    canChooseCartridge: boolean;
+    installedBytes: number;
+    releaseId: number | null;
+    assetId: number | null;
+    packageSha256: string | null;
+    dependencySha256: string | null;
+    dataPrepared: boolean;
+    previousVersions: string[];
+    testingVersion: string | null;
+    testingSelected: boolean;
+    updates: UpdatePolicy;
+}
+
+export type Backlog = '' | 'playing' | 'on-hold' | 'unplayed' | 'completed';
+
+export interface GamePreferences {
+    achievements: Record<string, number>;
+    favorite: boolean;
+    wishlist: boolean;
+    librarySaved: boolean;
+    wishlistAddedAt: number;
+    hidden: boolean;
+    ignored: boolean;
+    followed: boolean;
+    collections: string[];
+    notes: string;
+    backlog: Backlog;
+    cover: string | null;
+    artwork?: Artwork | null;
+    pinned: boolean;
+    tags: string[];
+    seenRelease: string;
+}
+
+export interface Artwork {
+    hero: string | null;
+    background: string | null;
+    logo: string | null;
+    title: string | null;
+}
+
+export type ArtworkRole = 'card' | 'hero' | 'background' | 'logo';
+
+export type CollectionColour = 'violet' | 'amber' | 'mint' | 'blue' | 'rose';
+
+export interface CollectionRules {
+    installed: boolean;
+    favorite: boolean;
+    unplayed: boolean;
+    platform: string;
+    kind: string;
+    backlog: Backlog;
+    tag: string;
+}
+
+export interface Collection {
+    id: string;
+    name: string;
+    color: CollectionColour;
+    rules: CollectionRules | null;
+}
+
+export interface PlaySession {
+    startedAt: number;
+    endedAt: number;
+    seconds: number;
+    exitCode: number | null;
+    playSessionId?: string;
+}
+
+export interface Activity {
+    totalSeconds: number;
+    launches: number;
+    lastPlayed: number;
+    lastSessionSeconds: number;
+    sessions: PlaySession[];
+}
+
+export interface Settings {
+    homeShelves: string[];
+    offline: boolean;
+    view: 'grid' | 'list';
+    sort: 'title' | 'recent' | 'added' | 'playtime';
+    density: 'comfortable' | 'compact';
+    pauseDownloadsWhilePlaying: boolean;
+    checkUpdatesOnStart: boolean;
+    closeToTray: boolean;
+    downloadLimitKib: number;
+    downloadSchedule: boolean;
+    downloadStart: number;
+    downloadEnd: number;
+}
+
+export interface Preferences {
+    games: Record<string, GamePreferences>;
+    collections: Collection[];
+    activity: Record<string, Activity>;
+    settings: Settings;
+    wishlistOrder: string[];
+}
+
+export interface RunningGame {
+    canShareGame: boolean;
+    gameId: string;
+    pid: number;
+    startedAt: number;
+    seconds: number;
+}
+
+export interface Preparation {
+    gameId: string;
+    status: string;
+    seconds: number;
+    message: string;
+}
+
+export interface ReleaseAsset {
+    id: number;
+    name: string;
+    size: number;
+    url: string;
+    sha256: string | null;
+    /// The launcher can install this file by itself.
+    managed: boolean;
+    integritySource: string;
+    dependency: {name: string; bytes: number; sha256: string} | null;
+}
+
+export interface Release {
+    gameId: string;
+    releaseId: number;
+    tag: string;
+    name: string;
+    body: string;
+    url: string;
+    publishedAt: string;
+    checkedAt: number;
+    assets: ReleaseAsset[];
+    prerelease: boolean;
+}
+
+export type JobStatus =
+    | 'queued' | 'scheduled' | 'downloading' | 'verifying' | 'extracting' | 'activating'
+    | 'paused' | 'failed' | 'cancelled' | 'complete';
+
+export interface Job {
+    id: string;
+    gameId: string;
+    title: string;
+    release: Release;
+    asset: ReleaseAsset;
+    status: JobStatus;
+    downloaded: number;
+    reused?: number;
+    total: number;
+    speed: number;
+    /// Per cent, while files are unpacked and put in place.
+    progress: number;
+    error: string;
+    createdAt: number;
+    origin: 'manual' | 'on-launch' | 'automatic';
+    retry: {attempts: number; nextAt: number};
+}
+
+export interface Notice {
+    id: string;
+    category: 'updates' | 'achievements' | 'downloads';
+    gameId: string;
+    title: string;
+    message: string;
+    createdAt: number;
+    readAt: number;
+}
+
+export interface Notifications {
+    items: Notice[];
+    enabled: Record<string, boolean>;
+}
+
+export interface Snapshot {
+    notifications: Notifications;
+    notificationWarning: string | null;
+    entries: Entry[];
+    preferences: Preferences;
+    running: RunningGame[];
+    downloads: Job[];
+    releases: Record<string, Release> | null;
+    warning: string | null;
+    storage: string;
+    preparations: Preparation[];
+}
+
+export interface StorageLocation {
+    id: string;
+    path: string;
+    available: boolean;
+    freeBytes: number | null;
+    totalBytes: number | null;
+    recordedBytes: number;
+}
+
+export interface StorageOverview {
+    defaultLocation: string;
+    locations: StorageLocation[];
+    downloadCacheBytes: number;
+    clearableCacheBytes: number;
+    finishedDownloads: number;
+}
+
+export interface GameStorage {
+    location: string;
+    locations: StorageLocation[];
+    movement: {state: string; bytesCopied: number; totalBytes: number; message: string; canCancel: boolean} | null;
+    portableBackup: boolean;
+}
+
+export interface MeasuredVersion {
+    version: string;
+    role: string;
+    packageBytes: number;
+    otherBytes: number;
+}
+
+export interface Integrity {
+    checked: number;
+    healthy: number;
+    missing: string[];
+    changed: string[];
+}
+
+export interface ExecutableBinding {
+    executable: string;
+    sha256: string;
+    assetId: number | null;
+}
+
+export interface LaunchProfile {
+    id: string;
+    name: string;
+    arguments: string;
+    workingDirectory: string | null;
+    needsReview: boolean;
+}
+
+export interface LaunchProfiles {
+    binding: ExecutableBinding;
+    selected: string | null;
+    defaultArguments: string;
+    defaultWorkingDirectory: string | null;
+    profiles: LaunchProfile[];
+}
+
+export type LaunchProfileChange =
+    | {action: 'save'; id?: string; name: string; arguments: string; workingDirectory?: string | null}
+    | {action: 'select'; id?: string | null}
+    | {action: 'remove'; id: string};
+
+export interface CheckSummary {
+    checked: number;
+    available: number;
+    errors: string[];
+}

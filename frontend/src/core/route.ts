@@ -1,0 +1,17 @@
+// Where the player is: the part of the address behind "#". Links lead there, and "back" works as in any browser.
+import {computed, signal} from '@preact/signals';
+
+const read = () => decodeURI(location.hash.slice(1)) || '/';
+export const path = signal(read());
+export const place = computed(() => path.value.split('/')[1]);
+export const place2 = computed(() => path.value.split('/')[2] ?? '');
+
+export const go = (to: string) => void (location.hash = to);
+
+/// How far each page was scrolled when the player left it.
+const scrolled = new Map<string, number>();
+
+export const leaveAt = (top: number) => void scrolled.set(path.peek(), top);
+export const returnTo = () => scrolled.get(path.peek()) ?? 0;
+
+addEventListener('hashchange', () => (path.value = read()));

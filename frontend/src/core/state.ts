@@ -1,0 +1,119 @@
+// What the pages know of the core: the account, the library and the catalogue, kept up to date.
+import {computed, effect, signal} from '@preact/signals';
+import {invoke, listen} from './api';
+import {keepEqual} from './equal';
+import type {Account, ArtworkRole, GamePreferences, Job, Release, Snapshot} from './records';
+import {isActive} from '../library/jobs';
+
+export const account = signal<Account | null>(null);
+export const accountRefusal = signal('');
+
+const snapshot = signal<Snapshot | null>(null);
+export const isLoaded = computed(() => snapshot.value !== null);
+/// Why the library cannot be shown, in the core's words.
+export const libraryRefusal = signal('');
+
+const part = <Value>(read: (from: Snapshot) => Value, empty: Value) =>
+    computed(() => (snapshot.value ? read(snapshot.value) : empty));
+const byGame = <Value extends {gameId: string}>(list: Value[]) => new Map(list.map(item => [item.gameId, item]));
+
+export const entries = part(from => from.entries, []);
+export const entryOf = computed(() => byGame(entries.value));
+export const preferences = part(from => from.preferences, null);
+export const settings = computed(() => preferences.value?.settings ?? null);
+export const collections = computed(() => preferences.value?.collections ?? []);
+export const downloads = part(from => from.downloads, []);
+export const running = part(from => from.running, []);
+export const runningOf = computed(() => byGame(running.value));
+export const notices = part(from => from.notifications.items, []);
+export const warning = part(from => from.warning || from.notificationWarning || '', '');
+/// The download that a game waits for, if any.
+export const jobOf = computed(() => byGame<Job>(downloads.value.filter(isActive)));
+
+export const releases = signal<Record<string, Release>>({});
+export const pictures = signal<Record<string, Partial<Record<ArtworkRole, string>>>>({});
+
+const unchosen: GamePreferences = {
+    achievements: {}, favorite: false, wishlist: false, librarySaved: false, wishlistAddedAt: 0, hidden: false,
+    ignored: false, followed: false, collections: [], notes: '', backlog: '', cover: null, pinned: false, tags: [],
+    seenRelease: '',
+};
+
+export function choicesOf(gameId: string): GamePreferences {
+    return preferences.value?.games[gameId] ?? unchosen;
+}
+
+/// Changes some of what the player chose about a game; the core takes and checks the whole record.
+export async function choose(gameId: string, change: Partial<GamePreferences>) {
+    await invoke('set_game_preferences', {gameId, value: {...choicesOf(gameId), ...change}});
+    await refresh();
+}
+
+export async function saveSettings(change: Partial<NonNullable<typeof settings.value>>) {
+    await invoke('save_settings', {value: {...settings.value!, ...change}});
+    await refresh();
+}
+
+export async function refreshAccount() {
+    try {
+        account.value = keepEqual(account.value, await invoke('native_auth_status'));
+        accountRefusal.value = '';
+    } catch (refusal) {
+        accountRefusal.value = (refusal as Error).message;
+    }
+}
+
+export async function refresh(includeReleases = false) {
+    try {
+        const latest = await invoke('snapshot', {includeReleases});
+        if (latest.releases) releases.value = keepEqual(releases.value, latest.releases);
+        snapshot.value = keepEqual(snapshot.value, {...latest, releases: null});
+        libraryRefusal.value = '';
+    } catch (refusal) {
+        libraryRefusal.value = (refusal as Error).message;
+    }
+}
+
+export async function refreshPictures() {
+    pictures.value = await invoke('local_covers');
+}
+
+export async function checkRelease(gameId: string): Promise<Release> {
+    const release = await invoke('check_release', {gameId});
+    releases.value = {...releases.value, [gameId]: release};
+    return release;
+}
+
+const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
+const isMoving = () => jobOf.value.size > 0 || running.value.length > 0;
+
+/// The core sends no event for the library, so the pages ask: every second while something moves, else now and then.
+async function watchLibrary(stop: AbortSignal) {
+    await refresh(true);
+    void refreshPictures().catch(() => {});
+    let finished = 0;
+    while (!stop.aborted) {
+        await pause(isMoving() ? 1000 : 4000);
+        if (stop.aborted || document.hidden) continue;
+        await refresh();
+        const complete = downloads.value.filter(job => job.status === 'complete').length;
+        if (complete !== finished) void refresh(true);
+        finished = complete;
+    }
+}
+
+/// Follows the account from its first check on, and the library while somebody is signed in.
+export function follow() {
+    void refreshAccount();
+    listen('tolvu-native-account', refreshAccount);
+    const phase = computed(() => account.value?.phase);
+    effect(() => {
+        if (phase.value !== 'signed-in') return;
+        const stop = new AbortController();
+        void watchLibrary(stop.signal);
+        return () => {
+            stop.abort();
+            snapshot.value = null;
+        };
+    });
+}

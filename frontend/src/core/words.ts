@@ -1,0 +1,36 @@
+// Numbers and times as a player reads them.
+
+const one = new Intl.NumberFormat('en', {maximumFractionDigits: 1});
+const counted = new Intl.NumberFormat('en');
+const day = new Intl.DateTimeFormat('en', {day: 'numeric', month: 'short', year: 'numeric'});
+const clock = new Intl.DateTimeFormat('en', {hour: '2-digit', minute: '2-digit', hour12: false});
+
+export const count = (value: number, singular: string, plural = `${singular}s`) =>
+    `${counted.format(value)} ${value === 1 ? singular : plural}`;
+
+export function size(bytes: number): string {
+    const units = ['bytes', 'KB', 'MB', 'GB', 'TB'];
+    let unit = 0;
+    for (; bytes >= 1000 && unit < units.length - 1; ++unit) bytes /= 1000;
+    return `${unit < 2 || bytes >= 100 ? Math.round(bytes) : one.format(bytes)} ${units[unit]}`;
+}
+
+/// Time played or to wait: "40 s", "12 min", "3 h 20 min", "48 h".
+export function duration(seconds: number): string {
+    if (seconds < 60) return `${Math.round(seconds)} s`;
+    const minutes = Math.round(seconds / 60);
+    if (minutes < 60) return `${minutes} min`;
+    const hours = Math.floor(minutes / 60), rest = minutes % 60;
+    return rest && hours < 10 ? `${hours} h ${rest} min` : `${Math.round(minutes / 60)} h`;
+}
+
+export function ago(time: number, now = Date.now()): string {
+    const days = Math.floor((startOfDay(now) - startOfDay(time)) / 86_400_000);
+    if (days <= 0) return now - time < 60_000 ? 'just now' : `today, ${clock.format(time)}`;
+    if (days === 1) return `yesterday, ${clock.format(time)}`;
+    return days < 7 ? `${days} days ago` : day.format(time);
+}
+
+const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+
+export const date = (time: number | string) => day.format(new Date(time));

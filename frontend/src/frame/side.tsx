@@ -1,0 +1,82 @@
+import {invoke} from '../core/api';
+import {path} from '../core/route';
+import {account, collections, jobOf, running} from '../core/state';
+import {duration} from '../core/words';
+import {gameOf} from '../library/games';
+import {share} from '../library/jobs';
+import {Button} from '../parts/button';
+import {Icon, type IconName} from '../parts/icon';
+import {newCollection} from '../views/collection-form';
+
+const pages: [string, string, IconName][] = [
+    ['/', 'Library', 'library'],
+    ['/catalogue', 'Catalogue', 'catalogue'],
+    ['/wishlist', 'Wishlist', 'wishlist'],
+    ['/downloads', 'Downloads', 'downloads'],
+    ['/storage', 'Storage', 'storage'],
+];
+
+function Item({to, text, icon, aside}: {to: string; text: string; icon: IconName; aside?: string}) {
+    return (
+        <a href={`#${to}`} aria-current={path.value === to ? 'page' : undefined}>
+            <Icon name={icon} />
+            <span>{text}</span>
+            {aside && <small>{aside}</small>}
+        </a>
+    );
+}
+
+/// How far all unfinished downloads are together.
+function downloadShare(): string | undefined {
+    const jobs = [...jobOf.value.values()];
+    if (!jobs.length) return undefined;
+    return `${Math.round((jobs.reduce((sum, job) => sum + (share(job) ?? 1), 0) / jobs.length) * 100)} %`;
+}
+
+function Running() {
+    return running.value.length > 0 && (
+        <section class="now-playing" aria-label="Running games">
+            {running.value.map(({gameId, seconds}) => (
+                <div key={gameId}>
+                    <a href={`#/game/${gameId}`}>
+                        {gameOf(gameId).title}
+                        <small>{duration(seconds)}</small>
+                    </a>
+                    <Button kind="quiet" icon="stop" aria-label={`Stop ${gameOf(gameId).title}`} title="Stop"
+                        act={() => invoke('stop_game', {gameId})} />
+                </div>
+            ))}
+        </section>
+    );
+}
+
+export function Side() {
+    return (
+        <nav class="side" aria-label="Main">
+            <div class="side-pages">
+                {pages.map(([to, text, icon]) => (
+                    <Item key={to} to={to} text={text} icon={icon}
+                        aside={to === '/downloads' ? downloadShare() : undefined} />
+                ))}
+            </div>
+            <div class="side-collections">
+                <h2>
+                    <a href="#/collections">Collections</a>
+                    <Button kind="quiet" icon="plus" aria-label="New collection" title="New collection"
+                        onClick={() => newCollection()} />
+                </h2>
+                {collections.value.map(({id, name, color}) => (
+                    <a key={id} href={`#/collection/${id}`} class={color}
+                        aria-current={path.value === `/collection/${id}` ? 'page' : undefined}>
+                        <i />
+                        <span>{name}</span>
+                    </a>
+                ))}
+            </div>
+            <Running />
+            <div class="side-pages">
+                <Item to="/settings" text={account.value?.displayName ?? 'Settings'} icon="settings" />
+            </div>
+        </nav>
+    );
+}

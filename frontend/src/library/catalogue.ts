@@ -1,0 +1,87 @@
+// The catalogue of all projects, as the program carries it for the pages.
+import {computed, signal} from '@preact/signals';
+
+export interface Project {
+    id: string;
+    title: string;
+    category: 'Games' | 'Emulators' | 'Tools' | 'Apps';
+    status: 'available' | 'source-only' | 'experimental' | 'build-kit' | 'development';
+    /// What sort of project it is: "Source port", "Engine recreation", …
+    kind?: string;
+    /// The system on which the game first appeared.
+    original?: string;
+    genre?: string;
+    developer?: string;
+    description?: string;
+    /// What the player must bring along.
+    requirements?: string;
+    /// Pictures among the program's own files.
+    image?: string;
+    hero?: string;
+    /// How it comes onto this computer, and whether its exact file has been reviewed.
+    installs?: 'managed' | 'manual';
+    reviewed?: boolean;
+    hasSetupGuide?: boolean;
+}
+
+/// What the player looks for.
+export const query = signal('');
+
+export const projects = signal<Project[]>([]);
+export const projectOf = computed(() => new Map(projects.value.map(project => [project.id, project])));
+
+export async function loadProjects() {
+    const answer = await fetch('/data/projects.json');
+    if (answer.ok) projects.value = await answer.json();
+}
+
+const plain = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
+/// A project's words, made ready once so that a search over thousands takes a millisecond or two.
+interface Words {
+    title: string;
+    all: string;
+}
+
+const prepared = new WeakMap<Project, Words>();
+
+function wordsOf(project: Project): Words {
+    let words = prepared.get(project);
+    if (!words) {
+        const title = plain(project.title);
+        const rest = [project.original, project.kind, project.genre, project.developer, project.category, project.id];
+        words = {title, all: `${title} ${plain(rest.filter(Boolean).join(' '))}`};
+        prepared.set(project, words);
+    }
+    return words;
+}
+
+/// How well a title answers the query: its start counts most, then the start of one of its words.
+function rank(title: string, query: string): number {
+    if (title.startsWith(query)) return title.length === query.length ? 0 : 1;
+    if (title.includes(` ${query}`)) return 2;
+    return title.includes(query) ? 3 : 4;
+}
+
+/// The projects that hold every word of the query, best first; all of them as they stand for an empty one.
+export function search(list: Project[], query: string): Project[] {
+    const wanted = plain(query).trim().replace(/\s+/g, ' ');
+    if (!wanted) return list;
+    const parts = wanted.split(' ');
+    const found: [number, Project][] = [];
+    for (const project of list) {
+        const {title, all} = wordsOf(project);
+        if (parts.every(part => all.includes(part))) found.push([rank(title, wanted), project]);
+    }
+    return found.sort(([a, left], [b, right]) => a - b || left.title.localeCompare(right.title)).map(([, one]) => one);
+}
+
+/// The values that a list offers for a filter, the most frequent first.
+export function valuesOf(list: Project[], read: (project: Project) => string | undefined): string[] {
+    const counts = new Map<string, number>();
+    for (const project of list) {
+        const value = read(project);
+        if (value) counts.set(value, (counts.get(value) ?? 0) + 1);
+    }
+    return [...counts].sort(([a, left], [b, right]) => right - left || a.localeCompare(b)).map(([value]) => value);
+}

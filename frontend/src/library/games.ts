@@ -1,0 +1,62 @@
+// The player's games: what the catalogue, the library and the player's own choices say of each, in one record.
+import {computed} from '@preact/signals';
+import type {Activity, Collection, CollectionRules, Entry, GamePreferences, Settings} from '../core/records';
+import {choicesOf, entries, entryOf, preferences} from '../core/state';
+import {projectOf, type Project} from './catalogue';
+
+export interface Game {
+    id: string;
+    title: string;
+    category: string;
+    project?: Project;
+    entry?: Entry;
+    choices: GamePreferences;
+    activity?: Activity;
+}
+
+export function gameOf(id: string): Game {
+    const project = projectOf.value.get(id), entry = entryOf.value.get(id), choices = choicesOf(id);
+    return {
+        id, project, entry, choices,
+        title: choices.artwork?.title || project?.title || entry?.title || id,
+        category: project?.category ?? 'Games',
+        activity: preferences.value?.activity[id],
+    };
+}
+
+/// Whatever is installed, and whatever the player keeps in the library without it.
+export const library = computed<Game[]>(() => {
+    const ids = new Set(entries.value.map(entry => entry.gameId));
+    for (const [id, choices] of Object.entries(preferences.value?.games ?? {}))
+        if (choices.librarySaved || choices.favorite || choices.pinned) ids.add(id);
+    return [...ids].map(gameOf);
+});
+
+const same = (rule: string, value?: string) => !rule.trim() || rule.trim().toLowerCase() === (value ?? '').toLowerCase();
+
+/// A game belongs to a smart collection when it meets every rule that is set.
+export function meets(game: Game, rules: CollectionRules): boolean {
+    const {choices} = game;
+    return (!rules.installed || !!game.entry) && (!rules.favorite || choices.favorite)
+        && (!rules.unplayed || !game.activity?.launches) && same(rules.platform, game.project?.original)
+        && same(rules.kind, game.project?.kind) && (!rules.backlog || choices.backlog === rules.backlog)
+        && (!rules.tag.trim() || choices.tags.some(tag => same(rules.tag, tag)));
+}
+
+export function gamesIn(collection: Collection): Game[] {
+    const {rules} = collection;
+    if (rules) return library.value.filter(game => !game.choices.hidden && meets(game, rules));
+    return Object.entries(preferences.value?.games ?? {})
+        .filter(([, choices]) => choices.collections.includes(collection.id)).map(([id]) => gameOf(id));
+}
+
+const byTitle = (a: Game, b: Game) => a.title.localeCompare(b.title, 'en', {numeric: true});
+const largest = (read: (game: Game) => number | undefined) => (a: Game, b: Game) =>
+    (read(b) ?? 0) - (read(a) ?? 0) || byTitle(a, b);
+
+export const orders: Record<Settings['sort'], (a: Game, b: Game) => number> = {
+    title: byTitle,
+    recent: largest(game => game.activity?.lastPlayed),
+    added: largest(game => game.entry?.addedAt),
+    playtime: largest(game => game.activity?.totalSeconds),
+};

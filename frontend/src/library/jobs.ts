@@ -1,0 +1,39 @@
+// Reading a download: where it stands, and how long it still takes.
+import type {Entry, Job, Release, ReleaseAsset} from '../core/records';
+
+export const isFinished = (job: Job) => job.status === 'complete' || job.status === 'cancelled';
+export const isActive = (job: Job) => !isFinished(job) && job.status !== 'failed';
+export const isWaiting = (job: Job) => job.status === 'queued' || job.status === 'scheduled';
+
+/// What the launcher does with a job, in a word.
+export const statusWords: Record<Job['status'], string> = {
+    queued: 'Queued', scheduled: 'Waiting', downloading: 'Downloading', verifying: 'Verifying',
+    extracting: 'Unpacking', activating: 'Installing', paused: 'Paused', failed: 'Failed', cancelled: 'Cancelled',
+    complete: 'Installed',
+};
+
+/// How far the present step is, from 0 to 1; nothing while that cannot be told.
+export function share(job: Job): number | undefined {
+    switch (job.status) {
+        case 'extracting':
+        case 'activating': return job.progress / 100;
+        case 'verifying': return undefined;
+        case 'complete': return 1;
+        default: return job.total ? Math.min(1, job.downloaded / job.total) : 0;
+    }
+}
+
+export function secondsLeft(job: Job): number | undefined {
+    return job.status === 'downloading' && job.speed ? Math.max(0, job.total - job.downloaded) / job.speed : undefined;
+}
+
+/// The files of a release that the launcher installs by itself.
+export const installable = (release?: Release): ReleaseAsset[] => release?.assets.filter(file => file.managed) ?? [];
+
+/// The file that would bring an installed game to its newest release.
+export function updateFor(entry: Entry, release?: Release): ReleaseAsset | undefined {
+    if (!release || !entry.packageSha256) return undefined;
+    return installable(release).find(file =>
+        entry.releaseId !== release.releaseId || entry.assetId !== file.id || entry.packageSha256 !== file.sha256
+        || entry.dependencySha256 !== (file.dependency?.sha256 ?? null));
+}

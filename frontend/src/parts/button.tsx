@@ -1,0 +1,37 @@
+import type {ButtonHTMLAttributes, ComponentChildren, TargetedMouseEvent} from 'preact';
+import {useSignal} from '@preact/signals';
+import {refresh} from '../core/state';
+import {Icon, type IconName} from './icon';
+import {say} from './refusal';
+
+type Props = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'icon' | 'action'> & {
+    kind?: 'primary' | 'plain' | 'quiet' | 'danger';
+    icon?: IconName;
+    /// What the button asks of the core. While it runs the button waits; a refusal appears beside it.
+    act?: () => Promise<unknown>;
+    children?: ComponentChildren;
+};
+
+export function Button({kind = 'plain', icon, act, children, ...rest}: Props) {
+    const isBusy = useSignal(false);
+    const press = async (event: TargetedMouseEvent<HTMLButtonElement>) => {
+        const button = event.currentTarget;
+        if (isBusy.value) return;
+        isBusy.value = true;
+        try {
+            await act!();
+            void refresh();
+        } catch (refusal) {
+            say(button, (refusal as Error).message);
+        } finally {
+            isBusy.value = false;
+        }
+    };
+    return (
+        <button type="button" onClick={act && press} {...rest} aria-busy={isBusy.value}
+            class={`button ${kind} ${children ? '' : 'only-icon'} ${rest.class ?? ''}`}>
+            {icon && <Icon name={icon} />}
+            {children && <span>{children}</span>}
+        </button>
+    );
+}

@@ -1,0 +1,129 @@
+import type {ComponentChildren, TargetedEvent} from 'preact';
+import {useSignal} from '@preact/signals';
+import {Icon, type IconName} from './icon';
+import {say} from './refusal';
+
+/// Saves a change at once. A refusal appears beside the control, which then shows again what still holds.
+async function save(control: HTMLElement, change: () => unknown, restore?: () => void) {
+    try {
+        await change();
+    } catch (refusal) {
+        restore?.();
+        say(control, (refusal as Error).message);
+    }
+}
+
+interface Row {
+    label: string;
+    hint?: ComponentChildren;
+    children?: ComponentChildren;
+}
+
+/// One setting: its name and what it means on the left, its control on the right.
+export function Setting({label, hint, children}: Row) {
+    return (
+        <label class="setting">
+            <span>
+                {label}
+                {hint && <small>{hint}</small>}
+            </span>
+            {children}
+        </label>
+    );
+}
+
+interface SwitchProps {
+    isOn: boolean;
+    change: (isOn: boolean) => Promise<unknown>;
+    disabled?: boolean;
+}
+
+export function Switch({isOn, change, disabled}: SwitchProps) {
+    const flip = ({currentTarget: control}: TargetedEvent<HTMLInputElement>) =>
+        save(control, () => change(control.checked), () => (control.checked = isOn));
+    return <input type="checkbox" role="switch" class="switch" checked={isOn} disabled={disabled} onChange={flip} />;
+}
+
+interface SelectProps<Value extends string> {
+    value: Value;
+    options: readonly (readonly [Value, string])[];
+    change: (value: Value) => unknown;
+    label?: string;
+}
+
+export function Select<Value extends string>({value, options, change, label}: SelectProps<Value>) {
+    const pick = ({currentTarget: control}: TargetedEvent<HTMLSelectElement>) =>
+        save(control, () => change(control.value as Value), () => (control.value = value));
+    return (
+        <select aria-label={label} title={label} value={value} onChange={pick}>
+            {options.map(([option, text]) => <option key={option} value={option}>{text}</option>)}
+        </select>
+    );
+}
+
+interface ChoiceProps<Value extends string> {
+    value: Value;
+    options: readonly (readonly [Value, string, IconName?])[];
+    change: (value: Value) => unknown;
+    label: string;
+}
+
+/// A few choices side by side, of which one holds.
+export function Choice<Value extends string>({value, options, change, label}: ChoiceProps<Value>) {
+    return (
+        <div class="choice" role="group" aria-label={label}>
+            {options.map(([option, text, icon]) => (
+                <button key={option} type="button" aria-pressed={option === value} title={icon && text}
+                    aria-label={icon && text}
+                    onClick={event => save(event.currentTarget, () => change(option))}>
+                    {icon ? <Icon name={icon} /> : text}
+                </button>
+            ))}
+        </div>
+    );
+}
+
+interface TextProps {
+    value: string;
+    /// Called when the player leaves the field or presses Enter, and only with something new.
+    change: (value: string) => Promise<unknown>;
+    label: string;
+    placeholder?: string;
+    limit?: number;
+    isLong?: boolean;
+}
+
+export function Text({value, change, label, placeholder, limit, isLong}: TextProps) {
+    const isSaved = useSignal(false);
+    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+        field.value !== value && save(field, async () => {
+            await change(field.value);
+            isSaved.value = true;
+            setTimeout(() => (isSaved.value = false), 1500);
+        });
+    const shared = {value, placeholder, maxLength: limit, 'aria-label': label, onChange: keep};
+    return (
+        <span class={`text ${isSaved.value ? 'saved' : ''}`}>
+            {isLong ? <textarea rows={4} {...shared} /> : <input type="text" {...shared} />}
+        </span>
+    );
+}
+
+/// How far something is; without a share it only shows that it goes on.
+export function Progress({share, label}: {share?: number; label: string}) {
+    return (
+        <div class={`progress ${share === undefined ? 'unknown' : ''}`} role="progressbar" aria-label={label}
+            aria-valuenow={share === undefined ? undefined : Math.round(share * 100)}>
+            <div style={{transform: `scaleX(${share ?? 1})`}} />
+        </div>
+    );
+}
+
+export function Empty({title, children}: {title: string; children?: ComponentChildren}) {
+    return (
+        <div class="empty">
+            <h2>{title}</h2>
+            {children}
+        </div>
+    );
+}

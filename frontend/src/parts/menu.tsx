@@ -1,0 +1,45 @@
+import type {ComponentChildren, TargetedKeyboardEvent, TargetedToggleEvent} from 'preact';
+import {useId, useRef} from 'preact/hooks';
+import {Button} from './button';
+import type {IconName} from './icon';
+
+interface Props {
+    label: string;
+    icon?: IconName;
+    kind?: 'plain' | 'quiet' | 'primary';
+    /// What the button shows; without it only its icon.
+    shown?: ComponentChildren;
+    children: ComponentChildren;
+}
+
+/// A button that opens a list of further ones. Escape, a click elsewhere or a choice closes it.
+export function Menu({label, icon, kind = 'quiet', shown, children}: Props) {
+    const list = useRef<HTMLDivElement>(null), id = useId();
+    const place = (event: TargetedToggleEvent<HTMLDivElement>) => {
+        if (event.newState !== 'open') return;
+        const own = list.current!.getBoundingClientRect();
+        const at = list.current!.previousElementSibling!.getBoundingClientRect();
+        const fitsBelow = at.bottom + own.height + 12 < innerHeight;
+        list.current!.style.top = `${fitsBelow ? at.bottom + 6 : Math.max(8, at.top - own.height - 6)}px`;
+        list.current!.style.left = `${Math.max(8, Math.min(at.left, innerWidth - own.width - 12))}px`;
+        list.current!.querySelector<HTMLElement>('button:not(:disabled), input, a')?.focus();
+    };
+    const steer = (event: TargetedKeyboardEvent<HTMLDivElement>) => {
+        const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
+        if (!step) return;
+        event.preventDefault();
+        const all = [...list.current!.querySelectorAll<HTMLElement>('button:not(:disabled), a')];
+        all.at((all.indexOf(document.activeElement as HTMLElement) + step) % all.length)?.focus();
+    };
+    return (
+        <>
+            <Button kind={kind} icon={icon} popovertarget={id} aria-label={shown ? undefined : label} title={label}>
+                {shown}
+            </Button>
+            <div ref={list} id={id} popover="auto" class="menu" aria-label={label} onToggle={place} onKeyDown={steer}
+                onClick={event => (event.target as Element).closest('button, a') && list.current!.hidePopover()}>
+                {children}
+            </div>
+        </>
+    );
+}

@@ -1,0 +1,28 @@
+import {signal} from '@preact/signals';
+import {useLayoutEffect, useRef} from 'preact/hooks';
+
+/// What the core answered last, beside what the player had pressed.
+const said = signal<{text: string; beside: Element} | null>(null);
+
+export const say = (beside: Element, text: string) => void (said.value = {text, beside});
+
+export function Refusal() {
+    const bubble = useRef<HTMLDivElement>(null);
+    const now = said.value;
+    useLayoutEffect(() => {
+        const shown = bubble.current;
+        if (!now || !shown) return;
+        shown.showPopover();
+        const at = now.beside.getBoundingClientRect(), own = shown.getBoundingClientRect();
+        const fitsBelow = at.bottom + own.height + 12 < innerHeight;
+        const left = Math.min(at.left + at.width / 2 - own.width / 2, innerWidth - own.width - 12);
+        shown.style.left = `${Math.max(12, left)}px`;
+        shown.style.top = `${fitsBelow ? at.bottom + 8 : at.top - own.height - 8}px`;
+    }, [now]);
+    return now && (
+        <div ref={bubble} class="refusal" role="alert" popover="auto"
+            onToggle={event => event.newState === 'closed' && (said.value = null)}>
+            {now.text}
+        </div>
+    );
+}

@@ -1,0 +1,30 @@
+import {useSignal} from '@preact/signals';
+import {invoke} from '../core/api';
+import {go} from '../core/route';
+import {Button} from '../parts/button';
+import {ask, closeDialog} from '../parts/dialog';
+
+function AddGame() {
+    const title = useSignal('');
+    const choose = async () => {
+        const entry = await invoke('import_executable', {title: title.value});
+        if (!entry) return;
+        closeDialog();
+        go(`/game/${entry.gameId}`);
+    };
+    return (
+        <>
+            <p>For a game that is neither in the catalogue nor installed from here.</p>
+            <label class="field">
+                Title
+                <input type="text" maxLength={120} autofocus onInput={event => (title.value = event.currentTarget.value)} />
+            </label>
+            <footer>
+                <Button onClick={closeDialog}>Cancel</Button>
+                <Button kind="primary" act={choose}>Choose its program…</Button>
+            </footer>
+        </>
+    );
+}
+
+export const addGame = () => ask('Add a game', <AddGame />);

@@ -1,0 +1,95 @@
+import {useSignal} from '@preact/signals';
+import {invoke} from '../core/api';
+import type {Backlog, Collection, CollectionColour, CollectionRules} from '../core/records';
+import {go} from '../core/route';
+import {refresh} from '../core/state';
+import {projects, valuesOf, type Project} from '../library/catalogue';
+import {Button} from '../parts/button';
+import {Select} from '../parts/controls';
+import {ask, closeDialog} from '../parts/dialog';
+
+const colours: CollectionColour[] = ['violet', 'amber', 'mint', 'blue', 'rose'];
+
+export const backlogNames: [Backlog, string][] = [
+    ['', 'Any state'], ['playing', 'Playing'], ['on-hold', 'On hold'], ['unplayed', 'To play'],
+    ['completed', 'Completed'],
+];
+
+const noRules: CollectionRules =
+    {installed: false, favorite: false, unplayed: false, platform: '', kind: '', backlog: '', tag: ''};
+
+const flags = [['installed', 'Installed'], ['favorite', 'Favourite'], ['unplayed', 'Never played']] as const;
+
+function Rules({rules, change}: {rules: CollectionRules; change: (rules: Partial<CollectionRules>) => void}) {
+    const values = (name: 'platform' | 'kind', read: (project: Project) => string | undefined, any: string) => (
+        <Select label={any} value={rules[name]} change={value => change({[name]: value})}
+            options={[['', any], ...valuesOf(projects.value, read).map(value => [value, value] as const)]} />
+    );
+    return (
+        <fieldset class="rules">
+            <legend>Games of your library that are</legend>
+            <div class="ticks">
+                {flags.map(([name, text]) => (
+                    <label key={name} class="tick">
+                        <input type="checkbox" checked={rules[name]}
+                            onChange={event => change({[name]: event.currentTarget.checked})} />
+                        <span>{text}</span>
+                    </label>
+                ))}
+            </div>
+            {values('platform', project => project.original, 'Any system')}
+            {values('kind', project => project.kind, 'Any kind')}
+            <Select label="State" value={rules.backlog} options={backlogNames} change={backlog => change({backlog})} />
+            <input type="text" placeholder="Any tag" aria-label="Tag" maxLength={24} value={rules.tag}
+                onInput={event => change({tag: event.currentTarget.value})} />
+        </fieldset>
+    );
+}
+
+function CollectionForm({old}: {old?: Collection}) {
+    const name = useSignal(old?.name ?? '');
+    const color = useSignal<CollectionColour>(old?.color ?? 'violet');
+    const rules = useSignal<CollectionRules | null>(old?.rules ?? null);
+    const save = async () => {
+        const what = {name: name.value, color: color.value};
+        const {id} = old || rules.value
+            ? await invoke('save_collection', {...what, id: old?.id, rules: rules.value})
+            : await invoke('create_collection', what);
+        await refresh();
+        closeDialog();
+        go(`/collection/${id}`);
+    };
+    return (
+        <form onSubmit={event => event.preventDefault()}>
+            <label class="field">
+                Name
+                <input type="text" maxLength={48} autofocus value={name}
+                    onInput={event => (name.value = event.currentTarget.value)} />
+            </label>
+            <div class="swatches" role="radiogroup" aria-label="Colour">
+                {colours.map(one => (
+                    <input key={one} type="radio" name="colour" class={one} aria-label={one} title={one}
+                        checked={color.value === one} onChange={() => (color.value = one)} />
+                ))}
+            </div>
+            <label class="tick">
+                <input type="checkbox" checked={!!rules.value}
+                    onChange={event => (rules.value = event.currentTarget.checked ? {...noRules} : null)} />
+                <span>
+                    Fill by itself
+                    <small>The games follow from rules instead of being picked by hand.</small>
+                </span>
+            </label>
+            {rules.value && (
+                <Rules rules={rules.value} change={part => (rules.value = {...rules.value!, ...part})} />
+            )}
+            <footer>
+                <Button onClick={closeDialog}>Cancel</Button>
+                <Button kind="primary" type="submit" act={save}>{old ? 'Save' : 'Create'}</Button>
+            </footer>
+        </form>
+    );
+}
+
+export const newCollection = () => ask('New collection', <CollectionForm />);
+export const editCollection = (old: Collection) => ask('Edit collection', <CollectionForm old={old} />);

@@ -1,0 +1,103 @@
+import {useSignal} from '@preact/signals';
+import {invoke} from '../core/api';
+import type {Account} from '../core/records';
+import {account, accountRefusal, refreshAccount} from '../core/state';
+import {Cover} from '../cover/cover';
+import {projects} from '../library/catalogue';
+import {Button} from '../parts/button';
+
+async function openSignIn() {
+    await invoke('plugin:opener|open_url', {url: await invoke('native_auth_link')});
+}
+
+async function cancel() {
+    account.value = await invoke('native_auth_cancel');
+}
+
+export function SignInForm({again}: {again?: boolean}) {
+    const remember = useSignal(true);
+    const begin = async () => {
+        account.value = await invoke('native_auth_begin', {remember: remember.value});
+        await openSignIn();
+    };
+    return (
+        <>
+            <Button kind="primary" act={begin} autofocus>{again ? 'Try again' : 'Sign in with your browser'}</Button>
+            <label class="tick">
+                <input type="checkbox" checked={remember} onChange={event => (remember.value = event.currentTarget.checked)} />
+                <span>
+                    Remember me
+                    <small>Stay signed in, and play installed games without a connection.</small>
+                </span>
+            </label>
+        </>
+    );
+}
+
+function Phase({now}: {now: Account | null}) {
+    switch (now?.phase) {
+        case 'signed-out':
+            return (
+                <>
+                    <h1>Your games, in one&nbsp;place</h1>
+                    <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
+                    <SignInForm />
+                </>
+            );
+        case 'waiting':
+            return (
+                <>
+                    <h1>Finish in your browser</h1>
+                    <p class="going-on">Waiting for your sign-in. This window goes on by itself.</p>
+                    <div class="buttons">
+                        <Button kind="primary" act={openSignIn}>Open the page again</Button>
+                        <Button act={cancel}>Cancel</Button>
+                    </div>
+                </>
+            );
+        case 'error':
+            return (
+                <>
+                    <h1>Not signed in</h1>
+                    <p role="alert">{now.error}</p>
+                    <SignInForm again />
+                </>
+            );
+        default:
+            return accountRefusal.value ? (
+                <>
+                    <h1>Not ready</h1>
+                    <p role="alert">{accountRefusal}</p>
+                    <Button kind="primary" act={refreshAccount}>Try again</Button>
+                </>
+            ) : (
+                <>
+                    <h1>Welcome back</h1>
+                    <p class="going-on">Checking your account.</p>
+                    {now && <Button kind="quiet" act={cancel}>Sign in another way</Button>}
+                </>
+            );
+    }
+}
+
+/// Before anybody is signed in: what the launcher has to offer, and the way in.
+export function SignIn() {
+    const games = projects.value.filter(project => project.category === 'Games');
+    const shown = games.filter((_, at) => at % Math.ceil(games.length / 30) === 0);
+    return (
+        <main class="sign-in">
+            <section>
+                <img class="brand" src="/wordmark.svg" alt="Tolvu" />
+                <Phase now={account.value} />
+                <footer>
+                    <Button kind="quiet" act={() => invoke('open_privacy')}>Privacy notice</Button>
+                </footer>
+            </section>
+            <div class="wall" aria-hidden="true">
+                {shown.map(({id, title, category, image}) => (
+                    <Cover key={id} id={id} title={title} category={category} image={image} />
+                ))}
+            </div>
+        </main>
+    );
+}

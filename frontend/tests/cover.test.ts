@@ -1,0 +1,27 @@
+import {equal, ok} from 'node:assert/strict';
+import {test} from 'node:test';
+import {draw} from '../src/cover/draw';
+
+const titles = [
+    'ares', 'X', '2048', 'Nanosaur II - Hatchling', 'Heroes of Might and Magic II: Engine Recreation (Nightly Build)',
+    'Pokémon Übersetzung', '上海アリス', '!!!', '', 'Supercalifragilisticexpialidocious',
+];
+
+test('every title is lettered inside its cover, beside the picture', () => {
+    for (const title of titles) {
+        const {lines, left, top, frame, stretch} = draw(title, 'Games', 300, 400);
+        ok(lines.length > 0 && stretch >= 62 && stretch <= 125, title);
+        for (const {size, width, baseline} of lines) {
+            ok(size > 0 && left + width <= 281 && top + baseline <= 381 && top + baseline - size * 0.69 >= 19.9, title);
+        }
+        const bottom = top + lines.at(-1)!.baseline;
+        ok(frame.y >= bottom || frame.y + frame.height <= top, `the picture covers "${title}"`);
+        ok(frame.height > 100, `no room is left for the picture of "${title}"`);
+    }
+});
+
+test('a title always gets the same cover, and neighbours get different ones', () => {
+    const cover = (title: string) => JSON.stringify(draw(title, 'Games', 300, 400));
+    equal(cover('Openfoo 1'), cover('Openfoo 1'));
+    equal(new Set(Array.from({length: 40}, (_, at) => draw(`Openfoo ${at}`, 'Games', 300, 400).picture.join())).size, 40);
+});
