@@ -1,4 +1,5 @@
 #include "base/clock.h"
+#include <algorithm>
 #include <atomic>
 
 namespace {
@@ -13,6 +14,11 @@ std::uint64_t now_unix_ms() {
 
 std::chrono::steady_clock::time_point steady_now() {
     return std::chrono::steady_clock::now() + std::chrono::milliseconds(ahead_ms);
+}
+
+std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit, std::chrono::duration<double> elapsed) {
+    if (limit == 0) return {};
+    return std::max(std::chrono::duration<double>(double(bytes) / (double(limit) * 1024)) - elapsed, {});
 }
 
 ClocksAhead::ClocksAhead(std::chrono::milliseconds by) : by(by) { ahead_ms += by.count(); }

@@ -6,6 +6,9 @@
 std::uint64_t now_unix_ms();                                  // 0 when the system clock stands before 1970
 std::chrono::steady_clock::time_point steady_now();
 
+// How long a transfer has to pause so that it stays below the limit; a limit of 0 is none.
+std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit_kib_per_second, std::chrono::duration<double> elapsed);
+
 // For tests: both clocks run ahead by this much until the value is destroyed.
 class ClocksAhead {
 public:
