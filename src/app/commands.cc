@@ -1,14 +1,17 @@
 #include "app/commands.h"
 
 using Rows = const std::span<const commands::Command>;
-extern Rows community_commands, upcoming_commands;
+extern Rows catalogue_commands, community_commands, upcoming_commands, website_commands, window_commands;
 
 namespace app {
 
 std::span<const std::span<const commands::Command>> all_commands() {
     static const std::span<const commands::Command> tables[] = {
+        catalogue_commands,
         community_commands,
         upcoming_commands,
+        website_commands,
+        window_commands,
     };
     return tables;
 }

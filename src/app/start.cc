@@ -7,8 +7,10 @@
 #include "community/library_pages.h"
 #include "core/core.h"
 #include "launch/shortcut_requests.h"
+#include "net/client.h"
 #include "shell/configuration.h"
 #include "store/state_files.h"
+#include "website/website.h"
 
 namespace app {
 namespace {
@@ -30,13 +32,14 @@ std::optional<community::LibraryTarget> target_of(const Arguments& arguments) {
 // Every state that commands can ask for, made in this order and ended in the opposite one.
 class Launcher : public Program {
 public:
-    Launcher(shell::Shell& shell, const Arguments& arguments, Core core)
-        : shell(shell), pages(shell, target_of(arguments)), store(Rank::core, "Library busy.", std::move(core)) {
+    Launcher(shell::Shell& shell, std::shared_ptr<const net::Endpoints> endpoints, const Arguments& arguments, Core core)
+        : shell(shell),
+          store(Rank::core, "Library busy.", std::move(core)),
+          client(endpoints),
+          site{shell, endpoints->site},
+          pages(shell, target_of(arguments)) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
-        states.add(shell);
-        states.add(pages);
-        states.add(shortcuts);
-        states.add(store);
+        states.add(shell, store, client, site, pages, shortcuts);
     }
 
     void called(shell::Call call) override { dispatcher.call(std::move(call)); }
@@ -47,9 +50,11 @@ public:
 
 private:
     shell::Shell& shell;
+    Store store;
+    net::Client client;
+    website::Website site;
     community::LibraryPages pages;
     launch::ShortcutRequests shortcuts;
-    Store store;
     commands::States states;
     commands::Dispatcher dispatcher{states, all_commands()};
 };
@@ -74,7 +79,8 @@ void Launcher::started_again(const Arguments& arguments) {
 }
 
 Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const Arguments& arguments) {
-    auto launcher = std::make_unique<Launcher>(shell, arguments, TRY(load(folders)));
+    auto endpoints = TRY(net::Endpoints::load(folders.configuration));
+    auto launcher = std::make_unique<Launcher>(shell, std::move(endpoints), arguments, TRY(load(folders)));
     shell.listen(*launcher);
     TRY(shell.open_window(shell::main_window));
     return launcher;

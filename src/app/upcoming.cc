@@ -44,8 +44,6 @@ constexpr Command rows[] = {
         "managedOnly", "platform", "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres"),
     upcoming<Text, Value>("set_game_update_policy", at_once, "gameId", "value")
         .only("main", "Open the main library to change update policy."),
-    upcoming<Text, Maybe<bool>, Maybe<bool>, Maybe<bool>, Maybe<bool>>(
-        "open_project", at_once, "gameId", "browserEdition", "browserGameData", "browserGuide", "setupGuide"),
     // library
     upcoming<Text, Maybe<Text>>("choose_cover", task, "gameId", "role"),
     upcoming<>("export_backup", task),
@@ -326,26 +324,8 @@ constexpr Command rows[] = {
     upcoming<bool>("launcher_update_preferences", at_once, "automatic"),
     upcoming<>("launcher_update_restart", task),
     upcoming<>("launcher_update_status", at_once),
-    // website
-    upcoming<Text>("open_catalogue_creator_profile", at_once, "profileId"),
-    upcoming<Text>("open_catalogue_creator_source", at_once, "source"),
-    upcoming<Text>("open_catalogue_project", at_once, "gameId"),
-    upcoming<Maybe<bool>>("open_collection_portal", at_once, "manageConnections"),
-    upcoming<Text>("open_creator_event_calendar", at_once, "eventId"),
-    upcoming<>("open_creators_portal", at_once),
-    upcoming<>("open_curators_portal", at_once),
-    upcoming<>("open_forum_portal", at_once),
-    upcoming<>("open_friends_portal", at_once),
-    upcoming<>("open_guides_portal", at_once),
-    upcoming<>("open_messages_portal", at_once),
-    upcoming<>("open_people_portal", at_once),
-    upcoming<>("open_support_portal", at_once),
-    upcoming<Text>("open_media_source", at_once, "url"),
-    upcoming<Text>("open_people_profile", at_once, "handle"),
-    upcoming<>("open_privacy", at_once),
     // windows
     upcoming<>("close_launcher_window", at_once),
-    upcoming<>("quit_launcher", at_once),
     upcoming<Maybe<bool>>("snapshot", at_once, "includeReleases"),
     upcoming<Text, Text>("tray_menu_action", task, "ticket", "id"),
     upcoming<>("tray_menu_dismiss", task),

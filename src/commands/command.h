@@ -21,7 +21,7 @@ struct Window { std::string label; };
 // type the first stays.
 class States {
 public:
-    template <class T> void add(T& state) { states.try_emplace(&key<T>, &state); }
+    template <class... T> void add(T&... added) { (states.try_emplace(&key<T>, &added), ...); }
     template <class T> T* find() const {
         auto found = states.find(&key<T>);
         return found == states.end() ? nullptr : static_cast<T*>(found->second);

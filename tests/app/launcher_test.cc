@@ -25,7 +25,9 @@ TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
 
 TEST_CASE("a second start hands its link to the first") {
     TemporaryFolder home;
-    Launcher first(home), second(home, {"tolvu-rarozuv://library/play-next"});
+    Launcher first(home);
+    first.look(R"("windows":true)");                          // now it has the folder
+    Launcher second(home, {"tolvu-rarozuv://library/play-next"});
     CHECK(second.wait() == 0);
     CHECK(first.event("tolvu-library-navigation") == "null");
 
