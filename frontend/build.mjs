@@ -56,7 +56,8 @@ export async function finish(out, metafile) {
         await writeFile(join(out, `${name}.html`), page(name, title, address[name], address['style.css']));
     await cp(join(root, 'static'), out, {recursive: true});
     await mkdir(join(out, 'data'), {recursive: true});
-    await writeFile(join(out, 'data/projects.json'), JSON.stringify(await projectsForPages(join(root, '../data'))));
+    const projects = await projectsForPages(process.env.DOCUMENTS ?? join(root, '../build/data'));
+    await writeFile(join(out, 'data/projects.json'), JSON.stringify(projects));
 }
 
 async function runTests() {

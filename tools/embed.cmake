@@ -1,6 +1,6 @@
 # Writes an assembler file that carries every file of a folder, for src/base/embedded.h:
 #
-#   cmake -D FOLDER=data -D TABLE=documents -D OUTPUT=documents.S -P embed.cmake
+#   cmake -D FOLDER=build/data -D TABLE=documents -D OUTPUT=documents.S -P embed.cmake
 #
 # 64 readable bytes follow each file, as fast parsers want them.
 file(GLOB_RECURSE files RELATIVE ${FOLDER} ${FOLDER}/*)

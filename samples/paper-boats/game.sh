@@ -1,0 +1,105 @@
+# The game itself, for any desktop that has Python and GTK 3.
+exec python3 - <<'END'
+from ctypes import CDLL, CFUNCTYPE, POINTER, c_char_p, c_double, c_int, c_uint, c_ulong, c_void_p, byref
+from math import sin
+from random import random, uniform
+from time import monotonic
+
+gtk, gobject, glib, cairo = (CDLL(name) for name in ('libgtk-3.so.0', 'libgobject-2.0.so.0', 'libglib-2.0.so.0', 'libcairo.so.2'))
+WIDTH, HEIGHT, WATER = 720, 405, 230
+start = monotonic()
+boats = []
+
+
+def function(library, name, *arguments, answer=None):
+    found = getattr(library, name)
+    found.argtypes, found.restype = arguments, answer
+    return found
+
+
+color = function(cairo, 'cairo_set_source_rgb', c_void_p, c_double, c_double, c_double)
+move = function(cairo, 'cairo_move_to', c_void_p, c_double, c_double)
+line = function(cairo, 'cairo_line_to', c_void_p, c_double, c_double)
+fill = function(cairo, 'cairo_fill', c_void_p)
+paint = function(cairo, 'cairo_paint', c_void_p)
+connect = function(gobject, 'g_signal_connect_data', c_void_p, c_char_p, c_void_p, c_void_p, c_void_p, c_int, answer=c_ulong)
+redraw = function(gtk, 'gtk_widget_queue_draw', c_void_p)
+position = function(gtk, 'gdk_event_get_coords', c_void_p, POINTER(c_double), POINTER(c_double), answer=c_int)
+key = function(gtk, 'gdk_event_get_keyval', c_void_p, POINTER(c_uint), answer=c_int)
+
+
+def shape(context, shade, *points):
+    color(context, *shade)
+    move(context, *points[0])
+    for point in points[1:]:
+        line(context, *point)
+    fill(context)
+
+
+def wave(x, time, row):
+    return WATER + 28 * row + 7 * sin(x / 60 + time * (1 + row / 4) + row)
+
+
+def draw(widget, context, data):
+    time = monotonic() - start
+    color(context, .05, .05, .06)
+    paint(context)
+    for row in range(6):
+        for boat_row, begun, speed, size in boats:
+            if boat_row == row:
+                x = (speed * (time - begun)) % (WIDTH + 120) - 60
+                y = wave(x, time, row) - 4
+                shape(context, (.93, .93, .9), (x - size, y - size / 2), (x + size, y - size / 2), (x + size / 2, y + 4), (x - size / 2, y + 4))
+                shape(context, (.75, .76, .74), (x - size / 2, y - size / 2), (x, y - size * 1.3), (x + size / 2, y - size / 2))
+        water = [(x, wave(x, time, row)) for x in range(0, WIDTH + 20, 20)]
+        shape(context, (.05 + row / 60, .32 + row / 25, .42 + row / 20), (0, HEIGHT), *water, (WIDTH + 20, HEIGHT))
+    return 1
+
+
+def launch(x=0.0, y=WATER):
+    speed = uniform(25, 70)
+    boats.append((min(5, max(0, int((y - WATER) / 28))), monotonic() - start - (x + 60) / speed, speed, uniform(16, 30)))
+
+
+def pressed(widget, event, data):
+    x, y = c_double(), c_double()
+    position(event, byref(x), byref(y))
+    launch(x.value, y.value)
+    return 1
+
+
+def typed(widget, event, data):
+    value = c_uint()
+    key(event, byref(value))
+    if value.value == 0xff1b:
+        gtk.gtk_main_quit()
+    return 0
+
+
+def tick(data):
+    redraw(window)
+    return 1
+
+
+if not gtk.gtk_init_check(None, None):
+    raise SystemExit('Paper Boats needs a desktop.')
+window = function(gtk, 'gtk_window_new', c_int, answer=c_void_p)(0)
+function(gtk, 'gtk_window_set_title', c_void_p, c_char_p)(window, b'Paper Boats')
+function(gtk, 'gtk_window_set_default_size', c_void_p, c_int, c_int)(window, WIDTH, HEIGHT)
+function(gtk, 'gtk_window_set_resizable', c_void_p, c_int)(window, 0)
+function(gtk, 'gtk_widget_set_size_request', c_void_p, c_int, c_int)(window, WIDTH, HEIGHT)
+function(gtk, 'gtk_widget_set_app_paintable', c_void_p, c_int)(window, 1)
+function(gtk, 'gtk_widget_add_events', c_void_p, c_int)(window, 1 << 8)
+for _ in range(5):
+    launch(random() * WIDTH, WATER + random() * 150)
+
+handler = CFUNCTYPE(c_int, c_void_p, c_void_p, c_void_p)
+handlers = {b'draw': handler(draw), b'button-press-event': handler(pressed), b'key-press-event': handler(typed),
+            b'destroy': handler(lambda *_: gtk.gtk_main_quit() or 0)}
+for signal, handle in handlers.items():
+    connect(window, signal, handle, None, None, 0)
+ticking = CFUNCTYPE(c_int, c_void_p)(tick)
+function(glib, 'g_timeout_add', c_uint, c_void_p, c_void_p, answer=c_uint)(33, ticking, None)
+function(gtk, 'gtk_widget_show_all', c_void_p)(window)
+gtk.gtk_main()
+END
