@@ -1,7 +1,13 @@
 #include "app/commands.h"
 
 using Rows = const std::span<const commands::Command>;
-extern Rows catalogue_commands, community_commands, upcoming_commands, website_commands, window_commands;
+extern Rows
+    catalogue_commands,
+    community_commands,
+    preferences_commands,
+    upcoming_commands,
+    website_commands,
+    window_commands;
 
 namespace app {
 
@@ -9,6 +15,7 @@ std::span<const std::span<const commands::Command>> all_commands() {
     static const std::span<const commands::Command> tables[] = {
         catalogue_commands,
         community_commands,
+        preferences_commands,
         upcoming_commands,
         website_commands,
         window_commands,

@@ -21,17 +21,6 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 }
 
 constexpr Command rows[] = {
-    // preferences
-    upcoming<Texts, Text, Text>("bulk_library_edit", at_once, "ids", "action", "value"),
-    upcoming<Text, Text>("create_collection", at_once, "name", "color"),
-    upcoming<Text>("delete_collection", at_once, "id"),
-    upcoming<Text, Number>("rank_wishlist", at_once, "gameId", "rank"),
-    upcoming<Texts, Texts>("reorder_collections", at_once, "expected", "order"),
-    upcoming<Text, Number, Number>("restore_wishlist", at_once, "gameId", "rank", "addedAt"),
-    upcoming<Maybe<Text>, Text, Text, Maybe<Value>, Maybe<Texts>>(
-        "save_collection", at_once, "id", "name", "color", "rules", "gameIds"),
-    upcoming<Value>("save_settings", at_once, "value"),
-    upcoming<Text, Value>("set_game_preferences", at_once, "gameId", "value"),
     // catalogue
     upcoming<Text, Text, Text, Maybe<Text>>("chart_request", task, "action", "kind", "period", "snapshot"),
     upcoming<>("check_all_updates", task),
@@ -50,15 +39,12 @@ constexpr Command rows[] = {
     upcoming<>("import_backup", task),
     upcoming<Maybe<Text>, Maybe<Text>, Maybe<bool>>("import_executable", task, "gameId", "title", "autoEnableRtx"),
     upcoming<Text, Maybe<Value>, Maybe<Text>>("library_layout_backup", task, "action", "layout", "expected"),
-    upcoming<>("local_covers", at_once),
     upcoming<Maybe<Text>>("open_folder", at_once, "gameId"),
     upcoming<Text>("remove_game", at_once, "gameId"),
-    upcoming<Text, Text>("reset_local_artwork", at_once, "gameId", "role"),
     upcoming<Text>("rollback_game", at_once, "gameId"),
     upcoming<Text, Text, Text>("save_launch_options", at_once, "gameId", "arguments", "version"),
     upcoming<Text, bool>("select_setup_target", at_once, "gameId", "wizard")
         .only("main", "Select the game or wizard in your library."),
-    upcoming<Text, Text>("set_local_game_title", at_once, "gameId", "title"),
     upcoming<Text>("uninstall_game", task, "gameId"),
     upcoming<Text>("verify_game", task, "gameId"),
     // downloads

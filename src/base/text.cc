@@ -148,3 +148,24 @@ bool is_canonical_uuid(std::string_view text) {
 }
 
 bool is_sha256_text(std::string_view text) { return text.size() == 64 && std::ranges::all_of(text, is_lower_hexadecimal); }
+bool is_account_key(std::string_view text) { return text.size() == 32 && std::ranges::all_of(text, is_lower_hexadecimal); }
+
+bool is_game_id(std::string_view text) {
+    return !text.empty() && text.size() <= 100 && std::ranges::all_of(text, [](char c) {
+        return c == '-' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z');
+    });
+}
+
+bool has_letter_or_digit(std::string_view text) {
+    return !all_characters(text, [](char32_t c) { return !u_hasBinaryProperty(c, UCHAR_ALPHABETIC) && !(U_GET_GC_MASK(c) & U_GC_N_MASK); });
+}
+
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> choices) {
+    return std::ranges::find(choices, text) != choices.end();
+}
+
+bool all_different(std::span<const std::string> texts) {
+    std::vector<std::string_view> sorted(texts.begin(), texts.end());
+    std::ranges::sort(sorted);
+    return std::ranges::adjacent_find(sorted) == sorted.end();
+}

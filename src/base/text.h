@@ -1,6 +1,8 @@
 #pragma once
 #include "base/result.h"
 #include <cstddef>
+#include <initializer_list>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,3 +26,8 @@ bool text_within(std::string_view text, std::size_t least, std::size_t most);
 bool is_slug(std::string_view text);                          // 1 to 35 ASCII letters, digits and hyphens
 bool is_canonical_uuid(std::string_view text);                // 36 bytes, lower case
 bool is_sha256_text(std::string_view text);                   // 64 lower-case hexadecimal digits
+bool is_account_key(std::string_view text);                   // 32 of them
+bool is_game_id(std::string_view text);                       // 1 to 100 lower-case ASCII letters, digits and hyphens
+bool has_letter_or_digit(std::string_view text);              // of any script
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> choices);
+bool all_different(std::span<const std::string> texts);

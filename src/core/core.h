@@ -5,11 +5,13 @@
 #include "files/files.h"
 
 namespace catalogue { struct ReleaseCache; }
+namespace preferences { struct State; }
 
 // The state that the features share. Each feature owns its part and alone knows what is in it; a feature that is new
 // adds its line here and its loading in `app/start.cc`.
 struct Core {
     files::Path data_folder;
+    Owned<preferences::State> preferences;
     Owned<catalogue::ReleaseCache> releases;
 };
 

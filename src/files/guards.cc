@@ -8,8 +8,6 @@
 namespace files {
 namespace {
 
-bool has(std::span<const std::string_view> list, std::string_view wanted) { return std::ranges::find(list, wanted) != list.end(); }
-
 std::vector<std::string_view> components(const std::string& path) {
     auto parts = split(path, '/');
     std::erase(parts, "");
@@ -32,11 +30,10 @@ Path real_path(const Path& path) {             // empty when there is none
 
 // Names that Windows gives to devices, whatever their extension.
 bool is_device(std::string_view segment) {
-    static constexpr std::string_view whole[] = {"con", "prn", "aux", "nul", "conin$", "conout$"};
-    static constexpr std::string_view ports[] = {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "¹", "²", "³"};
     const std::string name = ascii_lower(segment.substr(0, segment.find('.')));
-    if (name.starts_with("com") || name.starts_with("lpt")) return has(ports, name.substr(3));
-    return has(whole, name);
+    if (name.starts_with("com") || name.starts_with("lpt"))
+        return is_one_of(name.substr(3), {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "¹", "²", "³"});
+    return is_one_of(name, {"con", "prn", "aux", "nul", "conin$", "conout$"});
 }
 
 bool is_safe(std::string_view segment) {
@@ -162,7 +159,7 @@ Result<Path> join_archive_entry(const Path& base, std::string_view name) {
 
 Result<> check_library_folder(const Path& path) {
     if (!path.is_absolute()) return fail("Choose a local Windows drive for this library folder.");
-    bool ordinary = !has(components(path.native()), "..");
+    bool ordinary = std::ranges::find(path, "..") == path.end();
     for (Path folder = path; ordinary && folder.has_relative_path(); folder = folder.parent_path()) ordinary = !is_link(folder);
     if (!ordinary) return fail("Tolvu library folders must be ordinary local folders without links.");
     return {};

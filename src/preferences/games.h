@@ -1,0 +1,18 @@
+#pragma once
+#include "preferences/document.h"
+
+// What the player decides about single games.
+namespace preferences {
+
+// Puts `record` in the place of the game's whole record.
+Result<> store_game_preferences(State& state, const std::string& game, GamePreferences record);
+// One change to all of the games, or to none.
+Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games, const std::string& action, const std::string& value);
+
+// The game's record, or one that says nothing.
+GamePreferences game_preferences(const PreferencesDocument& document, std::string_view game);
+// Where the name of the role's picture stands. The first touch of the artwork keeps the card picture as the hero.
+std::optional<std::string>& picture(GamePreferences& game, ArtworkKind role);
+GameArtwork& artwork_of(GamePreferences& game);
+
+}

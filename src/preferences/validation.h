@@ -1,0 +1,18 @@
+#pragma once
+#include "base/result.h"
+#include "preferences/records.h"
+
+namespace preferences {
+
+// What every document must hold before it is written and after it was read; answers the first fault.
+Result<> validate_preferences(const PreferencesDocument& document);
+
+bool is_backlog_state(std::string_view text);                 // or none
+bool is_collection_color(std::string_view text);
+// The tags without blanks around them and without repeats in other ASCII case.
+Result<std::vector<std::string>> normalize_tags(const std::vector<std::string>& tags);
+// Whether pictures are named as the covers folder names them, and the player's title can be shown.
+bool has_valid_local_artwork(const GamePreferences& game);
+bool has_valid_rules(const CollectionRules& rules);
+
+}

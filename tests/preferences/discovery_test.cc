@@ -1,0 +1,60 @@
+#include "base/clock.h"
+#include "catalogue/games.h"
+#include "preferences/discovery.h"
+#include <doctest/doctest.h>
+#include <functional>
+
+using namespace preferences;
+
+TEST_CASE("a discovery record follows the catalogue") {
+    Discovery discovery{.matches = {{"freedoom-1", {true, false}}, {"gone", {true, true}}}, .platform = "No such platform", .systems = {"none"}, .genres = {"none"}};
+    discovery.queue = {"gone", "applewin", "freedoom-1", "freedoom-2", "freedoom-1"};
+    discovery.cursor = 3;
+    discovery.visited = {"gone", "freedoom-2"};
+    discovery.excluded_tags = {"Retro"};
+    discovery.tag_excluded_projects = {"gone", "freedoom-2"};
+    REQUIRE(normalize_discovery(discovery));
+    CHECK(discovery.queue == std::vector<std::string>{"freedoom-1"});
+    CHECK(discovery.cursor == 1);
+    CHECK(discovery.matches.size() == 1);
+    CHECK(discovery.visited == std::vector<std::string>{"freedoom-2"});
+    CHECK(discovery.tag_excluded_projects == std::set<std::string>{"freedoom-2"});
+    CHECK(discovery.platform + (discovery.systems.empty() ? "" : "s") + (discovery.genres.empty() ? "" : "g") == "");
+    CHECK(validate_discovery(discovery));
+
+    discovery.use_library_interests = false;
+    REQUIRE(normalize_discovery(discovery));
+    CHECK(discovery.matches.empty());
+}
+
+TEST_CASE("a discovery record is refused for the first thing that is wrong with it") {
+    const std::string values = "Invalid discovery preferences.", projects = "Discovery contains an unknown or repeated project.";
+    const auto now = now_unix_ms();
+    struct Case { const char* what; std::string refusal; std::function<void(Discovery&)> change; };
+    for (auto& [what, refusal, change] : std::vector<Case>{
+        {"as it is", "", [](auto&) {}},
+        {"a match outside the queue", values, [](auto& d) { d.matches["freedoom-2"] = {}; }},
+        {"a finished queue", "", [](auto& d) { d.cursor = 1; }},
+        {"beyond its end", values, [](auto& d) { d.cursor = 2; }},
+        {"excluded projects without tags", values, [](auto& d) { d.tag_excluded_projects = {"freedoom-2"}; }},
+        {"too many queues", values, [](auto& d) { d.batch = 1'000'001; }},
+        {"started tomorrow", "", [&](auto& d) { d.started_at = now + 86'400'000; }},
+        {"started later", values, [&](auto& d) { d.started_at = now + 86'460'000; }},
+        {"an unknown genre", values, [](auto& d) { d.genres = {"none"}; }},
+        {"an unknown platform", values, [](auto& d) { d.platform = "none"; }},
+        {"an unknown project", projects, [](auto& d) { d.visited = {"gone"}; }},
+        {"a repeated project", projects, [](auto& d) { d.visited = {"freedoom-1", "freedoom-1"}; }},
+    }) {
+        INFO(what);
+        Discovery discovery{.queue = {"freedoom-1"}};
+        change(discovery);
+        auto checked = validate_discovery(discovery);
+        CHECK((checked ? "" : checked.error().text) == refusal);
+    }
+}
+
+TEST_CASE("tags to exclude are words, each once") {
+    using Tags = std::vector<std::string>;
+    for (auto& tags : {Tags{}, Tags{"Retro", "4X", "日本"}, Tags{std::string(64, 'a')}}) CHECK(check_tag_list(tags));
+    for (auto& tags : {Tags{""}, Tags{" a"}, Tags{"Retro", "retro"}, Tags{"Été", "éTÉ"}, Tags{"!?"}, Tags{"a\tb"}, Tags{std::string(65, 'a')}}) CHECK_FALSE(check_tag_list(tags));
+}
