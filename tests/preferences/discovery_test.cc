@@ -7,19 +7,22 @@
 using namespace preferences;
 
 TEST_CASE("a discovery record follows the catalogue") {
-    Discovery discovery{.matches = {{"freedoom-1", {true, false}}, {"gone", {true, true}}}, .platform = "No such platform", .systems = {"none"}, .genres = {"none"}};
-    discovery.queue = {"gone", "applewin", "freedoom-1", "freedoom-2", "freedoom-1"};
-    discovery.cursor = 3;
+    Discovery discovery{.matches = {{"zelda64", {true, false}}, {"gone", {true, true}}}, .platform = "No such platform"};
+    discovery.systems = discovery.genres = discovery.excluded_genres = {"none"};
+    // Only games stay, one of each title, and none whose other edition is excluded.
+    discovery.queue = {"gone", "applewin", "zelda64", "2-ship-2-harkinian", "freedoom-1", "gzdoom", "lzdoom"};
+    discovery.cursor = 4;
     discovery.visited = {"gone", "freedoom-2"};
     discovery.excluded_tags = {"Retro"};
     discovery.tag_excluded_projects = {"gone", "freedoom-2"};
     REQUIRE(normalize_discovery(discovery));
-    CHECK(discovery.queue == std::vector<std::string>{"freedoom-1"});
+    CHECK(discovery.queue == std::vector<std::string>{"zelda64", "gzdoom"});
     CHECK(discovery.cursor == 1);
     CHECK(discovery.matches.size() == 1);
     CHECK(discovery.visited == std::vector<std::string>{"freedoom-2"});
     CHECK(discovery.tag_excluded_projects == std::set<std::string>{"freedoom-2"});
-    CHECK(discovery.platform + (discovery.systems.empty() ? "" : "s") + (discovery.genres.empty() ? "" : "g") == "");
+    CHECK(discovery.platform.empty());
+    CHECK(discovery.systems.size() + discovery.genres.size() + discovery.excluded_genres.size() == 0);
     CHECK(validate_discovery(discovery));
 
     discovery.use_library_interests = false;
