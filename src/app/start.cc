@@ -8,12 +8,20 @@
 #include "core/core.h"
 #include "launch/shortcut_requests.h"
 #include "net/client.h"
+#include "preferences/document.h"
 #include "shell/configuration.h"
 #include "store/state_files.h"
 #include "website/website.h"
+#include <fmt/format.h>
 
 namespace app {
 namespace {
+
+// A file that cannot be used is named to the player, who may want to look after it.
+template <class T> Result<T> from(const files::Path& file, Result<T> loaded) {
+    if (!loaded) loaded.error().text += fmt::format(" ({})", file.native());
+    return loaded;
+}
 
 // What the features remember, read in this order. The first file that cannot be read ends the start.
 Result<Core> load(const Folders& folders) {
@@ -21,7 +29,11 @@ Result<Core> load(const Folders& folders) {
     TRY(catalogue::validate_installer_registry());
     Core core;
     core.data_folder = folders.data;
+    const auto preferences = folders.data / store::preferences_file.name;
+    const bool first_start = files::kind_of(preferences) == files::Kind::missing;
+    core.preferences = TRY(from(preferences, preferences::load(folders.data)));
     core.releases = Owned<catalogue::ReleaseCache>::make(catalogue::load_release_cache(folders.data / store::releases_file.name));
+    if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;
 }
 
