@@ -1,0 +1,68 @@
+#pragma once
+#include "catalogue/records.h"
+#include <filesystem>
+#include <map>
+
+// The download queue: `downloads-v1.json`.
+namespace downloads {
+
+enum class Status : std::uint8_t {
+    queued, scheduled,                                        // waiting for the worker
+    downloading, verifying, extracting, activating,           // in its hands
+    paused, complete, cancelled, failed
+};
+enum class Origin : std::uint8_t { manual, on_launch, automatic };      // who asked: the player, or the game's update policy
+
+struct RetryState {
+    std::uint8_t attempts = 0;
+    std::uint64_t next_at = 0;                                // Unix ms; 0: no wait
+    static const json::Record table;
+};
+
+struct Job {
+    std::string id;                                           // "download-…"
+    std::string game_id;
+    std::string title;
+    catalogue::ReleaseInfo release;
+    catalogue::ReleaseAsset asset;                            // the file of the release that is installed
+    Status status = Status::queued;
+    std::uint64_t downloaded = 0;                             // bytes on disk, of the package and its companion
+    std::uint64_t reused = 0;                                 // bytes that did not have to be fetched
+    std::uint64_t total = 0;
+    std::uint64_t speed = 0;                                  // bytes a second
+    std::uint64_t progress = 0;                               // percent, while extracting and activating
+    std::string error;                                        // the last failure, or why it waits
+    std::uint64_t created_at = 0;
+    Origin origin = Origin::manual;
+    RetryState retry;
+    std::optional<std::filesystem::path> adoption_source;     // a folder with the game, taken over in place of a fresh install
+    static const json::Record table;
+};
+
+// How an install request from the player's account ended.
+struct RemoteOutcome {
+    std::uint64_t created_at = 0;
+    bool installed = false;
+    static const json::Record table;
+};
+
+struct Document {
+    std::uint32_t version = 1;
+    std::vector<Job> jobs;                                    // earlier ones first
+    std::map<Uuid, std::uint64_t> remote_receipts;            // requests that were taken, and when
+    std::map<Uuid, RemoteOutcome> remote_outcomes;
+    static const json::Record table;
+};
+
+// How a page names a job and the state in which the player saw it.
+struct RecoveryPick {
+    std::string id, status;
+    std::uint64_t downloaded = 0, created_at = 0;
+    static const json::Record table;
+};
+
+}
+
+template <> inline constexpr json::Spelling json::names<downloads::Status>[] = {
+    "queued", "scheduled", "downloading", "verifying", "extracting", "activating", "paused", "complete", "cancelled", "failed"};
+template <> inline constexpr json::Spelling json::names<downloads::Origin>[] = {"manual", "on-launch", "automatic"};

@@ -1,0 +1,71 @@
+#include "library/records.h"
+
+namespace library {
+
+using json::defaulted, json::lenient, json::required;
+
+constinit const json::Record UpdatePolicy::table = {"Settings", lenient, {
+    defaulted("mode", &UpdatePolicy::mode),
+    defaulted("hold", &UpdatePolicy::hold),
+    defaulted("duringPlay", &UpdatePolicy::during_play)}};
+
+constinit const json::Record OwnedFile::table = {"OwnedFile", lenient, {
+    required("path", &OwnedFile::path),
+    required("sha256", &OwnedFile::sha256),
+    required("bytes", &OwnedFile::bytes)}};
+
+constinit const json::Record InstalledVersion::table = {"InstalledVersion", lenient, {
+    required("root", &InstalledVersion::root),
+    required("executable", &InstalledVersion::executable),
+    required("version", &InstalledVersion::version),
+    required("releaseId", &InstalledVersion::release_id),
+    required("assetId", &InstalledVersion::asset_id),
+    required("assetName", &InstalledVersion::asset_name),
+    required("assetUrl", &InstalledVersion::asset_url),
+    required("releaseUrl", &InstalledVersion::release_url),
+    required("digest", &InstalledVersion::digest),
+    defaulted("integritySource", &InstalledVersion::integrity_source),
+    defaulted("dependency", &InstalledVersion::dependency),
+    defaulted("dataPrepared", &InstalledVersion::data_prepared),
+    defaulted("archiveBytes", &InstalledVersion::archive_bytes),
+    required("bytes", &InstalledVersion::bytes),
+    required("files", &InstalledVersion::files)}};
+
+constinit const json::Record ManagedInstallation::table = {"ManagedInstallation", lenient, {
+    required("current", &ManagedInstallation::current),
+    required("previous", &ManagedInstallation::previous)}};
+
+constinit const json::Record TestingInstallation::table = {"TestingInstallation", lenient, {
+    required("version", &TestingInstallation::version),
+    required("selected", &TestingInstallation::selected)}};
+
+constinit const json::Record SetupTarget::table = {"SetupTarget", lenient, {
+    required("executable", &SetupTarget::executable),
+    required("sha256", &SetupTarget::sha256),
+    required("arguments", &SetupTarget::arguments),
+    required("workingDirectory", &SetupTarget::working_directory),
+    required("versionLabel", &SetupTarget::version_label),
+    required("managed", &SetupTarget::managed)}};
+
+constinit const json::Record Entry::table = {"Entry", lenient, {
+    required("gameId", &Entry::game_id),
+    required("title", &Entry::title),
+    required("executable", &Entry::executable),
+    required("sha256", &Entry::sha256),
+    defaulted("addedAt", &Entry::added_at),
+    defaulted("arguments", &Entry::arguments),
+    defaulted("cartridgeArgumentsAsset", &Entry::cartridge_arguments_asset).unless_empty(),
+    defaulted("workingDirectory", &Entry::working_directory),
+    defaulted("versionLabel", &Entry::version_label),
+    defaulted("custom", &Entry::custom),
+    defaulted("managed", &Entry::managed),
+    defaulted("testing", &Entry::testing).unless_empty(),
+    defaulted("updates", &Entry::updates),
+    defaulted("otherSetupTarget", &Entry::other_setup_target).unless_empty(),
+    defaulted("relocatedRoots", &Entry::relocated_roots).unless_empty()}};
+
+constinit const json::Record Document::table = {"Document", lenient, {
+    required("version", &Document::version),
+    required("entries", &Document::entries)}};
+
+}

@@ -1,0 +1,100 @@
+#pragma once
+#include "catalogue/records.h"
+#include "files/guards.h"
+#include <map>
+
+// What the player has: `library-v1.json`, and the form in which its parts travel in backups.
+namespace library {
+
+using files::Path;
+
+enum class UpdateMode : std::uint8_t { manual, on_launch, automatic, priority };
+enum class DuringPlay : std::uint8_t { inherit, allow, pause };
+
+// How updates of a game are taken.
+struct UpdatePolicy {
+    UpdateMode mode = UpdateMode::manual;
+    bool hold = false;                                        // stay with the installed version
+    DuringPlay during_play = DuringPlay::inherit;             // what becomes of its downloads while a game is played
+    bool operator==(const UpdatePolicy&) const = default;
+    static const json::Record table;
+};
+
+struct OwnedFile {
+    std::string path;                                         // below the version's root
+    std::string sha256;
+    std::uint64_t bytes = 0;
+    bool operator==(const OwnedFile&) const = default;
+    static const json::Record table;
+};
+
+// One installed release of a game.
+struct InstalledVersion {
+    Path root;
+    Path executable;                                          // inside `root`
+    std::string version;
+    std::uint64_t release_id = 0, asset_id = 0;
+    std::string asset_name, asset_url, release_url;
+    std::string digest;                                       // of the package
+    std::string integrity_source;                             // who said so
+    std::optional<catalogue::Dependency> dependency;
+    bool data_prepared = false;                               // the player's original data has been set up in it
+    std::uint64_t archive_bytes = 0;
+    std::uint64_t bytes = 0;                                  // installed
+    std::vector<OwnedFile> files;
+    static const json::Record table;
+};
+
+struct ManagedInstallation {
+    InstalledVersion current;
+    std::vector<InstalledVersion> previous;                   // at most 3, newest first
+    static const json::Record table;
+};
+
+// A build for testing beside the regular installation.
+struct TestingInstallation {
+    InstalledVersion version;
+    bool selected = false;                                    // it is the one that Play starts
+    static const json::Record table;
+};
+
+// The other half of a game with a setup wizard: the wizard while the game is played, the game while the wizard is.
+struct SetupTarget {
+    Path executable;
+    std::string sha256;
+    std::vector<std::string> arguments;
+    std::optional<Path> working_directory;
+    std::string version_label;
+    std::optional<ManagedInstallation> managed;
+    static const json::Record table;
+};
+
+struct Entry {
+    std::string game_id;                                      // "custom-…" for a program that the player added
+    std::string title;
+    Path executable;                                          // what Play starts
+    std::string sha256;
+    std::uint64_t added_at = 0;
+    std::vector<std::string> arguments;
+    std::optional<std::uint64_t> cartridge_arguments_asset;   // the release file for which `arguments` name a cartridge
+    std::optional<Path> working_directory;
+    std::string version_label;
+    bool custom = false;
+    std::optional<ManagedInstallation> managed;               // none: the player imported a program
+    std::optional<TestingInstallation> testing;
+    UpdatePolicy updates;
+    std::optional<SetupTarget> other_setup_target;
+    files::RelocatedRoots relocated_roots;
+    static const json::Record table;
+};
+
+struct Document {
+    std::uint32_t version = 1;
+    std::map<std::string, Entry> entries;                     // by game id
+    static const json::Record table;
+};
+
+}
+
+template <> inline constexpr json::Spelling json::names<library::UpdateMode>[] = {"manual", "on-launch", "automatic", "priority"};
+template <> inline constexpr json::Spelling json::names<library::DuringPlay>[] = {"inherit", "allow", "pause"};
