@@ -2,8 +2,8 @@
 
 const one = new Intl.NumberFormat('en', {maximumFractionDigits: 1});
 const counted = new Intl.NumberFormat('en');
-const day = new Intl.DateTimeFormat('en', {day: 'numeric', month: 'short', year: 'numeric'});
-const clock = new Intl.DateTimeFormat('en', {hour: '2-digit', minute: '2-digit', hour12: false});
+const day = new Intl.DateTimeFormat('en-GB', {day: 'numeric', month: 'short', year: 'numeric'});
+const clock = new Intl.DateTimeFormat('en-GB', {hour: '2-digit', minute: '2-digit', hour12: false});
 
 export const count = (value: number, singular: string, plural = `${singular}s`) =>
     `${counted.format(value)} ${value === 1 ? singular : plural}`;

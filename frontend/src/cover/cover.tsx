@@ -1,5 +1,3 @@
-import {useSignal} from '@preact/signals';
-import type {ArtworkRole} from '../core/records';
 import {pictures} from '../core/state';
 import {draw} from './draw';
 
@@ -22,15 +20,11 @@ interface Props {
     id: string;
     title: string;
     category: string;
-    /// A picture among the program's own files.
-    image?: string;
-    role?: ArtworkRole;
 }
 
-/// The player's own picture, else the catalogue's, else one drawn from the title. Never a broken one.
-export function Cover({id, title, category, image, role = 'card'}: Props) {
-    const broken = useSignal('');
-    const source = pictures.value[id]?.[role] ?? (image && `/${image.replace(/^\//, '')}`);
-    if (!source || broken.value === source) return <Drawn title={title} category={category} />;
-    return <img class="cover" src={source} alt="" decoding="async" onError={() => (broken.value = source)} />;
+/// The player's own picture, or one drawn from the title.
+export function Cover({id, title, category}: Props) {
+    const picture = pictures.value[id]?.card;
+    return picture ? <img class="cover" src={picture} alt="" decoding="async" />
+        : <Drawn title={title} category={category} />;
 }

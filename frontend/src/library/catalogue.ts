@@ -5,23 +5,30 @@ export interface Project {
     id: string;
     title: string;
     category: 'Games' | 'Emulators' | 'Tools' | 'Apps';
-    status: 'available' | 'source-only' | 'experimental' | 'build-kit' | 'development';
+    status: 'available' | 'experimental' | 'source-only' | 'build-kit' | 'development';
     /// What sort of project it is: "Source port", "Engine recreation", …
     kind?: string;
+    genre?: string;
     /// The system on which the game first appeared.
     original?: string;
-    genre?: string;
-    developer?: string;
-    description?: string;
+    /// What it is, in a sentence or two.
+    text?: string;
     /// What the player must bring along.
     requirements?: string;
-    /// Pictures among the program's own files.
-    image?: string;
-    hero?: string;
-    /// How it comes onto this computer, and whether its exact file has been reviewed.
-    installs?: 'managed' | 'manual';
-    reviewed?: boolean;
-    hasSetupGuide?: boolean;
+    developer?: string;
+    license?: string;
+    source?: string;
+    homepage?: string;
+    /// The developer has a setup guide.
+    guide?: true;
+    /// The launcher installs it, installs a program that makes it out of the player's data, or leaves it to the player.
+    mode?: 'engine' | 'setup' | 'manual';
+    /// What installing does, or why the launcher does not.
+    notes?: string;
+    /// Its files may be offered; else their review is pending.
+    reviewed?: true;
+    /// One of our own, there to try the launcher.
+    sample?: true;
 }
 
 /// What the player looks for.

@@ -1,6 +1,6 @@
-import {render} from 'preact';
+import {render, type ComponentType} from 'preact';
 import {useLayoutEffect, useRef} from 'preact/hooks';
-import {listen} from '../core/api';
+import {invoke, listen} from '../core/api';
 import {leaveAt, path, place, returnTo} from '../core/route';
 import {account, follow, isLoaded, libraryRefusal, refresh} from '../core/state';
 import {Side} from '../frame/side';
@@ -9,14 +9,29 @@ import {loadProjects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Dialog} from '../parts/dialog';
 import {Empty} from '../parts/controls';
-import {Refusal} from '../parts/refusal';
+import {Refusal, say} from '../parts/refusal';
+import {Toast} from '../parts/toast';
 import {Catalogue} from '../views/catalogue';
+import {CollectionPage, Collections} from '../views/collections';
+import {Downloads} from '../views/downloads';
+import {GamePage} from '../views/game';
 import {Library} from '../views/library';
+import {Offline} from '../views/offline';
+import {SettingsPage} from '../views/settings';
 import {SignIn} from '../views/sign-in';
+import {Storage} from '../views/storage';
+import {Wishlist} from '../views/wishlist';
 
-const views: Record<string, () => preact.JSX.Element> = {
+const views: Record<string, ComponentType> = {
     '': Library,
     'catalogue': Catalogue,
+    'game': GamePage,
+    'wishlist': Wishlist,
+    'collections': Collections,
+    'collection': CollectionPage,
+    'downloads': Downloads,
+    'storage': Storage,
+    'settings': SettingsPage,
 };
 
 function View() {
@@ -40,7 +55,7 @@ function View() {
 }
 
 function App() {
-    const isSignedIn = account.value?.phase === 'signed-in';
+    const phase = account.value?.phase, isSignedIn = phase === 'signed-in';
     return (
         <>
             <TitleBar hasLibrary={isSignedIn} />
@@ -49,12 +64,21 @@ function App() {
                     <Side />
                     <View />
                 </div>
-            ) : <SignIn />}
+            ) : phase === 'offline' ? <Offline /> : <SignIn />}
             <Dialog />
+            <Toast />
             <Refusal />
         </>
     );
 }
+
+/// Links out of the launcher open in the player's browser.
+addEventListener('click', event => {
+    const link = (event.target as Element).closest<HTMLAnchorElement>('a[href^="http"]');
+    if (!link) return;
+    event.preventDefault();
+    invoke('plugin:opener|open_url', {url: link.href}).catch(refusal => say(link, refusal.message));
+});
 
 follow();
 void loadProjects();

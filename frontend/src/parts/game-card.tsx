@@ -1,4 +1,4 @@
-import {invoke} from '../core/api';
+import {play} from '../library/play';
 import {entryOf, jobOf, releases, runningOf} from '../core/state';
 import {duration} from '../core/words';
 import {Cover} from '../cover/cover';
@@ -20,19 +20,19 @@ export function standing({id, entry, activity, project}: Game): string {
 
 /// A cover to open, with a short cut to play what is installed.
 export function GameCard({game}: {game: Game}) {
-    const {id, title, category, project} = game;
+    const {id, title, category} = game;
     const job = jobOf.value.get(id);
     return (
         <div class={`card ${entryOf.value.has(id) ? 'installed' : ''}`}>
             <a href={`#/game/${id}`}>
-                <Cover id={id} title={title} category={category} image={project?.image} />
+                <Cover id={id} title={title} category={category} />
                 {job && <Progress share={share(job)} label={`${title}: ${statusWords[job.status]}`} />}
                 <span class="card-title">{title}</span>
                 <small>{standing(game)}</small>
             </a>
             {entryOf.value.has(id) && !runningOf.value.has(id) && (
                 <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`} title="Play"
-                    tabIndex={-1} act={() => invoke('launch_game', {gameId: id})} />
+                    tabIndex={-1} act={() => play(id)} />
             )}
         </div>
     );
@@ -43,7 +43,7 @@ export function GameRow({game}: {game: Game}) {
     const {id, title, category, project, activity} = game;
     return (
         <a class="row" href={`#/game/${id}`}>
-            <Cover id={id} title={title} category={category} image={project?.image} />
+            <Cover id={id} title={title} category={category} />
             <span class="row-title">{title}</span>
             <small class="row-kind">{[project?.kind, project?.original].filter(Boolean).join(' · ')}</small>
             <small>{standing(game)}</small>

@@ -94,8 +94,8 @@ export function SignIn() {
                 </footer>
             </section>
             <div class="wall" aria-hidden="true">
-                {shown.map(({id, title, category, image}) => (
-                    <Cover key={id} id={id} title={title} category={category} image={image} />
+                {shown.map(({id, title, category}) => (
+                    <Cover key={id} id={id} title={title} category={category} />
                 ))}
             </div>
         </main>

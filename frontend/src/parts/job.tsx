@@ -1,0 +1,44 @@
+import {invoke} from '../core/api';
+import type {Job} from '../core/records';
+import {count, duration, size} from '../core/words';
+import {isActive, isFinished, secondsLeft, share, statusWords} from '../library/jobs';
+import {Button} from './button';
+import {Progress} from './controls';
+
+/// How far a download is: "120 of 412 MB · 14 MB/s · 21 s left".
+function progressText(job: Job): string {
+    const left = secondsLeft(job);
+    const parts = [
+        job.status === 'complete' ? size(job.total) : `${size(job.downloaded)} of ${size(job.total)}`,
+        job.speed > 0 && `${size(job.speed)}/s`,
+        left !== undefined && `${duration(left)} left`,
+        !!job.reused && `${size(job.reused)} reused`,
+    ];
+    return parts.filter(Boolean).join(' · ');
+}
+
+export function JobButtons({job}: {job: Job}) {
+    const control = (action: 'pause' | 'resume' | 'cancel') => () => invoke('control_download', {id: job.id, action});
+    const isStopped = job.status === 'paused' || job.status === 'failed';
+    return (
+        <div class="buttons">
+            {isStopped && <Button icon="play" act={control('resume')}>{job.status === 'failed' ? 'Try again' : 'Resume'}</Button>}
+            {isActive(job) && !isStopped && <Button icon="pause" act={control('pause')}>Pause</Button>}
+            {!isFinished(job) && <Button kind="quiet" icon="close" aria-label="Cancel" title="Cancel" act={control('cancel')} />}
+        </div>
+    );
+}
+
+/// Where a download stands, with the reason when it does not go on.
+export function JobProgress({job}: {job: Job}) {
+    return (
+        <div class={`job-progress ${job.status}`}>
+            {!isFinished(job) && <Progress share={share(job)} label={`${job.title}: ${statusWords[job.status]}`} />}
+            <small>
+                <strong>{statusWords[job.status]}</strong> {progressText(job)}
+                {job.retry.attempts > 0 && isActive(job) && ` · ${count(job.retry.attempts, 'retry', 'retries')}`}
+            </small>
+            {job.error && <small class="reason">{job.error}</small>}
+        </div>
+    );
+}

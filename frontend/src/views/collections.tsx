@@ -1,0 +1,134 @@
+import {computed, useSignal} from '@preact/signals';
+import {invoke} from '../core/api';
+import {go, place2} from '../core/route';
+import {collections, saveSettings, settings} from '../core/state';
+import {count} from '../core/words';
+import {Cover} from '../cover/cover';
+import {projects, search} from '../library/catalogue';
+import {gamesIn, library, orders} from '../library/games';
+import {Button} from '../parts/button';
+import {Empty} from '../parts/controls';
+import {ask, closeDialog, confirm} from '../parts/dialog';
+import {Menu} from '../parts/menu';
+import {editCollection, newCollection} from './collection-form';
+import {GameList, ViewChoice} from './game-list';
+
+const ids = computed(() => collections.value.map(({id}) => id));
+
+/// Puts a collection one place further up or down.
+function shift(id: string, by: number) {
+    const order = ids.value.filter(one => one !== id);
+    order.splice(ids.value.indexOf(id) + by, 0, id);
+    return invoke('reorder_collections', {expected: ids.value, order});
+}
+
+export function Collections() {
+    return (
+        <div class="page">
+            <header class="page-head">
+                <h1>Collections</h1>
+                <small />
+                <Button icon="plus" onClick={newCollection}>New collection</Button>
+            </header>
+            <ul class="collections">
+                {collections.value.map((collection, at) => {
+                    const {id, name, color, rules} = collection, games = gamesIn(collection);
+                    return (
+                        <li key={id} class={color}>
+                            <a href={`#/collection/${id}`}>
+                                <span class="fan">
+                                    {games.slice(0, 4).map(game => (
+                                        <Cover key={game.id} id={game.id} title={game.title} category={game.category} />
+                                    ))}
+                                </span>
+                                <strong>{name}</strong>
+                                <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
+                            </a>
+                            <span class="buttons">
+                                <Button kind="quiet" icon="back" disabled={at === 0} aria-label={`Move ${name} forward`}
+                                    title="Earlier" act={() => shift(id, -1)} />
+                                <Button kind="quiet" icon="forward" disabled={at === ids.value.length - 1}
+                                    aria-label={`Move ${name} back`} title="Later" act={() => shift(id, 1)} />
+                            </span>
+                        </li>
+                    );
+                })}
+            </ul>
+            {!collections.value.length && (
+                <Empty title="No collections yet">
+                    <p>Group your games as you like, or let rules do it.</p>
+                </Empty>
+            )}
+        </div>
+    );
+}
+
+/// Ticks games of the library and the catalogue, and adds them all at once.
+function AddGames({collection}: {collection: string}) {
+    const words = useSignal(''), picked = useSignal<string[]>([]);
+    const own = library.value.filter(game => !game.choices.collections.includes(collection)).sort(orders.title);
+    const found = words.value.trim() ? search(projects.value, words.value).slice(0, 60) : own;
+    const flip = (id: string, isOn: boolean) =>
+        (picked.value = isOn ? [...picked.value, id] : picked.value.filter(one => one !== id));
+    const add = async () => {
+        await invoke('bulk_library_edit', {ids: picked.value, action: 'collection', value: collection});
+        closeDialog();
+    };
+    return (
+        <>
+            <input type="text" placeholder="Search" aria-label="Search" autofocus
+                onInput={event => (words.value = event.currentTarget.value)} />
+            <div class="ticked">
+                {found.map(({id, title}) => (
+                    <label key={id} class="tick">
+                        <input type="checkbox" checked={picked.value.includes(id)}
+                            onChange={event => flip(id, event.currentTarget.checked)} />
+                        <span>{title}</span>
+                    </label>
+                ))}
+            </div>
+            <footer>
+                <Button onClick={closeDialog}>Cancel</Button>
+                <Button kind="primary" disabled={!picked.value.length} act={add}>
+                    Add {picked.value.length ? count(picked.value.length, 'game') : ''}
+                </Button>
+            </footer>
+        </>
+    );
+}
+
+export function CollectionPage() {
+    const collection = collections.value.find(({id}) => id === place2.value);
+    if (!collection) return <Empty title="This collection is no longer here" />;
+    const {id, name, rules} = collection;
+    const games = gamesIn(collection).sort(orders[settings.value!.sort]);
+    const home = settings.value!.homeShelves, isShelf = home.includes(id);
+    const shelve = () => saveSettings({homeShelves: isShelf ? home.filter(one => one !== id) : [...home, id]});
+    const addGames = () => ask(`Add to ${name}`, <AddGames collection={id} />);
+    const remove = () => confirm(
+        `Delete ${name}?`, 'The games themselves stay as they are.', 'Delete', async () => {
+            await invoke('delete_collection', {id});
+            go('/collections');
+        });
+    return (
+        <div class="page">
+            <header class="page-head">
+                <h1>{name}</h1>
+                <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
+                {!rules && <Button icon="plus" onClick={addGames}>Add games</Button>}
+                <ViewChoice />
+                <Menu label="More" icon="more" kind="plain">
+                    <Button onClick={() => editCollection(collection)}>Edit…</Button>
+                    <Button act={shelve}>{isShelf ? 'Take off the library’s shelves' : 'Make it a shelf of the library'}</Button>
+                    <hr />
+                    <Button kind="danger" onClick={remove}>Delete…</Button>
+                </Menu>
+            </header>
+            {games.length ? <GameList items={games} read={game => game} keyOf={game => game.id} label={name} /> : (
+                <Empty title="No games here yet">
+                    {!rules && <Button kind="primary" onClick={addGames}>Add games</Button>}
+                </Empty>
+            )}
+        </div>
+    );
+}

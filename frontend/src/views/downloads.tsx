@@ -1,0 +1,86 @@
+import {invoke} from '../core/api';
+import type {Job} from '../core/records';
+import {downloads, entries, refresh, releases} from '../core/state';
+import {count, size} from '../core/words';
+import {Cover} from '../cover/cover';
+import {gameOf} from '../library/games';
+import {isActive, isFinished, isWaiting, updateFor} from '../library/jobs';
+import {Button} from '../parts/button';
+import {Empty} from '../parts/controls';
+import {JobButtons, JobProgress} from '../parts/job';
+import {tell} from '../parts/toast';
+
+async function lookForUpdates() {
+    const {checked, available, errors} = await invoke('check_all_updates');
+    await refresh(true);
+    const found = available ? count(available, 'update') : 'No updates';
+    tell([`${found} for ${count(checked, 'game')}.`, ...errors].join('\n'));
+}
+
+async function installUpdates() {
+    const {queued, skipped, held} = await invoke('queue_updates');
+    const left = [skipped && `${skipped} busy`, held && `${held} held`].filter(Boolean).join(', ');
+    tell(`${count(queued, 'update')} in the queue${left && `; ${left}`}.`);
+}
+
+function JobRow({job}: {job: Job}) {
+    const {title, category} = gameOf(job.gameId);
+    return (
+        <li class="job">
+            <a href={`#/game/${job.gameId}`} tabIndex={-1}><Cover id={job.gameId} title={title} category={category} /></a>
+            <div>
+                <a href={`#/game/${job.gameId}`}>{job.title}</a> <small>{job.release.tag}</small>
+                <JobProgress job={job} />
+            </div>
+            {isWaiting(job) && (
+                <Button kind="quiet" icon="up" aria-label="Download next" title="Download next"
+                    act={() => invoke('prioritize_download', {id: job.id})} />
+            )}
+            <JobButtons job={job} />
+        </li>
+    );
+}
+
+function Jobs({title, jobs}: {title: string; jobs: Job[]}) {
+    return jobs.length > 0 && (
+        <section>
+            <h2>{title}</h2>
+            <ul class="jobs">{jobs.map(job => <JobRow key={job.id} job={job} />)}</ul>
+        </section>
+    );
+}
+
+export function Downloads() {
+    const jobs = downloads.value, isStopped = (job: Job) => job.status === 'paused' || job.status === 'failed';
+    const speed = jobs.reduce((sum, job) => sum + job.speed, 0);
+    const updates = entries.value.filter(entry => updateFor(entry, releases.value[entry.gameId])).length;
+    return (
+        <div class="page">
+            <header class="page-head">
+                <h1>Downloads</h1>
+                <small>{speed > 0 && `${size(speed)}/s`}</small>
+                {jobs.some(job => isActive(job) && !isStopped(job)) && (
+                    <Button icon="pause" act={() => invoke('control_downloads', {action: 'pause_all'})}>Pause all</Button>
+                )}
+                {jobs.some(job => job.status === 'paused') && (
+                    <Button icon="play" act={() => invoke('control_downloads', {action: 'resume_all'})}>Resume all</Button>
+                )}
+                {updates > 0
+                    ? <Button kind="primary" icon="downloads" act={installUpdates}>Install {count(updates, 'update')}</Button>
+                    : <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>}
+            </header>
+            <Jobs title="Now" jobs={jobs.filter(job => isActive(job) && !isStopped(job) && !isWaiting(job))} />
+            <Jobs title="Next" jobs={jobs.filter(isWaiting)} />
+            <Jobs title="Stopped" jobs={jobs.filter(isStopped)} />
+            <Jobs title="Finished" jobs={jobs.filter(isFinished)} />
+            {jobs.some(isFinished) && (
+                <div><Button kind="quiet" act={() => invoke('clear_downloads')}>Clear the finished ones</Button></div>
+            )}
+            {!jobs.length && (
+                <Empty title="Nothing to download">
+                    <p>What you install appears here, with its progress.</p>
+                </Empty>
+            )}
+        </div>
+    );
+}

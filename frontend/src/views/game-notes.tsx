@@ -1,0 +1,86 @@
+import {invoke} from '../core/api';
+import type {ArtworkRole} from '../core/records';
+import {choose, collections, pictures, refreshPictures} from '../core/state';
+import type {Game} from '../library/games';
+import {Button} from '../parts/button';
+import {Select, Setting, Text} from '../parts/controls';
+import {backlogNames} from './collection-form';
+
+const roles: [ArtworkRole, string][] =
+    [['card', 'Cover'], ['hero', 'Banner'], ['background', 'Background'], ['logo', 'Logo']];
+
+function Pictures({game}: {game: Game}) {
+    const own = pictures.value[game.id] ?? {};
+    const change = (command: 'choose_cover' | 'reset_local_artwork', role: ArtworkRole) => async () => {
+        await invoke(command, {gameId: game.id, role});
+        await refreshPictures();
+    };
+    return (
+        <section>
+            <h2>Pictures of your own</h2>
+            <div class="pictures">
+                {roles.map(([role, name]) => (
+                    <figure key={role}>
+                        {own[role] ? <img src={own[role]} alt="" /> : <span>None</span>}
+                        <figcaption>
+                            {name}
+                            <Button kind="quiet" icon="picture" aria-label={`Choose: ${name}`} title="Choose a picture"
+                                act={change('choose_cover', role)} />
+                            {own[role] && (
+                                <Button kind="quiet" icon="close" aria-label={`Reset: ${name}`} title="Use the usual one"
+                                    act={change('reset_local_artwork', role)} />
+                            )}
+                        </figcaption>
+                    </figure>
+                ))}
+            </div>
+        </section>
+    );
+}
+
+/// "racing, short" as the player types it.
+const tagsOf = (text: string) => text.split(',').map(tag => tag.trim()).filter(Boolean);
+
+export function GameNotes({game}: {game: Game}) {
+    const {id, choices} = game;
+    const picked = collections.value.filter(({rules}) => !rules);
+    const flip = (collection: string, isIn: boolean) => choose(id, {
+        collections: isIn ? [...choices.collections, collection] : choices.collections.filter(one => one !== collection),
+    });
+    return (
+        <div class="columns">
+            <div>
+                <section>
+                    <h2>Notes</h2>
+                    <Text isLong label="Notes" limit={4000} value={choices.notes} change={notes => choose(id, {notes})}
+                        placeholder="Where you were, what to try next" />
+                </section>
+                <Pictures game={game} />
+            </div>
+            <div class="settings">
+                <Setting label="State">
+                    <Select label="State" value={choices.backlog} change={backlog => choose(id, {backlog})}
+                        options={[['', 'None'], ...backlogNames.slice(1)]} />
+                </Setting>
+                <Setting label="Tags" hint="With commas between them">
+                    <Text label="Tags" value={choices.tags.join(', ')} change={text => choose(id, {tags: tagsOf(text)})} />
+                </Setting>
+                <Setting label="Shown title">
+                    <Text label="Shown title" limit={80} value={choices.artwork?.title ?? ''} placeholder={game.title}
+                        change={title => invoke('set_local_game_title', {gameId: id, title})} />
+                </Setting>
+                <section>
+                    <h2>Collections</h2>
+                    {picked.map(({id: collection, name}) => (
+                        <label key={collection} class="tick">
+                            <input type="checkbox" checked={choices.collections.includes(collection)}
+                                onChange={event => flip(collection, event.currentTarget.checked)} />
+                            <span>{name}</span>
+                        </label>
+                    ))}
+                    {!picked.length && <small>You have none yet to pick games for.</small>}
+                </section>
+            </div>
+        </div>
+    );
+}

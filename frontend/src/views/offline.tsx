@@ -1,0 +1,50 @@
+import {useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
+import {invoke} from '../core/api';
+import type {OfflineGame} from '../core/records';
+import {account} from '../core/state';
+import {Cover} from '../cover/cover';
+import {projectOf} from '../library/catalogue';
+import {Button} from '../parts/button';
+import {Empty} from '../parts/controls';
+import {Window} from '../parts/window';
+import {SignInForm} from './sign-in';
+
+/// What a remembered player can do without a connection: start the games that are here.
+export function Offline() {
+    const games = useSignal<OfflineGame[]>([]), refusal = useSignal('');
+    const look = () => invoke('native_offline_library')
+        .then(answer => (games.value = answer), error => (refusal.value = error.message));
+    useEffect(() => {
+        void look();
+        const again = setInterval(look, 3000);
+        return () => clearInterval(again);
+    }, []);
+    return (
+        <main class="scroller">
+            <div class="page">
+                <header class="page-head">
+                    <h1>Offline</h1>
+                    <small>{account.value?.displayName}: your installed games. Sign in for everything else.</small>
+                    <SignInForm />
+                </header>
+                {refusal.value && <p role="alert" class="reason">{refusal}</p>}
+                {games.value.length ? (
+                    <Window items={games.value} keyOf={game => game.gameId} least={140} gap={20} label="Installed games"
+                        heightOf={width => (width * 4) / 3 + 50}
+                        draw={({gameId, title, running}) => (
+                            <div class="card">
+                                <Cover id={gameId} title={title} category={projectOf.value.get(gameId)?.category ?? 'Games'} />
+                                <span class="card-title">{title}</span>
+                                <small>{running ? 'Running' : 'Installed'}</small>
+                                {!running && (
+                                    <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`} title="Play"
+                                        act={() => invoke('launch_offline_game', {gameId}).then(look)} />
+                                )}
+                            </div>
+                        )} />
+                ) : !refusal.value && <Empty title="No game is installed" />}
+            </div>
+        </main>
+    );
+}

@@ -1,0 +1,148 @@
+import type {TargetedEvent} from 'preact';
+import {invoke} from '../core/api';
+import {account, collections, saveSettings, settings} from '../core/state';
+import {Button} from '../parts/button';
+import {Choice, Select, Setting, Switch} from '../parts/controls';
+import {say} from '../parts/refusal';
+import {tell} from '../parts/toast';
+import {shelves, sortNames} from './library';
+
+/// Minutes after midnight, as a clock field shows them.
+const clock = (minutes: number) =>
+    `${String(Math.floor(minutes / 60)).padStart(2, '0')}:${String(minutes % 60).padStart(2, '0')}`;
+
+function Time({label, value, change}: {label: string; value: number; change: (minutes: number) => Promise<unknown>}) {
+    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => {
+        const [hours, minutes] = field.value.split(':').map(Number);
+        if (field.value) change(hours * 60 + minutes).catch(refusal => say(field, refusal.message));
+    };
+    return <input type="time" aria-label={label} value={clock(value)} onChange={keep} />;
+}
+
+/// Downloads limited to so many MB a second; 0 lifts the limit.
+const limits = [0, 1, 2, 5, 10, 20, 50].map(speed =>
+    [String(speed * 1024), speed ? `${speed} MB/s` : 'No limit'] as const);
+
+function Shelves() {
+    const chosen = settings.value!.homeShelves;
+    const nameOf = (id: string) => shelves[id]?.title ?? collections.value.find(one => one.id === id)?.name;
+    const others = [...Object.keys(shelves), ...collections.value.map(({id}) => id)].filter(id => !chosen.includes(id));
+    const shift = (at: number) => () => {
+        const order = [...chosen];
+        order.splice(at - 1, 2, order[at], order[at - 1]);
+        return saveSettings({homeShelves: order});
+    };
+    return (
+        <div class="setting">
+            <span>
+                Shelves
+                <small>What stands above your games in the library.</small>
+            </span>
+            <ol class="shelf-order">
+                {chosen.map((id, at) => (
+                    <li key={id}>
+                        {nameOf(id)}
+                        <Button kind="quiet" icon="up" disabled={!at} aria-label={`Move ${nameOf(id)} up`} act={shift(at)} />
+                        <Button kind="quiet" icon="close" aria-label={`Remove ${nameOf(id)}`}
+                            act={() => saveSettings({homeShelves: chosen.filter(one => one !== id)})} />
+                    </li>
+                ))}
+                {others.length > 0 && (
+                    <li>
+                        <Select label="Add a shelf" value="" change={id => saveSettings({homeShelves: [...chosen, id]})}
+                            options={[['', 'Add a shelf…'], ...others.map(id => [id, nameOf(id)!] as const)]} />
+                    </li>
+                )}
+            </ol>
+        </div>
+    );
+}
+
+export function SettingsPage() {
+    const now = settings.value!, who = account.value!;
+    return (
+        <div class="page settings-page">
+            <header class="page-head"><h1>Settings</h1></header>
+
+            <section class="settings">
+                <h2>Account</h2>
+                <div class="setting">
+                    <span>
+                        {who.displayName}
+                        <small>{who.remembered ? 'Remembered on this computer' : 'Signed in until you close Tolvu'}</small>
+                    </span>
+                    <Button act={async () => (account.value = await invoke('native_auth_sign_out'))}>Sign out</Button>
+                </div>
+                <Setting label="Offline mode" hint="Nothing is fetched from the network. Installed games can be played.">
+                    <Switch isOn={now.offline} change={offline => saveSettings({offline})} />
+                </Setting>
+            </section>
+
+            <section class="settings">
+                <h2>Library</h2>
+                <Setting label="Games as">
+                    <Choice label="Games as" value={now.view} options={[['grid', 'Covers'], ['list', 'List']]}
+                        change={view => saveSettings({view})} />
+                </Setting>
+                <Setting label="Size">
+                    <Choice label="Size" value={now.density} change={density => saveSettings({density})}
+                        options={[['comfortable', 'Comfortable'], ['compact', 'Compact']]} />
+                </Setting>
+                <Setting label="Order">
+                    <Select value={now.sort} options={sortNames} change={sort => saveSettings({sort})} />
+                </Setting>
+                <Shelves />
+            </section>
+
+            <section class="settings">
+                <h2>Downloads</h2>
+                <Setting label="Pause while a game runs">
+                    <Switch isOn={now.pauseDownloadsWhilePlaying}
+                        change={pauseDownloadsWhilePlaying => saveSettings({pauseDownloadsWhilePlaying})} />
+                </Setting>
+                <Setting label="Speed limit">
+                    <Select value={String(now.downloadLimitKib)}
+                        change={limit => saveSettings({downloadLimitKib: Number(limit)})}
+                        options={limits.some(([limit]) => limit === String(now.downloadLimitKib)) ? limits
+                            : [...limits, [String(now.downloadLimitKib), `${now.downloadLimitKib} KiB/s`]]} />
+                </Setting>
+                <Setting label="Only at certain hours" hint="Keep Tolvu open at that time.">
+                    <Switch isOn={now.downloadSchedule} change={downloadSchedule => saveSettings({downloadSchedule})} />
+                </Setting>
+                {now.downloadSchedule && (
+                    <div class="setting">
+                        <span>Hours</span>
+                        <span class="buttons">
+                            <Time label="From" value={now.downloadStart} change={downloadStart => saveSettings({downloadStart})} />
+                            <Time label="Until" value={now.downloadEnd} change={downloadEnd => saveSettings({downloadEnd})} />
+                        </span>
+                    </div>
+                )}
+            </section>
+
+            <section class="settings">
+                <h2>This launcher</h2>
+                <Setting label="Stay in the tray when the window closes">
+                    <Switch isOn={now.closeToTray} change={closeToTray => saveSettings({closeToTray})} />
+                </Setting>
+                <Setting label="Look for a new version at each start">
+                    <Switch isOn={now.checkUpdatesOnStart} change={checkUpdatesOnStart => saveSettings({checkUpdatesOnStart})} />
+                </Setting>
+                <div class="setting">
+                    <span>
+                        Backup of the library
+                        <small>Games, collections, notes and play time in one file. Pictures stay out.</small>
+                    </span>
+                    <span class="buttons">
+                        <Button act={async () => await invoke('export_backup') && tell('The backup is saved.')}>Save…</Button>
+                        <Button act={async () => tell(await invoke('import_backup'))}>Merge one…</Button>
+                    </span>
+                </div>
+                <div class="buttons">
+                    <Button kind="quiet" act={() => invoke('open_privacy')}>Privacy notice</Button>
+                    <Button kind="quiet" act={() => invoke('quit_launcher')}>Quit Tolvu</Button>
+                </div>
+            </section>
+        </div>
+    );
+}

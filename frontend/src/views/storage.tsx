@@ -1,0 +1,95 @@
+import {useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
+import {invoke} from '../core/api';
+import type {StorageLocation, StorageOverview} from '../core/records';
+import {entries} from '../core/state';
+import {count, size} from '../core/words';
+import {Button} from '../parts/button';
+import {Empty} from '../parts/controls';
+
+/// A drive at a glance: the library's share, what else is on it, and what is free.
+function Drive({location}: {location: StorageLocation}) {
+    const {recordedBytes, freeBytes, totalBytes} = location;
+    if (!freeBytes || !totalBytes) return null;
+    const part = (bytes: number) => ({width: `${(bytes / totalBytes) * 100}%`});
+    return (
+        <div class="drive" role="img" aria-label={`${size(freeBytes)} of ${size(totalBytes)} free`}>
+            <i style={part(recordedBytes)} />
+            <i style={part(Math.max(0, totalBytes - freeBytes - recordedBytes))} />
+        </div>
+    );
+}
+
+export function Storage() {
+    const overview = useSignal<StorageOverview | null>(null), refusal = useSignal('');
+    const look = () => invoke('library_storage')
+        .then(answer => (overview.value = answer), error => (refusal.value = error.message));
+    useEffect(() => void look(), []);
+    const andLook = (change: () => Promise<unknown>) => async () => {
+        await change();
+        await look();
+    };
+    if (!overview.value) return refusal.value ? <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty> : null;
+    const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes, finishedDownloads} = overview.value;
+    const largest = entries.value.filter(entry => entry.installedBytes)
+        .sort((a, b) => b.installedBytes - a.installedBytes);
+    return (
+        <div class="page">
+            <header class="page-head">
+                <h1>Storage</h1>
+                <small />
+                <Button icon="plus" act={andLook(() => invoke('choose_library_storage'))}>Add a library folder…</Button>
+            </header>
+            <ul class="locations">
+                {locations.map(location => (
+                    <li key={location.id}>
+                        <strong>{location.id === 'app' ? 'Main library' : location.path.split('/').at(-2) || location.path}</strong>
+                        <small>{location.path}</small>
+                        <Drive location={location} />
+                        <small>
+                            {location.available
+                                ? `${size(location.recordedBytes)} of games, ${size(location.freeBytes ?? 0)} free`
+                                : `Not connected; ${size(location.recordedBytes)} of games`}
+                        </small>
+                        {location.id === defaultLocation ? <small class="good">New games go here</small> : (
+                            <Button kind="quiet" disabled={!location.available}
+                                act={andLook(() => invoke('set_default_library_storage', {id: location.id}))}>
+                                Install new games here
+                            </Button>
+                        )}
+                    </li>
+                ))}
+            </ul>
+            <section class="settings">
+                <div class="setting">
+                    <span>
+                        Downloaded packages
+                        <small>
+                            {size(downloadCacheBytes)} kept
+                            {finishedDownloads > 0 && `, of ${count(finishedDownloads, 'finished download')}`}
+                        </small>
+                    </span>
+                    <Button disabled={!clearableCacheBytes && !finishedDownloads} act={andLook(() => invoke('clear_downloads'))}>
+                        {clearableCacheBytes ? `Free ${size(clearableCacheBytes)}` : 'Clear'}
+                    </Button>
+                </div>
+            </section>
+            {largest.length > 0 && (
+                <section>
+                    <h2>Installed games by size</h2>
+                    <ol class="sizes">
+                        {largest.map(({gameId, title, installedBytes}) => (
+                            <li key={gameId}>
+                                <a href={`#/game/${gameId}/files`}>
+                                    <span>{title}</span>
+                                    <i style={{width: `${(installedBytes / largest[0].installedBytes) * 100}%`}} />
+                                    <small>{size(installedBytes)}</small>
+                                </a>
+                            </li>
+                        ))}
+                    </ol>
+                </section>
+            )}
+        </div>
+    );
+}
