@@ -1,5 +1,5 @@
 #include "catalogue/project_links.h"
-#include "base/address.h"
+#include "base/public_address.h"
 #include "base/text.h"
 #include "catalogue/games.h"
 #include "net/endpoints.h"
@@ -14,18 +14,14 @@ bool is_repository_name(std::string_view text) {
     });
 }
 
-bool is_public_host(const Address& address) {
-    return address.host_kind == Address::Host::domain && address.host != "localhost" && !address.host.ends_with(".localhost") &&
-           !address.host.ends_with(".local");
-}
-
 }
 
 Result<std::string> public_documentation_url(std::string_view text) {
     auto address = text.size() > 2048 ? std::nullopt : Address::parse(text);
     if (!address) return fail("Invalid bundled project URL.");
     if (address->host.empty()) return fail("Project documentation needs a public HTTPS host.");
-    if (address->scheme != "https" || !address->user.empty() || !address->password.empty() || address->port || !is_public_host(*address))
+    if (address->scheme != "https" || !address->user.empty() || !address->password.empty() || address->port ||
+        address->host_kind != Address::Host::domain || is_blocked_host(address->host))
         return fail("Project documentation must use a public HTTPS URL without credentials.");
     return address->text();
 }

@@ -1,0 +1,102 @@
+#include "catalogue/update_policy.h"
+#include "base/text.h"
+#include "catalogue/games.h"
+#include "catalogue/review.h"
+#include <algorithm>
+#include <charconv>
+
+namespace catalogue {
+namespace {
+
+using library::InstalledVersion;
+using library::UpdateMode;
+using downloads::Job, downloads::Origin, downloads::Status;
+
+bool is_installed(const InstalledVersion& installed, const ReleaseInfo& release, const ReleaseAsset& asset) {
+    auto digest = [](const std::optional<Dependency>& dependency) { return dependency ? std::optional(dependency->sha256) : std::nullopt; };
+    return installed.release_id == release.release_id && installed.asset_id == asset.id && asset.sha256 == installed.digest &&
+           digest(asset.dependency) == digest(installed.dependency);
+}
+
+bool admits(UpdateMode mode, Origin origin) {
+    return origin == Origin::on_launch ? mode != UpdateMode::manual : mode == UpdateMode::automatic || mode == UpdateMode::priority;
+}
+
+bool is_policy_pause(const Job& job) {
+    return job.status == Status::paused && (job.error == hold_reason || job.error == policy_reason);
+}
+
+}
+
+const InstalledVersion* installed_version(const library::Entry& entry) {
+    if (entry.managed) return &entry.managed->current;
+    const auto& other = entry.other_setup_target;
+    return other && other->managed ? &other->managed->current : nullptr;
+}
+
+std::optional<std::string_view> held_version_block(const library::Entry* entry, const Job& job) {
+    const InstalledVersion* installed = entry && entry->updates.hold ? installed_version(*entry) : nullptr;
+    if (!installed) return std::nullopt;
+    auto asset = std::ranges::find(job.release.assets, job.asset.id, &ReleaseAsset::id);
+    if (asset != job.release.assets.end() && is_installed(*installed, job.release, *asset)) return std::nullopt;
+    return hold_reason;
+}
+
+std::optional<std::string_view> policy_block_reason(const library::Entry* entry, const Job& job) {
+    if (auto held = held_version_block(entry, job)) return held;
+    if (job.origin == Origin::manual) return std::nullopt;
+    if (entry && installed_version(*entry) && admits(entry->updates.mode, job.origin)) return std::nullopt;
+    return policy_reason;
+}
+
+bool reconcile_policy_pauses(const FindEntry& find, std::vector<Job>& jobs) {
+    bool any_changed = false;
+    for (Job& job : jobs) {
+        const bool was_paused = is_policy_pause(job);
+        if (!was_paused && job.status != Status::queued && job.status != Status::scheduled) continue;
+        const auto reason = policy_block_reason(find(job.game_id), job);
+        if (reason ? job.error == *reason && was_paused : !was_paused) continue;
+        job.status = reason ? Status::paused : Status::queued;
+        job.error = reason.value_or("");
+        any_changed = true;
+    }
+    return any_changed;
+}
+
+bool update_available(const library::Entry& entry, const ReleaseInfo& release) {
+    const InstalledVersion* installed = installed_version(entry);
+    return installed && std::ranges::any_of(release.assets, [&](const ReleaseAsset& asset) {
+        return asset.managed && !is_installed(*installed, release, asset);
+    });
+}
+
+std::optional<DottedVersion> parse_dotted_version(std::string_view text) {
+    text = trim(text);
+    const std::size_t start = text.find_first_of("0123456789");
+    if (start == text.npos) return std::nullopt;
+    DottedVersion version{text.substr(0, start)};
+    const auto parts = split(text.substr(start), '.');
+    if (parts.size() > version.numbers.size()) return std::nullopt;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        auto [end, problem] = std::from_chars(parts[i].begin(), parts[i].end(), version.numbers[i]);
+        if (problem != std::errc() || end != parts[i].end()) return std::nullopt;
+    }
+    return version;
+}
+
+std::optional<std::uint64_t> policy_update_candidate(const library::Entry& entry, const ReleaseInfo& release) {
+    if (release.prerelease || !update_available(entry, release)) return std::nullopt;
+    const auto installed = parse_dotted_version(installed_version(entry)->version), offered = parse_dotted_version(release.tag);
+    if (!installed || !offered || !same_ignoring_ascii_case(installed->prefix, offered->prefix) || offered->numbers <= installed->numbers)
+        return std::nullopt;
+    const Game* game = find_game(entry.game_id);
+    std::optional<std::uint64_t> only;
+    for (const ReleaseAsset& asset : release.assets) {
+        if (!game || !asset.managed || !is_reviewed_release_asset(*game, release.tag, asset)) continue;
+        if (only) return std::nullopt;
+        only = asset.id;
+    }
+    return only;
+}
+
+}

@@ -1,0 +1,35 @@
+#pragma once
+#include "downloads/records.h"
+#include "library/records.h"
+#include <array>
+#include <functional>
+
+// How eagerly a newer release of an installed game is fetched, and which downloads a game's policy holds back.
+namespace catalogue {
+
+inline constexpr std::string_view hold_reason = "This installed version is held. Turn off the hold in Update policy to switch versions.";
+inline constexpr std::string_view policy_reason = "Paused by this game's update policy.";
+
+// What the launcher installed for an entry, on either side of a setup pair.
+const library::InstalledVersion* installed_version(const library::Entry& entry);
+
+using FindEntry = std::function<const library::Entry*(std::string_view game)>;
+
+// Why a job may not run; nothing when it may. `entry` is its game's, if it has one.
+std::optional<std::string_view> held_version_block(const library::Entry* entry, const downloads::Job& job);
+std::optional<std::string_view> policy_block_reason(const library::Entry* entry, const downloads::Job& job);
+// Pauses the jobs that their games' policies hold back, and queues those again that were paused for it. Whether any changed.
+bool reconcile_policy_pauses(const FindEntry& find, std::vector<downloads::Job>& jobs);
+
+// Whether the release offers anything but what is installed.
+bool update_available(const library::Entry& entry, const ReleaseInfo& release);
+// The file that a policy may install by itself: the only one, and of a higher version.
+std::optional<std::uint64_t> policy_update_candidate(const library::Entry& entry, const ReleaseInfo& release);
+
+struct DottedVersion {
+    std::string_view prefix;                                  // before the first digit
+    std::array<std::uint64_t, 4> numbers{};
+};
+std::optional<DottedVersion> parse_dotted_version(std::string_view text);
+
+}

@@ -1,0 +1,103 @@
+#include "catalogue/update_policy.h"
+#include <doctest/doctest.h>
+
+using namespace catalogue;
+using downloads::Origin, downloads::Status;
+using library::UpdateMode;
+
+namespace {
+
+library::Entry installed(std::string version = "v1.2.9") {
+    library::Entry entry{.game_id = "ares", .managed = library::ManagedInstallation()};
+    library::InstalledVersion& current = entry.managed->current;
+    current.version = std::move(version);
+    current.release_id = 1;
+    current.asset_id = 10;
+    current.digest = "aa";
+    return entry;
+}
+
+ReleaseInfo release(std::string tag = "V1.3", std::uint64_t id = 2) {
+    return {.game_id = "ares", .release_id = id, .tag = std::move(tag), .assets = {{.id = 10, .sha256 = "aa", .managed = true}}};
+}
+
+downloads::Job job(Origin origin, ReleaseInfo what = release()) {
+    return {.game_id = "ares", .release = what, .asset = what.assets[0], .origin = origin};
+}
+
+}
+
+TEST_CASE("a held game takes only the version that is installed") {
+    library::Entry entry = installed();
+    entry.updates = {.mode = UpdateMode::priority, .hold = true};
+    CHECK(policy_block_reason(&entry, job(Origin::manual)) == hold_reason);
+    CHECK_FALSE(policy_block_reason(&entry, job(Origin::manual, release("v1.2.9", 1))));
+    ReleaseInfo changed = release("v1.2.9", 1);
+    changed.assets[0].sha256 = "bb";
+    CHECK(policy_block_reason(&entry, job(Origin::manual, changed)) == hold_reason);
+    changed = release("v1.2.9", 1);
+    changed.assets[0].dependency.emplace();
+    CHECK(policy_block_reason(&entry, job(Origin::manual, changed)) == hold_reason);
+}
+
+TEST_CASE("a policy admits the jobs that come no later than itself") {
+    library::Entry entry = installed();
+    struct Case { UpdateMode mode; bool on_launch, automatic; };
+    for (auto& [mode, on_launch, automatic] : {Case{UpdateMode::manual, false, false}, Case{UpdateMode::on_launch, true, false},
+                                               Case{UpdateMode::automatic, true, true}, Case{UpdateMode::priority, true, true}}) {
+        entry.updates.mode = mode;
+        CHECK_FALSE(policy_block_reason(&entry, job(Origin::manual)));
+        CHECK(!policy_block_reason(&entry, job(Origin::on_launch)) == on_launch);
+        CHECK(!policy_block_reason(&entry, job(Origin::automatic)) == automatic);
+    }
+    CHECK(policy_block_reason(nullptr, job(Origin::automatic)) == policy_reason);
+}
+
+TEST_CASE("jobs wait while a policy forbids them, and go on by themselves") {
+    library::Entry entry = installed();
+    const FindEntry find = [&](std::string_view) { return &entry; };
+    std::vector jobs = {job(Origin::automatic), job(Origin::automatic), job(Origin::automatic)};
+    jobs[1].status = Status::paused;
+    jobs[1].error = "Paused.";                                // by the player
+    jobs[2].status = Status::downloading;
+    CHECK(reconcile_policy_pauses(find, jobs));
+    CHECK(jobs[0].status == Status::paused);
+    CHECK(jobs[0].error == policy_reason);
+    CHECK(jobs[1].error == "Paused.");
+    CHECK(jobs[2].status == Status::downloading);
+    CHECK_FALSE(reconcile_policy_pauses(find, jobs));
+    entry.updates.hold = true;
+    CHECK(reconcile_policy_pauses(find, jobs));
+    CHECK(jobs[0].error == hold_reason);
+    entry.updates = {.mode = UpdateMode::automatic};
+    CHECK(reconcile_policy_pauses(find, jobs));
+    CHECK(jobs[0].status == Status::queued);
+    CHECK(jobs[0].error.empty());
+}
+
+TEST_CASE("versions are compared number by number, when they are written alike") {
+    auto is_newer = [](std::string installed_version, std::string tag) {
+        return policy_update_candidate(installed(std::move(installed_version)), release(std::move(tag))).has_value();
+    };
+    CHECK(is_newer("v1.2.9", "V1.3"));
+    CHECK(is_newer(" 1.2 ", "1.10"));
+    CHECK_FALSE(is_newer("v1.2", "1.3"));
+    CHECK_FALSE(is_newer("1.2.3.4", "1.2.3.4"));
+    CHECK_FALSE(is_newer("1.3", "1.2.9"));
+    for (auto odd : {"1.2.3-beta", "1..2", "1.2.", "1.2.3.4.5", "latest", "1.18446744073709551616"}) CHECK_FALSE(parse_dotted_version(odd));
+}
+
+TEST_CASE("an update comes by itself only when there is one file to take") {
+    const library::Entry entry = installed();
+    CHECK(policy_update_candidate(entry, release()) == 10);
+    ReleaseInfo other = release();
+    other.prerelease = true;
+    CHECK_FALSE(policy_update_candidate(entry, other));
+    other = release();
+    other.assets.push_back({.id = 11, .managed = true});
+    CHECK_FALSE(policy_update_candidate(entry, other));
+    other.assets[1].managed = false;
+    CHECK(policy_update_candidate(entry, other));
+    CHECK_FALSE(update_available(entry, release("v1.2.9", 1)));
+    CHECK_FALSE(update_available(library::Entry(), release()));
+}
