@@ -24,8 +24,6 @@ constexpr Command rows[] = {
     // catalogue
     upcoming<Text, Text, Text, Maybe<Text>>("chart_request", task, "action", "kind", "period", "snapshot"),
     upcoming<>("check_all_updates", task),
-    upcoming<>("check_followed_releases", task),
-    upcoming<Text>("check_release", task, "gameId"),
     upcoming<Text, Maybe<Text>, Maybe<Text>, Maybe<Texts>, Maybe<Set>>(
         "discovery_action", at_once, "action", "gameId", "expectedOwner", "refreshedTags", "tagExcludedProjects"),
     upcoming<Maybe<Text>, bool, Maybe<bool>, bool, Text, Texts, Maybe<Texts>, Maybe<Set>, Maybe<Texts>, Maybe<Texts>>(

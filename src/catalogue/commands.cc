@@ -1,9 +1,15 @@
 #include "catalogue/browser_editions.h"
 #include "catalogue/games.h"
 #include "catalogue/project_links.h"
-#include "commands/command.h"
+#include "catalogue/release_feed.h"
+#include "catalogue/releases.h"
+#include "catalogue/review.h"
+#include "core/core.h"
+#include "preferences/document.h"
+#include <fmt/format.h>
 
 using namespace commands;
+using catalogue::ReleaseInfo;
 
 namespace {
 
@@ -28,7 +34,71 @@ Result<> open_project(shell::Shell& shell, std::string game, Wanted edition, Wan
     return {};
 }
 
+Result<bool> is_offline(Store& store) {
+    return store.read([](const Core& core) { return core.preferences->document().settings.offline; });
+}
+
+Result<> ensure_online(Store& store, const char* otherwise) {
+    if (TRY(is_offline(store))) return fail(otherwise);
+    return {};
+}
+
+Result<> record(Store& store, ReleaseInfo release) {
+    auto core = TRY(store.lock());
+    return catalogue::record_release(*core->releases, std::move(release));
+}
+
+Result<ReleaseInfo> check_release(Store& store, net::Client& client, std::string game) {
+    TRY(ensure_online(store, "Enable online features in Settings to contact GitHub."));
+    ReleaseInfo release = TRY(catalogue::fetch_latest_release(client, game));
+    catalogue::normalize_release_assets(release);
+    TRY(record(store, release));
+    return release;
+}
+
+// What came of checking many games.
+struct ReleaseCheckSummary {
+    std::uint64_t checked = 0;
+    std::uint64_t available = 0;                              // games of the library that have an update
+    std::vector<std::string> errors;
+    static const json::Record table;
+};
+
+constinit const json::Record ReleaseCheckSummary::table = {"ReleaseCheckSummary", json::lenient, {
+    json::required("checked", &ReleaseCheckSummary::checked),
+    json::required("available", &ReleaseCheckSummary::available),
+    json::required("errors", &ReleaseCheckSummary::errors)}};
+
+Result<std::vector<std::string>> followed_games(Store& store) {
+    return store.read([](const Core& core) {
+        std::vector<std::string> followed;
+        for (const auto& [game, preferences] : core.preferences->document().games) if (preferences.followed) followed.push_back(game);
+        return followed;
+    });
+}
+
+Result<ReleaseCheckSummary> check_followed_releases(Store& store, net::Client& client) {
+    TRY(ensure_online(store, "Enable online features to check followed projects."));
+    ReleaseCheckSummary summary;
+    for (const std::string& game : TRY(followed_games(store))) {
+        if (TRY(is_offline(store))) {
+            summary.errors.push_back("Stopped: offline mode was enabled.");
+            break;
+        }
+        auto release = catalogue::fetch_latest_release(client, game);
+        if (!release) {
+            summary.errors.push_back(fmt::format("{}: {}", game, release.error().text));
+            continue;
+        }
+        TRY(record(store, std::move(*release)));
+        ++summary.checked;
+    }
+    return summary;
+}
+
 constexpr Command rows[] = {
+    command<check_followed_releases>("check_followed_releases", Run::task).when_interrupted("Followed release check stopped unexpectedly."),
+    command<check_release>("check_release", Run::task, "gameId").when_interrupted("Release check stopped unexpectedly."),
     command<open_project>("open_project", Run::at_once, "gameId", "browserEdition", "browserGameData", "browserGuide", "setupGuide"),
 };
 

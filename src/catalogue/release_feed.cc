@@ -6,6 +6,7 @@
 #include "catalogue/recipes.h"
 #include "catalogue/review.h"
 #include "json/read.h"
+#include "net/endpoints.h"
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -72,8 +73,8 @@ bool announces_next_page(const net::Head& head) {
 
 struct GitHubAnswer { std::string body; bool has_next_page; };
 
-Result<GitHubAnswer> get_github_json(net::Client& client, std::string_view site, std::string address) {
-    auto stream = client.open(github_api_profile(site), {.address = std::move(address), .headers = {
+Result<GitHubAnswer> get_github_json(net::Client& client, std::string address) {
+    auto stream = client.open(github_profile(client.endpoints().site, net::Seconds(35), is_api_host), {.address = std::move(address), .headers = {
         {"Accept", "application/vnd.github+json"}, {"X-GitHub-Api-Version", "2022-11-28"}}});
     if (!stream) return fail("Could not reach GitHub. Check the connection and try again.");
     const net::Head& head = stream->head();
@@ -116,7 +117,6 @@ bool dependency_applies(const Dependency& dependency, const ReleaseContext& rele
 
 }
 
-net::Profile github_api_profile(std::string_view site) { return github_profile(site, net::Seconds(35), is_api_host); }
 net::Profile github_download_profile(std::string_view site) { return github_profile(site, net::Seconds(45), is_download_host); }
 
 bool is_repository_release_url(std::string_view text, std::string_view repository, std::string_view kind) {
@@ -197,17 +197,17 @@ Result<ReleaseInfo> release_info_from_github(std::string_view game, const GitHub
     return info;
 }
 
-Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view site, std::string_view game) {
+Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game) {
     if (is_official_distribution(game)) return reviewed_official_release(game);
     const std::string releases = fmt::format("https://api.github.com/repos/{}/releases", TRY(github_repository(game)));
     const Recipe* recipe = installer_recipe(game);
     const std::string_view channel = recipe ? recipe->channel : "stable";
     if (channel != "stable-windows" && channel != "prerelease") {
-        auto answer = TRY(get_github_json(client, site, releases + (channel == "nightly" ? "/tags/nightly" : "/latest")));
+        auto answer = TRY(get_github_json(client, releases + (channel == "nightly" ? "/tags/nightly" : "/latest")));
         return release_info_from_github(game, TRY(read_answer<GitHubRelease>(answer)));
     }
     for (int number = 1; number <= most_pages; ++number) {
-        auto answer = TRY(get_github_json(client, site, fmt::format("{}?per_page=10&page={}", releases, number)));
+        auto answer = TRY(get_github_json(client, fmt::format("{}?per_page=10&page={}", releases, number)));
         auto page = TRY(read_answer<std::vector<GitHubRelease>>(answer));
         if (auto* found = pick_feed_release(page, channel, recipe)) return release_info_from_github(game, *found);
         if (channel == "prerelease" || !answer.has_next_page) break;

@@ -28,12 +28,11 @@ struct GitHubRelease {
     static const json::Record table;
 };
 
-// How the launcher talks to GitHub: to its interface, or to download a release's file. `site` tells who asks.
-net::Profile github_api_profile(std::string_view site);
+// How the launcher downloads a release's file. `site` tells the host who asks.
 net::Profile github_download_profile(std::string_view site);
 
 // Asks for the newest release on the game's channel. Blocks; stores nothing.
-Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view site, std::string_view game);
+Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game);
 
 // The first release of a page that the game can use, or nothing.
 const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, std::string_view channel, const Recipe* recipe);

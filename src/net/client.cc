@@ -244,6 +244,7 @@ Client::Client(std::shared_ptr<const Endpoints> endpoints) : lines(std::make_sha
     (void)ready;
 }
 Client::~Client() = default;
+const Endpoints& Client::endpoints() const { return *lines->endpoints; }
 
 std::expected<Stream, Failure> Client::open(const Profile& profile, Request request) {
     const Instant head_end = after(profile.head), end = after(profile.whole);

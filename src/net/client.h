@@ -100,6 +100,7 @@ class Client {
 public:
     explicit Client(std::shared_ptr<const Endpoints> endpoints);
     ~Client();
+    const Endpoints& endpoints() const;
     std::expected<Answer, Failure> send(const Profile& profile, Request request);
     std::expected<Stream, Failure> open(const Profile& profile, Request request);
 

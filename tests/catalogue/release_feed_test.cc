@@ -117,7 +117,7 @@ TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence
     const std::string latest = "GET https://api.github.com/repos/jorio/Nanosaur/releases/latest";
     auto fetch = [&](support::Reply reply) {
         service.script(latest, std::move(reply));
-        auto fetched = fetch_latest_release(client, "https://site.example", "nanosaur");
+        auto fetched = fetch_latest_release(client, "nanosaur");
         return fetched ? fetched->tag + " " + fetched->name : fetched.error().text;
     };
     const std::string name(300, 'n');
@@ -125,7 +125,7 @@ TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence
     auto asked = service.asked(latest).at(0);
     CHECK(asked.header("accept") == "application/vnd.github+json");
     CHECK(asked.header("x-github-api-version") == "2022-11-28");
-    CHECK(asked.header("user-agent") == "tolvu/0.36.223 (+https://site.example)");
+    CHECK(asked.header("user-agent") == "tolvu/0.36.223 (+" + service.endpoints()->site + ")");
 
     const std::string limit = "GitHub's public request limit was reached. Cached release information is still available.";
     const std::string foreign = "The release does not match its bundled repository.";
@@ -141,6 +141,6 @@ TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence
              Case{{200, release("v2", ", \"x\": \"" + std::string(2'097'152, ' ') + "\"")}, "Release metadata exceeds its size limit."},
              Case{{200, release("v2"), {}, support::Reply::Fault::cut_off}, "Could not read release information."}})
         CHECK(fetch(reply) == answer);
-    CHECK(fetch_latest_release(client, "", "dolphin")->tag == "2609b");       // asks nobody
-    CHECK(fetch_latest_release(client, "", "zelda64").error() == Error("This project does not have a supported GitHub repository."));
+    CHECK(fetch_latest_release(client, "dolphin")->tag == "2609b");       // asks nobody
+    CHECK(fetch_latest_release(client, "zelda64").error() == Error("This project does not have a supported GitHub repository."));
 }

@@ -13,7 +13,7 @@ TEST_CASE("the sample's release comes from the local service, and its file may b
     TemporaryFolder folder;
     support::LocalService service({.folder = folder.path, .releases = releases});
     net::Client client(service.endpoints());
-    auto fetched = fetch_latest_release(client, "https://site.example", "paper-boats");
+    auto fetched = fetch_latest_release(client, "paper-boats");
     REQUIRE(fetched);
 
     ReleaseCache cache = load_release_cache(folder / "releases-v1.json");

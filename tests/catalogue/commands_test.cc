@@ -1,0 +1,74 @@
+#include "catalogue/releases.h"
+#include "core/core.h"
+#include "json/read.h"
+#include "preferences/document.h"
+#include "support/ask.h"
+#include "support/folder.h"
+#include "support/local_service.h"
+#include <doctest/doctest.h>
+
+using namespace catalogue;
+
+namespace {
+
+struct Library {
+    TemporaryFolder folder;
+    support::LocalService service{{.folder = folder.path, .hosts = {"api.github.com"}}};
+    net::Client client{service.endpoints()};
+    Store store{Rank::core, "Library busy."};
+    commands::States states;
+
+    Library() {
+        auto core = store.lock();
+        (*core)->preferences = *preferences::load(folder.path);
+        (*core)->releases = Owned<ReleaseCache>::make(load_release_cache(folder / "releases-v1.json"));
+        states.add(store, client);
+    }
+    void publish(std::string repository, std::string tag) {
+        const std::string page = "https://github.com/" + repository + "/releases/";
+        service.script("GET https://api.github.com/repos/" + repository + "/releases/latest", support::Reply{200,
+            R"({"id": 5, "tag_name": ")" + tag + R"(", "html_url": ")" + page + "tag/" + tag + R"(", "assets": [{"id": 7, "name": "ares-windows-x64.zip",
+                "size": 10, "digest": "sha256:)" + std::string(64, 'a') + R"(", "browser_download_url": ")" + page + "download/" + tag + R"(/a.zip"}]})"});
+    }
+    void prefer(auto change) { CHECK((*store.lock())->preferences->change(change)); }
+    std::string stored(std::string_view game) {
+        return *store.read([&](const Core& core) { auto* release = core.releases->find(game); return release ? release->tag : std::string("-"); });
+    }
+};
+
+}
+
+TEST_CASE("releases are checked only with the player's leave, and what was checked is remembered") {
+    Library library;
+    library.publish("ares-emulator/ares", "v149");
+    CHECK(ask(library.states, "check_release", R"({"gameId": "ares"})") == "! Enable online features in Settings to contact GitHub.");
+    CHECK(ask(library.states, "check_followed_releases") == "! Enable online features to check followed projects.");
+    library.prefer([](preferences::PreferencesDocument& next) { next.settings.offline = false; });
+    CHECK(ask(library.states, "check_followed_releases") == R"({"checked":0,"available":0,"errors":[]})");
+
+    auto release = json::read<ReleaseInfo>(ask(library.states, "check_release", R"({"gameId": "ares"})"));
+    REQUIRE(release);
+    CHECK(release->assets.at(0).managed);
+    CHECK(library.stored("ares") == "v149");
+    CHECK(ask(library.states, "check_release", R"({"gameId": "gone"})") == "! Unknown PC catalogue project.");
+}
+
+TEST_CASE("one followed game that cannot be checked does not keep the others waiting") {
+    Library library;
+    library.publish("ares-emulator/ares", "v149");
+    library.prefer([](preferences::PreferencesDocument& next) {
+        next.settings.offline = false;
+        for (auto game : {"angband", "ares", "stella"}) next.games[game].followed = game != std::string_view("stella");
+    });
+    CHECK(ask(library.states, "check_followed_releases") == R"({"checked":1,"available":0,"errors":["angband: The developer has not published a )"
+        R"(release on this project's selected channel yet."]})");
+    CHECK(library.stored("ares") == "v149");
+    CHECK(library.stored("stella") == "-");
+
+    library.service.script("GET https://api.github.com/repos/angband/angband/releases/latest", [&](const support::Asked&) {
+        library.prefer([](preferences::PreferencesDocument& next) { next.settings.offline = true; });
+        return support::Reply{502};
+    });
+    CHECK(ask(library.states, "check_followed_releases") ==
+          R"({"checked":0,"available":0,"errors":["angband: GitHub returned HTTP 502.","Stopped: offline mode was enabled."]})");
+}
