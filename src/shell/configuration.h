@@ -32,7 +32,8 @@ inline const WindowOptions main_window = {
     .decorated = false,
 };
 
-// What pages may load, beside the scripts that `serve_page` adds.
+// What pages may load, beside the scripts that `serve_page` adds. Videos of the program's own schemes are fetched: web
+// views play them from memory only.
 inline constexpr std::string_view page_policy =
     "default-src 'self'; "
     "img-src 'self' data: https://community.tolvu.example/api/game-artwork/ "
@@ -44,6 +45,6 @@ inline constexpr std::string_view page_policy =
     "raradu-media: http://raradu-media.localhost raradu-private: http://raradu-private.localhost; "
     "style-src 'self' 'unsafe-inline'; "
     "connect-src 'self' https://video.akamai.steamstatic.com https://community.tolvu.example/api/v1/games/ "
-    "https://community.tolvu.example/api/v1/game-updates ipc: http://ipc.localhost";
+    "https://community.tolvu.example/api/v1/game-updates ipc: http://ipc.localhost raradu-media: raradu-private:";
 
 }

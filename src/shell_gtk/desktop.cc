@@ -25,6 +25,15 @@ std::vector<Monitor> list_monitors() {
     return monitors;
 }
 
+std::optional<std::pair<int, int>> find_cursor() {
+    GdkDisplay* display = gdk_display_get_default();
+    int x, y;
+    gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, &x, &y);
+    GdkMonitor* monitor = gdk_display_get_monitor_at_point(display, x, y);
+    int scale = gdk_monitor_get_scale_factor(monitor);
+    return std::pair(x * scale, y * scale);
+}
+
 void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function<void(std::optional<std::filesystem::path>)> picked) {
     using Picked = decltype(picked);
     static constexpr struct { GtkFileChooserAction action; const char* accept; } kinds[] = {

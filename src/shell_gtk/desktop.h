@@ -6,6 +6,7 @@
 namespace shell {
 
 std::vector<Monitor> list_monitors();
+std::optional<std::pair<int, int>> find_cursor();
 
 // Asks the player for a file. `picked` is called once, or dropped when the window goes first.
 void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function<void(std::optional<std::filesystem::path>)> picked);

@@ -86,7 +86,9 @@ public:
     void set_title(const std::string& window, std::string title) override {
         tell(window, [title = std::move(title)](Window& it) { gtk_window_set_title(it.frame, title.c_str()); });
     }
+    void toggle_inspector(const std::string& window) override { tell(window, [](Window& it) { it.toggle_inspector(); }); }
     std::vector<Monitor> monitors() override { return thread.ask(list_monitors); }
+    std::optional<std::pair<int, int>> cursor() override { return thread.ask(find_cursor); }
 
     void emit(std::string_view event, std::string_view payload, std::optional<std::string_view> only) override {
         thread.tell([this, event = std::string(event), payload = std::string(payload), only = only ? std::string(*only) : ""] {
@@ -117,7 +119,6 @@ private:
             if (auto found = opened.find(label); found != opened.end()) order(*found->second);
         });
     }
-    void called(Call call) { listener->called(std::move(call)); }
 
     WindowThread thread{[this] {
         auto run = [](gpointer self) -> gboolean { return static_cast<GtkShell*>(self)->thread.run_jobs(), G_SOURCE_REMOVE; };
@@ -127,7 +128,7 @@ private:
     const Ref<GdkPixbuf> icon;
     Listener* listener = nullptr;
     int code = 0;
-    Pages pages{thread, [this](Call call) { called(std::move(call)); }};
+    Pages pages{thread, [this](Call call) { listener->called(std::move(call)); }};
     Tray tray;
     std::map<std::string, std::unique_ptr<Window>> opened;
 };

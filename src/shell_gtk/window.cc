@@ -101,6 +101,7 @@ void Window::connect_signals() {
         self->listener.focused(self->options.label, gtk_window_is_active(frame));
     };
     auto configured = +[](GtkWidget*, GdkEvent*, Window* self) -> gboolean {
+        self->wanted_size.reset();
         self->listener.placed(self->options.label, self->state().place);
         return FALSE;
     };
@@ -121,6 +122,7 @@ WindowState Window::state() const {
     int scale = gtk_widget_get_scale_factor(GTK_WIDGET(frame)), x, y, width, height;
     gtk_window_get_position(frame, &x, &y);
     gtk_window_get_size(frame, &width, &height);
+    if (wanted_size) std::tie(width, height) = *wanted_size;
     return {.label = options.label,
             .page = options.page,
             .title = gtk_window_get_title(frame),
@@ -129,7 +131,10 @@ WindowState Window::state() const {
             .minimised = is(GDK_WINDOW_STATE_ICONIFIED),
             .maximised = is(GDK_WINDOW_STATE_MAXIMIZED),
             .full_screen = is(GDK_WINDOW_STATE_FULLSCREEN),
-            .place = {x * scale, y * scale, width * scale, height * scale}};
+            .place = {x * scale, y * scale, width * scale, height * scale},
+            .decorated = options.decorated,
+            .resizable = options.resizable,
+            .above_others = options.above_others};
 }
 
 void Window::resize(int width, int height) {
@@ -137,6 +142,7 @@ void Window::resize(int width, int height) {
     if (!options.resizable) limits = {.min_width = width, .min_height = height, .max_width = width, .max_height = height};
     gtk_window_set_geometry_hints(frame, nullptr, &limits, GdkWindowHints(GDK_HINT_MIN_SIZE | (options.resizable ? 0 : GDK_HINT_MAX_SIZE)));
     gtk_window_resize(frame, width, height);
+    wanted_size = {width, height};
 }
 
 void Window::place(const Rectangle& place) {
@@ -152,6 +158,13 @@ void Window::show() {
 
 void Window::focus() {
     gtk_window_present_with_time(frame, gdk_x11_get_server_time(gtk_widget_get_window(GTK_WIDGET(frame))));
+}
+
+void Window::toggle_inspector() {
+    WebKitWebInspector* inspector = webkit_web_view_get_inspector(view);
+    if (webkit_web_inspector_get_web_view(inspector)) return webkit_web_inspector_close(inspector);
+    webkit_settings_set_enable_developer_extras(webkit_web_view_get_settings(view), TRUE);
+    webkit_web_inspector_show(inspector);
 }
 
 void Window::drag(std::optional<GdkWindowEdge> edge) {

@@ -22,6 +22,7 @@ public:
     void maximise(bool on) { on ? gtk_window_maximize(frame) : gtk_window_unmaximize(frame); }
     void full_screen(bool on) { on ? gtk_window_fullscreen(frame) : gtk_window_unfullscreen(frame); }
     void drag(std::optional<GdkWindowEdge> edge = {});        // moves it, or sizes it, as long as the button is down
+    void toggle_inspector();
 
     const WindowOptions options;
     WebKitWebView* const view;
@@ -34,6 +35,7 @@ private:
     Listener& listener;
     const std::function<void()> close;
     GdkEvent* press = nullptr;                                // the page's last one
+    std::optional<std::pair<int, int>> wanted_size;           // until the window manager has answered
 };
 
 std::optional<GdkWindowEdge> find_edge(std::string_view name);      // "NorthWest" and its like

@@ -1,0 +1,226 @@
+#include "shell/configuration.h"
+#include "shell_gtk/gtk_shell.h"
+#include "support/folder.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+#include <thread>
+#include <webkit2/webkit2.h>
+
+using namespace shell;
+
+namespace {
+
+// A program that answers some calls at once, from a thread of its own; the others wait for the test.
+struct Core : Listener {
+    std::map<std::string, Result<Reply>> answers;
+    std::vector<Call> calls;
+    std::vector<std::string> told;
+    void called(Call call) override {
+        if (auto found = answers.find(call.command); found != answers.end()) std::jthread([&] { call.answer(found->second); });
+        else calls.push_back(std::move(call));
+    }
+    bool may_close(const std::string& window) override { return window != "main"; }
+    void destroyed(const std::string& window) override { told.push_back("destroyed " + window); }
+};
+
+// One screen for all tests, as GTK wants it.
+struct Desktop {
+    TemporaryFolder home;
+    Core core;
+    std::unique_ptr<Shell> shell;
+
+    Desktop() {
+        for (auto name : {"XDG_DATA_HOME", "XDG_CACHE_HOME"}) setenv(name, (home / name).c_str(), 1);
+        setenv("GSETTINGS_BACKEND", "memory", 1);
+        shell = make_gtk_shell();
+        REQUIRE(shell);
+        shell->serve("raradu-media", [](const MediaRequest& asked, auto answer) {
+            answer({206, {{"content-type", "text/plain"}, {"access-control-allow-origin", "*"}}, asked.window + ' ' + asked.method + ' ' + asked.headers.at("range")});
+        });
+        shell->listen(core);
+        REQUIRE(shell->open_window(main_window));
+    }
+};
+Desktop& desktop() { static Desktop one; return one; }
+
+// Lets the window thread work until something holds; false after ten seconds.
+bool comes(std::function<bool()> holds) {
+    for (gint64 end = g_get_monotonic_time() + 10 * G_USEC_PER_SEC; !holds();) {
+        if (g_get_monotonic_time() > end) return false;
+        if (!g_main_context_iteration(nullptr, FALSE)) g_usleep(1000);
+    }
+    return true;
+}
+
+WebKitWebView* view_of(std::string_view title) {
+    WebKitWebView* found = nullptr;
+    GList* windows = gtk_window_list_toplevels();
+    for (GList* window = windows; window; window = window->next)
+        if (auto* name = gtk_window_get_title(GTK_WINDOW(window->data)); name && title == name)
+            gtk_container_forall(GTK_CONTAINER(gtk_bin_get_child(GTK_BIN(window->data))), [](GtkWidget* child, gpointer into) {
+                if (WEBKIT_IS_WEB_VIEW(child)) *static_cast<WebKitWebView**>(into) = WEBKIT_WEB_VIEW(child);
+            }, &found);
+    g_list_free(windows);
+    return found;
+}
+
+// What the script, the body of an asynchronous function, answers as a text.
+std::string run(std::string_view script, std::string_view title = main_window.title) {
+    struct Done { bool is = false; std::string text; } done;
+    webkit_web_view_call_async_javascript_function(view_of(title), script.data(), static_cast<gssize>(script.size()), nullptr, nullptr, nullptr, nullptr,
+        [](GObject* view, GAsyncResult* result, gpointer into) {
+            GError* error = nullptr;
+            JSCValue* value = webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view), result, &error);
+            g_autofree char* text = value ? jsc_value_to_string(value) : nullptr;
+            *static_cast<Done*>(into) = {true, text ? text : "! " + std::string(error->message)};
+        }, &done);
+    REQUIRE(comes([&] { return done.is; }));
+    return done.text;
+}
+
+bool loads() {
+    desktop();
+    return comes([] { return !webkit_web_view_is_loading(view_of(main_window.title)); }) && comes([] { return run("return typeof __tolvu") == "object"; });
+}
+
+void click(int x, int y) {
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(view_of(main_window.title)));
+    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(surface)));
+    for (auto type : {GDK_BUTTON_PRESS, GDK_BUTTON_RELEASE}) {
+        GdkEvent* event = gdk_event_new(type);
+        event->button.window = GDK_WINDOW(g_object_ref(surface));
+        event->button.x = x;
+        event->button.y = y;
+        event->button.button = 1;
+        event->button.state = type == GDK_BUTTON_RELEASE ? GDK_BUTTON1_MASK : 0;
+        gdk_event_set_device(event, pointer);
+        gtk_main_do_event(event);
+        gdk_event_free(event);
+    }
+}
+
+constexpr char ask[] = "const ask = (name, key = __tolvu.key) => fetch('/ipc/' + encodeURIComponent(name), "
+                       "{method: 'POST', headers: {'x-tolvu-key': key}, body: '{\"a\":1}'});";
+
+}
+
+TEST_CASE("a click on the page reaches the core, and its answer changes the page") {
+    auto& [home, core, shell] = desktop();
+    REQUIRE(loads());
+    run(std::string(ask) + "const button = document.createElement('button'); button.textContent = 'Play';"
+        "button.style = 'position: fixed; left: 200px; top: 200px; width: 100px; height: 40px';"
+        "button.onclick = async () => button.textContent = await (await ask('plugin:a|b')).json(); document.body.append(button)");
+    click(250, 220);
+    REQUIRE(comes([&] { return !core.calls.empty(); }));
+    CHECK(core.calls[0].window == "main");
+    CHECK(core.calls[0].command == "plugin:a|b");
+    CHECK(core.calls[0].arguments == R"({"a":1})");
+    core.calls[0].answer(Reply{R"("Playing …")"});
+    core.calls.clear();
+    CHECK(comes([] { return run("return document.querySelector('button[style]').textContent") == "Playing …"; }));
+}
+
+TEST_CASE("a call is answered with JSON, with bytes or with a sentence, and only for pages that know the key") {
+    auto& [home, core, shell] = desktop();
+    REQUIRE(loads());
+    core.answers = {{"text", Reply{R"({"a":"ü"})"}}, {"bytes", Reply{std::string("\0\xff", 2), true}}, {"refused", fail("Library \"busy\".")}};
+    struct Case { const char* script; const char* answer; };
+    for (auto [script, answer] : {
+             Case{"const a = await ask('text'); return [a.status, a.headers.get('content-type'), (await a.json()).a]", "200,application/json,ü"},
+             Case{"const a = await ask('bytes'); return [a.status, a.headers.get('content-type'), new Uint8Array(await a.arrayBuffer())]",
+                  "200,application/octet-stream,0,255"},
+             Case{"const a = await ask('refused'); return [a.status, await a.json()]", "400,Library \"busy\"."},
+             Case{"const a = await ask('text', 'guess'); return [a.status, await a.text()]", "403,This page may not call the launcher."},
+             Case{"const a = await fetch('/ipc/text'); return a.status", "403"},
+             Case{"const a = await fetch('/nowhere.html'); return a.status", "404"},
+             Case{"const a = await fetch('raradu-media://localhost/x', {headers: {range: 'bytes=0-1'}}); return [a.status, await a.text()]",
+                  "206,main GET bytes=0-1"},
+         }) CHECK(run(fmt::format("{} return String(await (async () => {{ {} }})())", ask, script)) == answer);
+}
+
+TEST_CASE("the core speaks to the pages by events") {
+    auto& [home, core, shell] = desktop();
+    REQUIRE(loads());
+    run("addEventListener('tolvu:tolvu-tray-error', event => document.title = event.detail)");
+    std::jthread([&] { shell->emit("tolvu-tray-error", R"("It's \"full\".")"); });
+    CHECK(comes([] { return run("return document.title") == "It's \"full\"."; }));
+}
+
+TEST_CASE("a page comes back after its process died, and answers for the old one do no harm") {
+    auto& [home, core, shell] = desktop();
+    REQUIRE(loads());
+    run(std::string(ask) + "document.title = 'old'; ask('slow')");
+    REQUIRE(comes([&] { return core.calls.size() == 1; }));
+    webkit_web_view_terminate_web_process(view_of(main_window.title));
+    CHECK(comes([] { return run("return document.title + typeof __tolvu") == "Tolvu Rarozuvobject"; }));
+    core.calls[0].answer(Reply{"1"});
+    core.calls.clear();
+    core.answers = {{"next", Reply{"2"}}};
+    CHECK(run(std::string(ask) + "return (await ask('next')).text()") == "2");
+}
+
+TEST_CASE("a window shows only its own page") {
+    REQUIRE(loads());
+    run("document.title = 'mine'");
+    for (auto elsewhere : {"location = '/overlay.html'", "location = 'https://127.0.0.1:9/'", "open('/overlay.html')"}) {
+        run(elsewhere);
+        for (int i = 0; i < 200; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        CHECK(run("return document.title") == "mine");
+    }
+}
+
+TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
+    auto& [home, core, shell] = desktop();
+    REQUIRE(loads());
+    WindowOptions chat = {.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html", .width = 560, .height = 760,
+                          .least_width = 420, .least_height = 520, .visible = false, .decorated = false};
+    bool is_done = false;
+    std::jthread other([&] {
+        CHECK(shell->open_window(chat));
+        CHECK(!shell->open_window(chat));
+        CHECK(!shell->window("friends-chat")->visible);
+        shell->place("friends-chat", {30, 40, 500, 600});
+        shell->show("friends-chat");
+        CHECK(shell->window("friends-chat")->visible);
+        CHECK(shell->window("friends-chat")->place == Rectangle{30, 40, 500, 600});
+        CHECK(shell->monitors().at(0).area == Rectangle{0, 0, 1280, 1024});
+        shell->close("main");
+        shell->close("friends-chat");
+        CHECK(!shell->window("friends-chat"));
+        CHECK(shell->window("main"));
+        shell->post([&] { is_done = true; });
+    });
+    CHECK(comes([&] { return is_done; }));
+    CHECK(core.told == std::vector<std::string>{"destroyed friends-chat"});
+}
+
+TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in one") {
+    auto& [home, core, shell] = desktop();
+    REQUIRE(loads());
+    auto answer_box = [](int response) {
+        GtkDialog* box = nullptr;
+        REQUIRE(comes([&] {
+            GList* windows = gtk_window_list_toplevels();
+            for (GList* window = windows; window; window = window->next) if (GTK_IS_DIALOG(window->data)) box = GTK_DIALOG(window->data);
+            g_list_free(windows);
+            return box != nullptr;
+        }));
+        gtk_dialog_response(box, response);
+    };
+    for (int response : {GTK_RESPONSE_OK, GTK_RESPONSE_CANCEL}) {
+        run("setTimeout(() => document.title = confirm('Remove it?'), 50)");
+        answer_box(response);
+        CHECK(comes([&] { return run("return document.title") == (response == GTK_RESPONSE_OK ? "true" : "false"); }));
+    }
+
+    write_text(home / "game.zip", "");
+    bool is_done = false;
+    std::optional<std::filesystem::path> picked;
+    std::jthread other([&] {
+        picked = shell->pick({.title = "Pick a game", .filters = {{"Games", {"zip"}}}, .folder = home.path});
+        shell->post([&] { is_done = true; });
+    });
+    answer_box(GTK_RESPONSE_CANCEL);
+    CHECK(comes([&] { return is_done; }));
+    CHECK(!picked);
+}
