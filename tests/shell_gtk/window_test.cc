@@ -10,14 +10,15 @@ using namespace shell;
 
 namespace {
 
-// A program that answers some calls at once, from a thread of its own; the others wait for the test.
+// A program that answers some calls at once, from a thread of its own. The others wait for the test, those of the page's
+// own scripts for ever.
 struct Core : Listener {
     std::map<std::string, Result<Reply>> answers;
-    std::vector<Call> calls;
+    std::map<std::string, Call> calls;
     std::vector<std::string> told;
     void called(Call call) override {
         if (auto found = answers.find(call.command); found != answers.end()) std::jthread([&] { call.answer(found->second); });
-        else calls.push_back(std::move(call));
+        else calls.emplace(call.command, call);
     }
     bool may_close(const std::string& window) override { return window != "main"; }
     void destroyed(const std::string& window) override { told.push_back("destroyed " + window); }
@@ -111,12 +112,11 @@ TEST_CASE("a click on the page reaches the core, and its answer changes the page
         "button.style = 'position: fixed; left: 200px; top: 200px; width: 100px; height: 40px';"
         "button.onclick = async () => button.textContent = await (await ask('plugin:a|b')).json(); document.body.append(button)");
     click(250, 220);
-    REQUIRE(comes([&] { return !core.calls.empty(); }));
-    CHECK(core.calls[0].window == "main");
-    CHECK(core.calls[0].command == "plugin:a|b");
-    CHECK(core.calls[0].arguments == R"({"a":1})");
-    core.calls[0].answer(Reply{R"("Playing …")"});
-    core.calls.clear();
+    REQUIRE(comes([&] { return core.calls.contains("plugin:a|b"); }));
+    const Call& call = core.calls["plugin:a|b"];
+    CHECK(call.window == "main");
+    CHECK(call.arguments == R"({"a":1})");
+    call.answer(Reply{R"("Playing …")"});
     CHECK(comes([] { return run("return document.querySelector('button[style]').textContent") == "Playing …"; }));
 }
 
@@ -149,23 +149,22 @@ TEST_CASE("the core speaks to the pages by events") {
 TEST_CASE("a page comes back after its process died, and answers for the old one do no harm") {
     auto& [home, core, shell] = desktop();
     REQUIRE(loads());
-    run(std::string(ask) + "document.title = 'old'; ask('slow')");
-    REQUIRE(comes([&] { return core.calls.size() == 1; }));
+    run(std::string(ask) + "window.isOld = true; ask('slow')");
+    REQUIRE(comes([&] { return core.calls.contains("slow"); }));
     webkit_web_view_terminate_web_process(view_of(main_window.title));
-    CHECK(comes([] { return run("return document.title + typeof __tolvu") == "Tolvu Rarozuvobject"; }));
-    core.calls[0].answer(Reply{"1"});
-    core.calls.clear();
+    CHECK(comes([] { return run("return !window.isOld && typeof __tolvu") == "object"; }));
+    core.calls["slow"].answer(Reply{"1"});
     core.answers = {{"next", Reply{"2"}}};
     CHECK(run(std::string(ask) + "return (await ask('next')).text()") == "2");
 }
 
 TEST_CASE("a window shows only its own page") {
     REQUIRE(loads());
-    run("document.title = 'mine'");
+    run("window.isMine = true");
     for (auto elsewhere : {"location = '/overlay.html'", "location = 'https://127.0.0.1:9/'", "open('/overlay.html')"}) {
         run(elsewhere);
         for (int i = 0; i < 200; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
-        CHECK(run("return document.title") == "mine");
+        CHECK(run("return isMine") == "true");
     }
 }
 
