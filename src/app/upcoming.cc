@@ -1,4 +1,5 @@
 #include "commands/command.h"
+#include "launch/profile_change.h"
 
 // Commands whose features do not exist yet: they read their arguments, check the calling window and then say so.
 // Whoever builds a feature takes its rows from here and writes the real ones in the feature's `commands.cc`.
@@ -57,7 +58,7 @@ constexpr Command rows[] = {
     upcoming<Text>("repair_game", at_once, "gameId"),
     // launch
     upcoming<Text>("cancel_preparation", at_once, "gameId"),
-    upcoming<Text, Value, Value>("change_game_launch_profile", task, "gameId", "expected", "change")
+    upcoming<Text, launch::ExecutableBinding, launch::Change>("change_game_launch_profile", task, "gameId", "expected", "change")
         .only("main", "Open the main Tolvu library to manage launch profiles."),
     upcoming<Text, Text, Text>("change_library_shortcut", task, "gameId", "location", "action")
         .only("main", "Open the main Tolvu library to manage shortcuts."),

@@ -2,6 +2,15 @@
 #include "base/digest.h"
 #include "base/text.h"
 
+namespace {
+
+std::string hyphenated(std::string digits) {
+    for (std::size_t at : {8, 13, 18, 23}) digits.insert(at, 1, '-');
+    return digits;
+}
+
+}
+
 Uuid Uuid::random() {
     Uuid uuid;
     random_bytes(uuid.bytes);
@@ -24,8 +33,11 @@ std::optional<Uuid> Uuid::parse(std::string_view text) {
     return uuid;
 }
 
-std::string Uuid::text() const {
-    auto text = hex(bytes);
-    for (std::size_t at : {8, 13, 18, 23}) text.insert(at, 1, '-');
-    return text;
+std::optional<Uuid> Uuid::parse_any(std::string_view text) {
+    if (text.size() == 32) return parse(hyphenated(std::string(text)));
+    if (text.size() == 38 && text.front() == '{' && text.back() == '}') return parse(text.substr(1, 36));
+    if (text.size() == 45 && same_ignoring_ascii_case(text.substr(0, 9), "urn:uuid:")) return parse(text.substr(9));
+    return parse(text);
 }
+
+std::string Uuid::text() const { return hyphenated(hex(bytes)); }
