@@ -1,0 +1,17 @@
+#include "fuzz/targets.h"
+#include "files/files.h"
+#include <doctest/doctest.h>
+
+// Inputs that once found a fault, or that lead into every corner.
+TEST_CASE("the kept fuzz inputs") {
+    const std::pair<const char*, void (*)(std::string_view)> targets[] = {{"address", fuzz_address}, {"records", fuzz_records}};
+    for (auto& [name, target] : targets) {
+        std::size_t count = 0;
+        for (auto& entry : std::filesystem::directory_iterator(files::Path(FUZZ_CORPUS) / name)) {
+            CAPTURE(entry.path().string());
+            target(files::read_whole(entry.path(), 1 << 20).value());
+            ++count;
+        }
+        CHECK(count > 0);
+    }
+}
