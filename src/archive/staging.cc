@@ -58,14 +58,15 @@ Result<> Counter::finish() {
 }
 
 Result<OwnedFile> write_entry(Source& data, const Path& staging, const std::string& path, std::uint64_t size, Counter& counter, const Wording& wording) {
-    constexpr std::uint64_t piece = 256 * 1024, large = 32 * 1'048'576;
+    constexpr std::uint64_t piece = 256 * 1024, large_piece = 1'048'576, large = 32 * large_piece;
     auto file = files::create(TRY(files::join_archive_entry(staging, path)), true);
     if (!file) return fail("A staging file already exists or cannot be written.");
     Sha256 digest;
     auto hash = [&](std::span<const std::byte> bytes) { return digest.add(bytes), true; };
     auto write = [&](std::span<const std::byte> bytes) { return !file->write(bytes); };
     // One byte more than announced is enough to see that there is more.
-    Relay relay(size > large ? 4 : 1, std::min(piece, size + 1), {hash, write});
+    Relay relay = size > large ? Relay(4, large_piece, {hash, write}) : Relay(1, std::min(piece, size + 1), {hash, write});
+    if (size > large) file->avoid_cache();
     std::uint64_t done = 0;
     for (bool more = true; more;) {
         auto room = relay.room();

@@ -6,7 +6,8 @@
 #include <vector>
 
 // Passes bytes from the thread that makes them to others, in pieces. Each taker has a thread of its own and sees every
-// piece, in order; a few pieces may wait, so that nobody stands still for long.
+// piece, in order; a few pieces may wait, so that nobody stands still for long. With one piece only, all happens on the
+// thread that passes.
 class Relay {
 public:
     using Taker = std::function<bool(std::span<const std::byte>)>;       // false: it failed, and wants no more

@@ -24,7 +24,7 @@ template <class F> auto persist(F&& call) {
 
 // A pipe without its other end would block, so the name is opened without waiting and looked at then.
 std::expected<File, Failure> open_regular(const Path& path, int flags, unsigned mode = 0) {
-    File file(persist([&] { return ::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode); }));
+    File file(persist([&] { return ::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, mode); }), path);
     struct stat status;
     if (!file || ::fstat(file.fd(), &status) < 0) return std::unexpected(last_failure());
     if (!S_ISREG(status.st_mode)) return std::unexpected(std::make_error_code(std::errc::not_supported));
@@ -40,6 +40,7 @@ void interfere(std::function<Failure(Step, const Path&)> with) { hook = std::mov
 
 File& File::operator=(File&& other) noexcept {
     std::swap(descriptor, other.descriptor);
+    std::swap(is_direct, other.is_direct);
     std::swap(path, other.path);
     return *this;
 }
@@ -48,10 +49,17 @@ File::~File() {
     if (descriptor >= 0) ::close(descriptor);
 }
 
+void File::avoid_cache() { is_direct = ::fcntl(descriptor, F_SETFL, ::fcntl(descriptor, F_GETFL) | O_DIRECT) == 0; }
+
 Failure File::write(std::span<const std::byte> bytes) {
     if (auto failure = before(Step::write, path)) return failure;
+    // Past the cache go only whole blocks that lie at a block's border in memory, and not on every disk.
+    constexpr std::size_t block = 4096;
+    auto use_cache = [&] { is_direct = ::fcntl(descriptor, F_SETFL, ::fcntl(descriptor, F_GETFL) & ~O_DIRECT) != 0; };
+    if (is_direct && (bytes.size() % block || reinterpret_cast<std::uintptr_t>(bytes.data()) % block)) use_cache();
     while (!bytes.empty()) {
         ssize_t written = persist([&] { return ::write(descriptor, bytes.data(), bytes.size()); });
+        if (written < 0 && errno == EINVAL && is_direct) { use_cache(); continue; }
         if (written < 0) return last_failure();
         bytes = bytes.subspan(written);
     }
@@ -126,9 +134,12 @@ std::expected<File, Failure> open_following(const Path& path) { return open_regu
 
 std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode) {
     if (auto failure = before(Step::create, path)) return std::unexpected(failure);
-    auto file = open_regular(path, O_WRONLY | O_CREAT | O_NOFOLLOW | (fresh ? O_EXCL : O_TRUNC), mode);
-    if (file) file->path = path;
-    return file;
+    return open_regular(path, O_WRONLY | O_CREAT | O_NOFOLLOW | (fresh ? O_EXCL : O_TRUNC), mode);
+}
+
+std::expected<File, Failure> append(const Path& path) {
+    if (auto failure = before(Step::create, path)) return std::unexpected(failure);
+    return open_regular(path, O_WRONLY | O_CREAT | O_NOFOLLOW | O_APPEND, 0644);
 }
 
 Failure make_folders(const Path& path) {

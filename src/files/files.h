@@ -23,8 +23,8 @@ void interfere(std::function<Failure(Step, const Path&)> hook);
 class File {
 public:
     File() = default;
-    explicit File(int descriptor) : descriptor(descriptor) {}
-    File(File&& other) noexcept : descriptor(std::exchange(other.descriptor, -1)) {}
+    explicit File(int descriptor, Path path = {}) : descriptor(descriptor), path(std::move(path)) {}
+    File(File&& other) noexcept { *this = std::move(other); }
     File& operator=(File&& other) noexcept;
     ~File();
     explicit operator bool() const { return descriptor >= 0; }
@@ -35,14 +35,15 @@ public:
     std::expected<std::size_t, Failure> read(std::span<std::byte> into);
     std::expected<std::size_t, Failure> read_at(std::uint64_t offset, std::span<std::byte> into) const;
     std::expected<std::string, Failure> read_rest(std::uint64_t most);          // `file_too_large` beyond that
+    void avoid_cache();                                       // for a large file: what is written need not fill the memory
     Failure flush();                                          // to the disk
     void start_flush() const;                                 // the disk may begin; nobody waits
     std::expected<std::uint64_t, Failure> size() const;
 
 private:
     int descriptor = -1;
+    bool is_direct = false;
     Path path;
-    friend std::expected<File, Failure> create(const Path&, bool, unsigned);
 };
 
 // Opens a regular file for reading: never through a link at its own name, never a pipe or device.
@@ -51,6 +52,8 @@ std::expected<File, Failure> open(const Path& path);
 std::expected<File, Failure> open_following(const Path& path);
 // Makes a file for writing. With `fresh` it must not exist; otherwise an old one is emptied.
 std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode = 0644);
+// Opens a file to write behind what it has; makes it when there is none.
+std::expected<File, Failure> append(const Path& path);
 
 Failure make_folders(const Path& path);
 Failure rename(const Path& from, const Path& to);             // replaces

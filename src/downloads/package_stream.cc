@@ -1,0 +1,80 @@
+#include "downloads/package_stream.h"
+#include "base/digest.h"
+#include "base/relay.h"
+#include "base/workers.h"
+#include <vector>
+
+namespace downloads {
+namespace {
+
+constexpr std::size_t pieces = 16, piece_size = 256 * 1024;
+constexpr std::uint64_t flushed_at_once = 16 * 1'048'576;
+
+bool add_content(Sha256& digest, const files::Path& path) {
+    auto file = files::open(path);
+    std::vector<std::byte> piece(piece_size);
+    for (std::size_t count = file ? piece.size() : 0; count == piece.size(); digest.add(std::span(piece).first(count))) {
+        auto got = file->read(piece);
+        if (!got) return false;
+        count = *got;
+    }
+    return file.has_value();
+}
+
+}
+
+struct PackageStream::State {
+    files::File file;
+    Sha256 sha256;
+    std::uint64_t unflushed = 0;
+    std::size_t filled = 0;                                   // of the piece that is being received
+    files::Failure flush_failure;
+    Relay relay{pieces, piece_size, {[this](auto bytes) { return sha256.add(bytes), true; }, [this](auto bytes) { return write(bytes); }}};
+    Worker flushing;
+
+    // The disk begins early, so that little is left to do at the end.
+    bool write(std::span<const std::byte> bytes) {
+        if (file.write(bytes)) return false;
+        unflushed += bytes.size();
+        if (unflushed >= flushed_at_once) file.start_flush(), unflushed = 0;
+        return true;
+    }
+};
+
+PackageStream::PackageStream(std::unique_ptr<State> state) : state(std::move(state)) {}
+PackageStream::PackageStream(PackageStream&&) noexcept = default;
+PackageStream& PackageStream::operator=(PackageStream&&) noexcept = default;
+PackageStream::~PackageStream() { if (state && state->filled > 0) state->relay.pass(state->filled); }
+
+Result<PackageStream> PackageStream::open(const files::Path& path, From from) {
+    auto state = std::make_unique<State>();
+    auto file = from == From::end ? files::append(path) : files::create(path, false);
+    if (!file || (from == From::end && !add_content(state->sha256, path))) return fail("Could not write the download cache.");
+    state->file = std::move(*file);
+    return PackageStream(std::move(state));
+}
+
+std::span<std::byte> PackageStream::room() {
+    auto room = state->relay.room();
+    return room.empty() ? room : room.subspan(state->filled);
+}
+
+void PackageStream::received(std::size_t count) {
+    state->filled += count;
+    if (state->filled == piece_size) state->relay.pass(std::exchange(state->filled, 0));
+}
+
+Result<std::string> PackageStream::digest() {
+    if (state->filled > 0) state->relay.pass(std::exchange(state->filled, 0));
+    if (!state->relay.finish()) return fail("Could not write the download. Check free disk space.");
+    state->flushing.start("flush", [state = state.get()](std::stop_token) { state->flush_failure = state->file.flush(); });
+    return hex(state->sha256.finish());
+}
+
+Result<> PackageStream::flushed() {
+    state->flushing.stop();
+    if (state->flush_failure) return fail("Could not save the download.");
+    return {};
+}
+
+}
