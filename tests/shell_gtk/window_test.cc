@@ -1,5 +1,6 @@
 #include "shell/configuration.h"
 #include "shell_gtk/gtk_shell.h"
+#include "shell_gtk/ref.h"
 #include "support/folder.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -16,6 +17,9 @@ struct Core : Listener {
     std::map<std::string, Result<Reply>> answers;
     std::map<std::string, Call> calls;
     std::vector<std::string> told;
+    void tray_clicked(TrayClick click) override {
+        told.push_back(fmt::format("{} click at {}, {}", click.button == TrayClick::Button::left ? "left" : "right", click.x, click.y));
+    }
     void called(Call call) override {
         if (auto found = answers.find(call.command); found != answers.end()) std::jthread([&] { call.answer(found->second); });
         else calls.emplace(call.command, call);
@@ -27,12 +31,16 @@ struct Core : Listener {
 // One screen for all tests, as GTK wants it.
 struct Desktop {
     TemporaryFolder home;
+    Ref<GTestDBus> bus{g_test_dbus_new(G_TEST_DBUS_NONE)};    // a session of its own
     Core core;
     std::unique_ptr<Shell> shell;
 
     Desktop() {
         for (auto name : {"XDG_DATA_HOME", "XDG_CACHE_HOME"}) setenv(name, (home / name).c_str(), 1);
         setenv("GSETTINGS_BACKEND", "memory", 1);
+        const std::string screen = getenv("DISPLAY");
+        g_test_dbus_up(bus.get());                            // forgets the screen
+        setenv("DISPLAY", screen.c_str(), 1);
         shell = make_gtk_shell();
         REQUIRE(shell);
         shell->serve("raradu-media", [](const MediaRequest& asked, auto answer) {
@@ -41,6 +49,7 @@ struct Desktop {
         shell->listen(core);
         REQUIRE(shell->open_window(main_window));
     }
+    ~Desktop() { g_test_dbus_stop(bus.get()); }
 };
 Desktop& desktop() { static Desktop one; return one; }
 
@@ -106,7 +115,7 @@ constexpr char ask[] = "const ask = (name, key = __tolvu.key) => fetch('/ipc/' +
 }
 
 TEST_CASE("a click on the page reaches the core, and its answer changes the page") {
-    auto& [home, core, shell] = desktop();
+    auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
     run(std::string(ask) + "const button = document.createElement('button'); button.textContent = 'Play';"
         "button.style = 'position: fixed; left: 200px; top: 200px; width: 100px; height: 40px';"
@@ -121,7 +130,7 @@ TEST_CASE("a click on the page reaches the core, and its answer changes the page
 }
 
 TEST_CASE("a call is answered with JSON, with bytes or with a sentence, and only for pages that know the key") {
-    auto& [home, core, shell] = desktop();
+    auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
     core.answers = {{"text", Reply{R"({"a":"ü"})"}}, {"bytes", Reply{std::string("\0\xff", 2), true}}, {"refused", fail("Library \"busy\".")}};
     struct Case { const char* script; const char* answer; };
@@ -139,7 +148,7 @@ TEST_CASE("a call is answered with JSON, with bytes or with a sentence, and only
 }
 
 TEST_CASE("the core speaks to the pages by events") {
-    auto& [home, core, shell] = desktop();
+    auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
     run("addEventListener('tolvu:tolvu-tray-error', event => document.title = event.detail)");
     std::jthread([&] { shell->emit("tolvu-tray-error", R"("It's \"full\".")"); });
@@ -147,7 +156,7 @@ TEST_CASE("the core speaks to the pages by events") {
 }
 
 TEST_CASE("a page comes back after its process died, and answers for the old one do no harm") {
-    auto& [home, core, shell] = desktop();
+    auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
     run(std::string(ask) + "window.isOld = true; ask('slow')");
     REQUIRE(comes([&] { return core.calls.contains("slow"); }));
@@ -169,7 +178,7 @@ TEST_CASE("a window shows only its own page") {
 }
 
 TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
-    auto& [home, core, shell] = desktop();
+    auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
     WindowOptions chat = {.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html", .width = 560, .height = 760,
                           .least_width = 420, .least_height = 520, .visible = false, .decorated = false};
@@ -194,7 +203,7 @@ TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
 }
 
 TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in one") {
-    auto& [home, core, shell] = desktop();
+    auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
     auto answer_box = [](int response) {
         GtkDialog* box = nullptr;
@@ -222,4 +231,54 @@ TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in o
     answer_box(GTK_RESPONSE_CANCEL);
     CHECK(comes([&] { return is_done; }));
     CHECK(!picked);
+}
+
+TEST_CASE("panels that draw the tray icon themselves are told of it, and their clicks arrive") {
+    auto& [home, bus, core, shell] = desktop();
+    core.told.clear();
+    CHECK(!shell->show_tray("Tolvu"));                        // nobody is there to show it
+
+    struct Panel { Ref<GDBusConnection> bus; std::string item, path; } panel;
+    auto flags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    panel.bus.reset(g_dbus_connection_new_for_address_sync(g_test_dbus_get_bus_address(bus.get()), flags, nullptr, nullptr, nullptr));
+    REQUIRE(panel.bus);
+    constexpr char name[] = "org.kde.StatusNotifierWatcher";
+    GDBusNodeInfo* node = g_dbus_node_info_new_for_xml(
+        "<node><interface name='org.kde.StatusNotifierWatcher'><method name='RegisterStatusNotifierItem'>"
+        "<arg type='s' direction='in'/></method></interface></node>", nullptr);
+    static constexpr GDBusInterfaceVTable registered = {
+        .method_call = [](GDBusConnection*, const char* sender, const char*, const char*, const char*, GVariant* arguments,
+                          GDBusMethodInvocation* call, gpointer panel) {
+            const char* path;
+            g_variant_get(arguments, "(&s)", &path);
+            static_cast<Panel*>(panel)->item = sender;
+            static_cast<Panel*>(panel)->path = path;
+            g_dbus_method_invocation_return_value(call, nullptr);
+        }};
+    g_dbus_connection_register_object(panel.bus.get(), "/StatusNotifierWatcher", node->interfaces[0], &registered, &panel, nullptr, nullptr);
+    g_dbus_node_info_unref(node);
+    bool owns = false;
+    g_bus_own_name_on_connection(panel.bus.get(), name, G_BUS_NAME_OWNER_FLAGS_NONE,
+                                 [](GDBusConnection*, const char*, gpointer owns) { *static_cast<bool*>(owns) = true; }, nullptr, &owns, nullptr);
+    REQUIRE(comes([&] { return owns; }));
+
+    CHECK(shell->show_tray("Tolvu"));
+    REQUIRE(comes([&] { return !panel.path.empty(); }));
+    for (auto [method, x] : {std::pair("Activate", 10), std::pair("ContextMenu", 20)})
+        g_dbus_connection_call(panel.bus.get(), panel.item.c_str(), panel.path.c_str(), "org.kde.StatusNotifierItem", method,
+                               g_variant_new("(ii)", x, 5), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+    CHECK(comes([&] { return core.told.size() == 2; }));
+    CHECK(core.told == std::vector<std::string>{"left click at 10, 5", "right click at 20, 5"});
+
+    struct Read { GVariant* properties = nullptr; } read;
+    g_dbus_connection_call(panel.bus.get(), panel.item.c_str(), panel.path.c_str(), "org.freedesktop.DBus.Properties", "GetAll",
+        g_variant_new("(s)", "org.kde.StatusNotifierItem"), G_VARIANT_TYPE("(a{sv})"), G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+        [](GObject* bus, GAsyncResult* result, gpointer read) {
+            static_cast<Read*>(read)->properties = g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr);
+        }, &read);
+    REQUIRE(comes([&] { return read.properties != nullptr; }));
+    g_autofree char* text = g_variant_print(read.properties, FALSE);
+    CHECK(std::string(text).contains("'Tolvu', '')>"));       // the tooltip
+    CHECK(std::string(text).contains("'IconPixmap': <[(128, 128, "));
+    g_variant_unref(read.properties);
 }
