@@ -4,8 +4,20 @@
 namespace shell {
 
 // A shell without a screen: windows are records, and a script plays the player and the pages. It reads a JSON object a
-// line from one descriptor and writes a JSON object a line to the other; see `Line` for what it may say. The end of
-// the input is a normal quit, once everything that was asked has its answer.
+// line from one descriptor and writes a JSON object a line to the other:
+//
+//     → {"id": 1, "window": "main", "command": "snapshot", "args": {}}
+//     ← {"id": 1, "ok": …}   or   {"id": 1, "error": "Library busy."}   or   {"id": 1, "bytes": "Base64"}
+//     ← {"event": "tolvu-tray-refresh", "window": null, "payload": null}
+//     → {"dialog": "/tmp/picked.exe"}          answers the next file dialog; null cancels it
+//     → {"id": 2, "opened": true}              links and folders that were handed to the desktop so far
+//     → {"id": 3, "windows": true}
+//     → {"id": 4, "scheme": "raradu-media", "window": "main", "method": "GET", "address": "…", "headers": {}}
+//     ← {"id": 4, "status": 200, "headers": {}, "body": "Base64"}        "app" serves the program's own pages
+//     → {"monitors": [{"x": 0, "y": 0, "width": 1920, "height": 1080, "work": [0, 0, 1920, 1040], "scale": 1.5, "primary": true}]}
+//     → {"focus": "main"}   {"close": "main"}   {"tray": {"click": "right", "x": 1900, "y": 1060}}   {"quit": true}
+//
+// The end of the input is a normal quit, once everything that was asked has its answer.
 std::unique_ptr<Shell> headless(int input, int output);
 
 }
