@@ -4,6 +4,7 @@ using Rows = const std::span<const commands::Command>;
 extern Rows
     catalogue_commands,
     community_commands,
+    core_commands,
     preferences_commands,
     upcoming_commands,
     website_commands,
@@ -15,6 +16,7 @@ std::span<const std::span<const commands::Command>> all_commands() {
     static const std::span<const commands::Command> tables[] = {
         catalogue_commands,
         community_commands,
+        core_commands,
         preferences_commands,
         upcoming_commands,
         website_commands,

@@ -12,6 +12,7 @@
 #include "shell/configuration.h"
 #include "store/state_files.h"
 #include "website/website.h"
+#include "windows/tray.h"
 #include <fmt/format.h>
 
 namespace app {
@@ -51,7 +52,7 @@ public:
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
-        states.add(shell, store, client, site, pages, shortcuts);
+        states.add(shell, store, client, site, pages, shortcuts, tray);
     }
 
     void called(shell::Call call) override { dispatcher.call(std::move(call)); }
@@ -67,6 +68,7 @@ private:
     website::Website site;
     community::LibraryPages pages;
     launch::ShortcutRequests shortcuts;
+    windows::Tray tray;
     commands::States states;
     commands::Dispatcher dispatcher{states, all_commands()};
 };

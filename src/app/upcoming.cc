@@ -310,8 +310,6 @@ constexpr Command rows[] = {
     upcoming<>("launcher_update_restart", task),
     upcoming<>("launcher_update_status", at_once),
     // windows
-    upcoming<>("close_launcher_window", at_once),
-    upcoming<Maybe<bool>>("snapshot", at_once, "includeReleases"),
     upcoming<Text, Text>("tray_menu_action", task, "ticket", "id"),
     upcoming<>("tray_menu_dismiss", task),
     upcoming<>("tray_menu_model", task),

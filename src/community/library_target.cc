@@ -30,8 +30,6 @@ constinit const json::Record WorkshopPackTarget::table = {"WorkshopPackTarget", 
     required("spaceId", &WorkshopPackTarget::space_id), required("listingId", &WorkshopPackTarget::listing_id)}};
 constinit const json::Record WorkshopCollectionTarget::table = {"WorkshopCollectionTarget", strict, {
     required("id", &WorkshopCollectionTarget::id), required("revision", &WorkshopCollectionTarget::revision)}};
-constinit const json::Record CollectionHandoff::table = {"CollectionHandoff", strict, {
-    required("id", &CollectionHandoff::id), required("ownerTag", &CollectionHandoff::owner_tag)}};
 constinit const json::Record CommunityGroupTarget::table = {"CommunityGroupTarget", strict, {
     required("groupId", &CommunityGroupTarget::group_id), required("section", &CommunityGroupTarget::section),
     required("itemId", &CommunityGroupTarget::item_id)}};

@@ -1,6 +1,6 @@
 #pragma once
 #include "base/result.h"
-#include "json/table.h"
+#include "preferences/records.h"
 
 // The places in the main window that other windows, the tray, shortcuts and web pages can send the player to.
 namespace community {
@@ -27,7 +27,7 @@ struct PlaytestInvitationTarget { std::string game_id, invitation_id; static con
 struct PlaytestRoundTarget { std::string game_id, campaign_id; static const json::Record table; };
 struct WorkshopPackTarget { std::string space_id, listing_id; static const json::Record table; };
 struct WorkshopCollectionTarget { std::string id; std::uint8_t revision = 0; static const json::Record table; };
-struct CollectionHandoff { std::string id, owner_tag; static const json::Record table; };
+using preferences::CollectionHandoff;
 struct CommunityGroupTarget {
     std::string group_id;
     CommunitySection section = CommunitySection::overview;

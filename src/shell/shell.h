@@ -70,8 +70,8 @@ class Listener {
 public:
     virtual ~Listener() = default;
     virtual void called(Call call) = 0;                       // a command of the program's own
-    virtual bool may_close(const std::string& window) = 0;
-    virtual void destroyed(const std::string& window) = 0;
+    virtual bool may_close(const std::string& /*window*/) { return true; }
+    virtual void destroyed(const std::string& /*window*/) {}
     virtual void focused(const std::string& /*window*/, bool /*has_focus*/) {}
     virtual void placed(const std::string& /*window*/, const Rectangle&) {}
     virtual void tray_clicked(TrayClick) {}

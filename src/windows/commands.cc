@@ -1,15 +1,27 @@
-#include "commands/command.h"
+#include "core/core.h"
+#include "preferences/document.h"
+#include "shell/configuration.h"
+#include "windows/tray.h"
 
 using namespace commands;
 
 namespace {
 
-Result<> quit(shell::Shell& shell) {
-    shell.quit();
+// What the main window's close button does.
+Result<> close_launcher(Store& store, shell::Shell& shell, windows::Tray& tray) {
+    const bool to_tray = TRY(store.read([](const Core& core) { return core.preferences->document().settings.close_to_tray; }));
+    const auto& main = shell::main_window.label;
+    if (!to_tray) shell.quit();
+    else if (!tray.is_shown) return fail("The system tray is unavailable. Keep Tolvu open or choose Quit in Settings.");
+    else if (!shell.window(main)) return fail("Launcher window unavailable.");
+    else shell.hide(main);
     return {};
 }
 
+void quit(shell::Shell& shell) { shell.quit(); }
+
 constexpr Command rows[] = {
+    command<close_launcher>("close_launcher_window", Run::at_once),
     command<quit>("quit_launcher", Run::at_once),
 };
 

@@ -9,11 +9,7 @@ TEST_CASE("the newest page that was asked for waits for the main window, which i
     int output[2];
     REQUIRE(pipe(output) == 0);
     auto shell = shell::headless(-1, output[1]);
-    struct Nobody : shell::Listener {
-        void called(shell::Call) override {}
-        bool may_close(const std::string&) override { return true; }
-        void destroyed(const std::string&) override {}
-    } nobody;
+    struct Nobody : shell::Listener { void called(shell::Call) override {} } nobody;
     shell->listen(nobody);
 
     LibraryPages pages(*shell, {});

@@ -1,5 +1,5 @@
-#include "app/commands.h"
 #include "shell_headless/headless.h"
+#include "support/ask.h"
 #include "website/website.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -7,18 +7,7 @@
 
 namespace {
 
-struct Nobody : shell::Listener {
-    void called(shell::Call) override {}
-    bool may_close(const std::string&) override { return true; }
-    void destroyed(const std::string&) override {}
-};
-
-const commands::Command& find(std::string_view name) {
-    for (auto table : app::all_commands())
-        for (auto& command : table) if (command.name == name) return command;
-    FAIL("no such command");
-    std::abort();
-}
+struct Nobody : shell::Listener { void called(shell::Call) override {} };
 
 }
 
@@ -66,12 +55,9 @@ TEST_CASE("links lead to the maker's site, and others only where they were check
     std::string links;
     for (auto& [name, arguments, opened] : cases) {
         CAPTURE(arguments);
-        auto& command = find(name);
-        commands::Window window{"main"};
-        commands::Invocation call{states, window, arguments};
-        auto answer = command.answer(command, call);
-        if (opened.starts_with('!')) CHECK("! " + (answer ? answer->content : answer.error().text) == opened);
-        else { CHECK(answer); links += fmt::format("{}\"{}\"", links.empty() ? "" : ",", opened); }
+        const std::string answer = ask(states, name, arguments);
+        CHECK(answer == (opened.starts_with('!') ? opened : "null"));
+        if (!opened.starts_with('!')) links += fmt::format("{}\"{}\"", links.empty() ? "" : ",", opened);
     }
 
     const std::string_view last = "{\"id\":1,\"opened\":true}\n{\"quit\":true}\n";

@@ -1,0 +1,66 @@
+#include "catalogue/releases.h"
+#include "core/core.h"
+#include "preferences/discovery.h"
+#include "preferences/document.h"
+
+using namespace commands;
+using json::required;
+
+namespace {
+
+// Everything that the main window shows of the player's library. Its pages ask for it again and again, so what is large
+// is shared with the features, not copied. What no feature fills yet is empty.
+struct Snapshot {
+    std::string discovery_owner;                              // the account whose discovery record `preferences` holds
+    json::Value notifications = json::Object{{"enabled", json::Object{}}, {"items", json::Array{}}};
+    std::optional<std::string> notification_warning;
+    json::Value automatic_progress = json::Object{};
+    json::Array entries;
+    std::shared_ptr<const preferences::PreferencesDocument> preferences;
+    json::Array running;
+    json::Array downloads;
+    std::shared_ptr<const catalogue::Releases> releases;      // none: not wanted
+    std::optional<std::string> warning;
+    files::Path storage;                                      // the main library's folder
+    json::Array preparations;
+    json::Value web_gaming = json::Object{};
+    static const json::Record table;
+};
+
+constinit const json::Record Snapshot::table = {"LauncherSnapshot", json::strict, {
+    required("discoveryOwner", &Snapshot::discovery_owner),
+    required("notifications", &Snapshot::notifications),
+    required("notificationWarning", &Snapshot::notification_warning),
+    required("automaticProgress", &Snapshot::automatic_progress),
+    required("entries", &Snapshot::entries),
+    required("preferences", &Snapshot::preferences),
+    required("running", &Snapshot::running),
+    required("downloads", &Snapshot::downloads),
+    required("releases", &Snapshot::releases),
+    required("warning", &Snapshot::warning),
+    required("storage", &Snapshot::storage),
+    required("preparations", &Snapshot::preparations),
+    required("webGaming", &Snapshot::web_gaming)}};
+
+Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
+    auto core = TRY(store.lock());
+    Snapshot now;
+    const auto stored = core->preferences->stored.share();
+    if (include_releases.value_or(true)) now.releases = core->releases->releases;
+    now.storage = core->data_folder / "games";
+    core.release();
+
+    now.preferences = stored->discovery_accounts.empty()
+                          ? std::shared_ptr<const preferences::PreferencesDocument>(stored, &stored->document)
+                          : std::make_shared<const preferences::PreferencesDocument>(preferences_for_account(*stored, now.discovery_owner));
+    return now;
+}
+
+constexpr Command rows[] = {
+    command<snapshot>("snapshot", Run::at_once, "includeReleases"),
+};
+
+}
+
+extern const std::span<const Command> core_commands;
+constinit const std::span<const Command> core_commands = rows;
