@@ -9,15 +9,6 @@
 // The steps and their names follow the URL standard.
 namespace {
 
-constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
-constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-constexpr int hexadecimal_value(char c) {
-    if (is_digit(c)) return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
-
 // Which bytes are written as %XX: control characters and all beyond ASCII always are.
 struct Escaped {
     std::array<bool, 256> bytes{};

@@ -131,12 +131,12 @@ bool text_within(std::string_view text, std::size_t least, std::size_t most) {
 
 bool is_slug(std::string_view text) {
     return text.size() >= 1 && text.size() <= 35 && std::ranges::all_of(text, [](char c) {
-        return c == '-' || (c >= '0' && c <= '9') || (ascii_lower(c) >= 'a' && ascii_lower(c) <= 'z');
+        return c == '-' || is_digit(c) || is_letter(c);
     });
 }
 
 namespace {
-bool is_lower_hexadecimal(char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); }
+bool is_lower_hexadecimal(char c) { return is_digit(c) || (c >= 'a' && c <= 'f'); }
 }
 
 bool is_canonical_uuid(std::string_view text) {
@@ -150,10 +150,9 @@ bool is_canonical_uuid(std::string_view text) {
 bool is_sha256_text(std::string_view text) { return text.size() == 64 && std::ranges::all_of(text, is_lower_hexadecimal); }
 bool is_account_key(std::string_view text) { return text.size() == 32 && std::ranges::all_of(text, is_lower_hexadecimal); }
 
-bool is_game_id(std::string_view text) {
-    return !text.empty() && text.size() <= 100 && std::ranges::all_of(text, [](char c) {
-        return c == '-' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z');
-    });
+bool is_name(std::string_view text, std::size_t least, std::size_t most) {
+    auto is_part = [](char c) { return is_small_letter(c) || is_digit(c) || c == '-'; };
+    return text.size() >= least && text.size() <= most && std::ranges::all_of(text, is_part);
 }
 
 bool has_letter_or_digit(std::string_view text) {

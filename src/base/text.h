@@ -19,6 +19,15 @@ std::string valid_utf8(std::string_view bytes);               // wrong bytes bec
 std::string from_utf16(std::u16string_view text);             // half a pair becomes U+FFFD
 std::vector<std::string_view> split(std::string_view text, char separator);
 
+// Of ASCII only.
+constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_small_letter(char c) { return c >= 'a' && c <= 'z'; }
+constexpr bool is_letter(char c) { return is_small_letter(char(c | 0x20)); }
+constexpr int hexadecimal_value(char c) {                     // of either case; -1 for all else
+    if (is_digit(c)) return c - '0';
+    return is_letter(c) && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
+}
+
 // The trimmed text, or "Use text up to N characters, without control characters." Tabs and line feeds may stand inside.
 Result<std::string> check_text(std::string_view text, std::size_t most_characters);
 // Whether the text has that many characters and no control character at all.
@@ -27,7 +36,9 @@ bool is_slug(std::string_view text);                          // 1 to 35 ASCII l
 bool is_canonical_uuid(std::string_view text);                // 36 bytes, lower case
 bool is_sha256_text(std::string_view text);                   // 64 lower-case hexadecimal digits
 bool is_account_key(std::string_view text);                   // 32 of them
-bool is_game_id(std::string_view text);                       // 1 to 100 lower-case ASCII letters, digits and hyphens
+// Whether the text is that long and consists of lower-case ASCII letters, digits and hyphens.
+bool is_name(std::string_view text, std::size_t least, std::size_t most);
+inline bool is_game_id(std::string_view text) { return is_name(text, 1, 100); }
 bool has_letter_or_digit(std::string_view text);              // of any script
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> choices);
 bool all_different(std::span<const std::string> texts);

@@ -22,12 +22,11 @@ Uuid Uuid::random() {
 std::optional<Uuid> Uuid::parse(std::string_view text) {
     auto lower = ascii_lower(text);
     if (!is_canonical_uuid(lower)) return std::nullopt;
-    auto digit = [](char c) { return c <= '9' ? c - '0' : c - 'a' + 10; };
     Uuid uuid;
     auto at = lower.begin();
     for (auto& byte : uuid.bytes) {
         if (*at == '-') ++at;
-        byte = std::uint8_t(digit(at[0]) << 4 | digit(at[1]));
+        byte = std::uint8_t(hexadecimal_value(at[0]) << 4 | hexadecimal_value(at[1]));
         at += 2;
     }
     return uuid;

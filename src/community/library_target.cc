@@ -43,22 +43,11 @@ constinit const json::Choice LibraryTarget::table = {"LibraryTarget", "screen", 
     "playtest-round", "private-preview", "workshop-pack", "marketplace-search", "workshop-collection",
     "library-collection", "community-group", "guide-edition", "discussion", "inbox"}};
 
-namespace {
-
-bool is_small(char c) { return c >= 'a' && c <= 'z'; }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_name_part(char c) { return is_small(c) || is_digit(c) || c == '-'; }
-bool consists_of_name_parts(std::string_view text, std::size_t least, std::size_t most) {
-    return text.size() >= least && text.size() <= most && std::ranges::all_of(text, is_name_part);
-}
-
-}
-
 bool is_handle(std::string_view text, std::size_t least, std::size_t most) {
-    return consists_of_name_parts(text, least, most) && is_small(text.front()) && text.back() != '-';
+    return is_name(text, least, most) && is_small_letter(text.front()) && text.back() != '-';
 }
 bool is_catalogue_slug(std::string_view text) {
-    return consists_of_name_parts(text, 1, 96) && text.front() != '-' && text.back() != '-';
+    return is_name(text, 1, 96) && text.front() != '-' && text.back() != '-';
 }
 bool is_catalogue_creator(std::string_view text) {
     return !text.empty() && text.size() <= 20 && text[0] != '0' && std::ranges::all_of(text, is_digit);
@@ -90,7 +79,7 @@ bool fits(const WorkshopPackTarget& target) { return is_community_id(target.spac
 bool fits(const WorkshopCollectionTarget& target) {
     return is_community_id(target.id) && target.revision >= 1 && target.revision <= 40;
 }
-bool fits(const CollectionHandoff& target) { return consists_of_name_parts(target.id, 1, 100) && is_sha256_text(target.owner_tag); }
+bool fits(const CollectionHandoff& target) { return is_name(target.id, 1, 100) && is_sha256_text(target.owner_tag); }
 bool fits(const CommunityGroupTarget& target) {
     if (!is_community_id(target.group_id)) return false;
     return target.item_id.empty() || (target.section != CommunitySection::overview && is_community_id(target.item_id));

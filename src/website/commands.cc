@@ -4,7 +4,6 @@
 #include "commands/command.h"
 #include "community/library_target.h"
 #include "website/website.h"
-#include <algorithm>
 #include <fmt/format.h>
 
 using namespace commands;
@@ -41,9 +40,7 @@ Result<> open_person(Website& site, std::string handle) {
 }
 
 Result<> open_project(Website& site, std::string game) {
-    const bool fits = !game.empty() && game.size() <= 120 &&
-                      std::ranges::all_of(game, [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-'; });
-    if (!fits) return fail("Choose a catalogue project.");
+    if (!is_name(game, 1, 120)) return fail("Choose a catalogue project.");
     return site.open("/game/" + game, "Could not open this catalogue project.");
 }
 
