@@ -54,6 +54,7 @@ public:
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, site, pages, shortcuts, tray);
     }
+    ~Launcher() override { client.end(); }                    // nothing that still runs waits for an answer
 
     void called(shell::Call call) override { dispatcher.call(std::move(call)); }
     // The pages decide what the main window's button does.

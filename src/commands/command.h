@@ -5,6 +5,7 @@
 #include <array>
 #include <map>
 #include <span>
+#include <stop_token>
 #include <tuple>
 
 // The pages ask for everything by named commands. A command is a plain function and a row in a table:
@@ -12,7 +13,8 @@
 //     command<rank_wishlist>("rank_wishlist", Run::at_once, "gameId", "rank")
 //
 // Its parameters say what it needs: states of the program as `State&`, the calling window as `const Window&`, and its
-// JSON arguments by value, in the order of the keys. It answers a `Result` of anything that has a JSON form.
+// JSON arguments by value, in the order of the keys. It answers a `Result` of anything that has a JSON form. A task that
+// may take long takes a `std::stop_token` too and gives up when the program ends.
 namespace commands {
 
 struct Window { std::string label; };
@@ -36,7 +38,7 @@ enum class Run : std::uint8_t { at_once, task };              // on the command 
 inline constexpr std::size_t most_keys = 10;
 
 struct Command;
-struct Invocation { const States& states; const Window& window; std::string_view arguments; };
+struct Invocation { const States& states; const Window& window; std::string_view arguments; std::stop_token stop = {}; };
 using Answer = Result<shell::Reply>;
 
 struct Command {
@@ -81,6 +83,12 @@ template <> struct Supply<const Window&> {
     bool find(Invocation& call) { return (window = &call.window); }
     Result<> hold() { return {}; }
     const Window& give() { return *window; }
+};
+template <> struct Supply<std::stop_token> {
+    std::stop_token stop;
+    bool find(Invocation& call) { stop = call.stop; return true; }
+    Result<> hold() { return {}; }
+    std::stop_token give() { return stop; }
 };
 
 namespace detail {

@@ -5,20 +5,6 @@
 #include <fmt/format.h>
 
 namespace commands {
-namespace {
-
-Answer run(const States& states, const Command& command, const shell::Call& call) {
-    const Window window{call.window};
-    Invocation invocation{states, window, call.arguments};
-    try {
-        return command.answer(command, invocation);
-    } catch (const std::exception& broken) {
-        fmt::print(stderr, "{} ended early: {}\n", command.name, broken.what());
-        return fail(std::string(command.interrupted));
-    }
-}
-
-}
 
 Dispatcher::Dispatcher(const States& states, std::span<const std::span<const Command>> tables) : states(states) {
     for (auto& operation : shell_operations) commands.emplace(operation.name, &operation);
@@ -41,8 +27,19 @@ void Dispatcher::admit(shell::Call call) {
     if (found == commands.end()) return call.answer(fail(fmt::format("Command {} not found", call.command)));
 
     const Command& command = *found->second;
-    if (command.run == Run::at_once) return call.answer(run(states, command, call));
-    tasks.run([this, &command, call = std::move(call)] { call.answer(run(states, command, call)); });
+    if (command.run == Run::at_once) return call.answer(run(command, call));
+    tasks.run([this, &command, call = std::move(call)] { call.answer(run(command, call)); });
+}
+
+Answer Dispatcher::run(const Command& command, const shell::Call& call) const {
+    const Window window{call.window};
+    Invocation invocation{states, window, call.arguments, exit.get_token()};
+    try {
+        return command.answer(command, invocation);
+    } catch (const std::exception& broken) {
+        fmt::print(stderr, "{} ended early: {}\n", command.name, broken.what());
+        return fail(std::string(command.interrupted));
+    }
 }
 
 }

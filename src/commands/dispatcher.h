@@ -11,13 +11,16 @@ namespace commands {
 class Dispatcher {
 public:
     Dispatcher(const States& states, std::span<const std::span<const Command>> tables);
+    ~Dispatcher() { exit.request_stop(); }                    // and waits for what still runs
     void call(shell::Call call);                              // returns at once
 
 private:
     void admit(shell::Call call);
+    Answer run(const Command& command, const shell::Call& call) const;
 
     const States& states;
     std::unordered_map<std::string_view, const Command*> commands;
+    std::stop_source exit;
     Workers tasks{64};
     Workers in_order{1};                                      // ends first: it hands on to the tasks
 };

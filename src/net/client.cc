@@ -5,6 +5,7 @@
 #include "net/endpoints.h"
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <climits>
 #include <curl/curl.h>
 #include <mutex>
@@ -56,6 +57,7 @@ struct Client::Lines {
     std::shared_ptr<const Endpoints> endpoints;
     std::mutex mutex;
     std::vector<Idle> idle;                                   // the one used last stands last
+    std::atomic<bool> ended = false;
 
     Line take(const std::string& host) {
         std::lock_guard lock(mutex);
@@ -110,7 +112,7 @@ struct Stream::Transfer {
     template <class F> std::expected<void, Failure> work_until(F reached, Instant limit, Failure otherwise) {
         std::stop_callback wake(request.stop, [this] { curl_multi_wakeup(line.get()); });
         while (!reached()) {
-            if (request.stop.stop_requested()) return std::unexpected(Failure::stopped);
+            if (request.stop.stop_requested() || lines->ended) return std::unexpected(Failure::stopped);
             if (result || steady_now() >= std::min(limit, end)) return std::unexpected(otherwise);
             int running = 0, waiting = 0;
             curl_multi_perform(line.get(), &running);
@@ -244,6 +246,7 @@ Client::Client(std::shared_ptr<const Endpoints> endpoints) : lines(std::make_sha
     (void)ready;
 }
 Client::~Client() = default;
+void Client::end() { lines->ended = true; }
 const Endpoints& Client::endpoints() const { return *lines->endpoints; }
 
 std::expected<Stream, Failure> Client::open(const Profile& profile, Request request) {

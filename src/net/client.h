@@ -103,6 +103,7 @@ public:
     const Endpoints& endpoints() const;
     std::expected<Answer, Failure> send(const Profile& profile, Request request);
     std::expected<Stream, Failure> open(const Profile& profile, Request request);
+    void end();                                               // breaks off all requests, and those that come later
 
 private:
     friend class Stream;

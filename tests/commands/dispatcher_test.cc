@@ -21,10 +21,17 @@ Result<std::string> wait_for_door(Journal& journal) { journal.opened.get_future(
 void open_door(Journal& journal) { journal.opened.set_value(); }
 Result<> stumble(Journal&) { throw std::runtime_error("half done"); }
 
+Result<std::string> walk_on(Journal& journal, std::stop_token stop) {
+    journal.opened.set_value();
+    while (!stop.stop_requested()) std::this_thread::yield();
+    return "home";
+}
+
 constexpr Command rows[] = {
     command<note>("note", Run::at_once, "word"),
     command<wait_for_door>("wait_for_door", Run::task),
     command<open_door>("open_door", Run::at_once),
+    command<walk_on>("walk_on", Run::task),
     command<stumble>("stumble", Run::at_once),
     command<stumble>("stumble_later", Run::task).when_interrupted("The walk was interrupted."),
 };
@@ -65,4 +72,18 @@ TEST_CASE("calls run in their order, tasks beside them, and each gets one answer
     CHECK(ask(dispatcher, "note").get() ==
           "! invalid args `word` for command `note`: command note missing required key word");
     CHECK(ask(dispatcher, "note", "{}", "game-overlay").get() == "! Sign in to Tolvu before using your library.");
+}
+
+TEST_CASE("a long task gives up when the program ends") {
+    Journal journal;
+    Player player;
+    States states;
+    states.add<Journal, Account>(journal, player);
+    std::future<std::string> walk;
+    {
+        Dispatcher dispatcher(states, tables);
+        walk = ask(dispatcher, "walk_on");
+        journal.opened.get_future().wait();
+    }
+    CHECK(walk.get() == "\"home\"");
 }
