@@ -55,7 +55,7 @@ constinit const json::Record MonitorLine::table = {"Monitor", json::lenient, {
     defaulted("scale", &MonitorLine::scale), defaulted("primary", &MonitorLine::primary)}};
 constinit const json::Record TrayLine::table = {"Tray", json::lenient, {
     required("click", &TrayLine::click), required("x", &TrayLine::x), required("y", &TrayLine::y)}};
-constinit const json::Record Line::table = {"Line", json::strict, {
+constinit const json::Record Line::table = {"Line", json::lenient, {
     defaulted("id", &Line::id), defaulted("window", &Line::window), defaulted("command", &Line::command),
     defaulted("args", &Line::args), defaulted("scheme", &Line::scheme), defaulted("method", &Line::method),
     defaulted("address", &Line::address), defaulted("headers", &Line::headers), defaulted("dialog", &Line::dialog),
