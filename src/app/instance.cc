@@ -41,7 +41,7 @@ void be_patient(const files::File& socket, int seconds) {
 }
 
 // False when nobody took the arguments: the other launcher is about to end, or has not come far enough yet.
-bool hand_over(const Name& name, const Instance::Arguments& arguments) {
+bool hand_over(const Name& name, const Arguments& arguments) {
     auto socket = new_socket();
     if (::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&name.address), name.size) != 0 || !is_ours(socket)) return false;
     std::string message;

@@ -5,12 +5,12 @@
 
 namespace app {
 
+using Arguments = std::vector<std::string>;                   // the command line, without the program's path
+
 // One launcher runs for a data folder: the one that holds the folder's lock file. A later start hands it the command
 // line and ends.
 class Instance {
 public:
-    using Arguments = std::vector<std::string>;               // without the program's path
-
     enum class Role : std::uint8_t { first, handed_over };
     Result<Role> claim(const files::Path& data_folder, const Arguments& arguments);
     // Calls `started` with the command line of every later start, from a thread of its own.

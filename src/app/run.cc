@@ -8,7 +8,7 @@
 namespace app {
 namespace {
 
-Result<int> launch(const std::vector<std::string>& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
+Result<int> launch(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
     const Folders folders = TRY(Folders::find());
     Instance instance;
     if (TRY(instance.claim(folders.data, arguments)) == Instance::Role::handed_over) return 0;
@@ -16,7 +16,7 @@ Result<int> launch(const std::vector<std::string>& arguments, const std::functio
     const auto shell = make_shell();
     if (!shell) return fail("there is no screen to open a window on.");
     const auto program = TRY(start(*shell, folders, arguments));
-    instance.listen([&](const Instance::Arguments& arguments) { program->started_again(arguments); });
+    instance.listen([&](const Arguments& arguments) { program->started_again(arguments); });
     const int status = shell->run();
     instance.stop_listening();
     return status;
@@ -24,7 +24,7 @@ Result<int> launch(const std::vector<std::string>& arguments, const std::functio
 
 }
 
-int run(const std::vector<std::string>& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
+int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
     std::signal(SIGPIPE, SIG_IGN);                            // a closed pipe is an error where it is written to
     if (!arguments.empty() && arguments[0] == "--tolvu-browser-game") {
         fmt::print(stderr, "Tolvu player: This part of Tolvu is not available yet.\n");

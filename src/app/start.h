@@ -1,10 +1,10 @@
 #pragma once
+#include "app/instance.h"
 #include "shell/shell.h"
 
 namespace app {
 
 struct Folders;
-using Arguments = std::vector<std::string>;                   // without the program's path
 
 // The running launcher: it answers the pages until it is destroyed, after the shell's loop.
 class Program : public shell::Listener {
