@@ -8,7 +8,8 @@ namespace {
 // As many games, sessions and collections as there may be, with some of what players write about games.
 preferences::PreferencesDocument largest() {
     preferences::PreferencesDocument document;
-    for (int i = 0; i < 40; ++i) document.collections.push_back({fmt::format("collection-{}", i), fmt::format("Collection {}", i), "mint", {}});
+    for (int i = 0; i < 40; ++i)
+        document.collections.push_back({fmt::format("collection-{}", i), fmt::format("Collection {}", i), "mint", {}});
     for (int i = 0; i < 1000; ++i) {
         const auto id = fmt::format("game-{:04}", i);
         auto& game = document.games[id];

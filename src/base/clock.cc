@@ -18,7 +18,8 @@ std::chrono::steady_clock::time_point steady_now() {
 
 bool is_credible_time(std::uint64_t unix_ms) { return unix_ms <= now_unix_ms() + 86'400'000; }
 
-std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit, std::chrono::duration<double> elapsed) {
+std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit,
+                                             std::chrono::duration<double> elapsed) {
     if (limit == 0) return {};
     return std::max(std::chrono::duration<double>(double(bytes) / (double(limit) * 1024)) - elapsed, {});
 }

@@ -10,7 +10,8 @@ std::chrono::steady_clock::time_point steady_now();
 bool is_credible_time(std::uint64_t unix_ms);
 
 // How long a transfer has to pause so that it stays below the limit; a limit of 0 is none.
-std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit_kib_per_second, std::chrono::duration<double> elapsed);
+std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit_kib_per_second,
+                                             std::chrono::duration<double> elapsed);
 
 // For tests: both clocks run ahead by this much until the value is destroyed.
 class ClocksAhead {

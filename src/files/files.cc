@@ -32,7 +32,9 @@ std::expected<File, Failure> open_regular(const Path& path, int flags, unsigned 
 }
 
 // "folder/" names what a link called "folder" points to; "folder" names the link.
-Path without_slash(const Path& path) { return path.has_relative_path() && !path.has_filename() ? path.parent_path() : path; }
+Path without_slash(const Path& path) {
+    return path.has_relative_path() && !path.has_filename() ? path.parent_path() : path;
+}
 
 }
 
@@ -91,7 +93,8 @@ std::expected<std::size_t, Failure> File::read(std::span<std::byte> into) {
 std::expected<std::size_t, Failure> File::read_at(std::uint64_t offset, std::span<std::byte> into) const {
     std::size_t got = 0;
     while (got < into.size()) {
-        ssize_t more = persist([&] { return ::pread(descriptor, into.data() + got, into.size() - got, off_t(offset + got)); });
+        ssize_t more =
+            persist([&] { return ::pread(descriptor, into.data() + got, into.size() - got, off_t(offset + got)); });
         if (more < 0) return std::unexpected(last_failure());
         if (more == 0) break;
         got += more;
@@ -105,7 +108,7 @@ std::expected<std::string, Failure> File::read_rest(std::uint64_t most) {
     if (!size) return std::unexpected(size.error());
     if (*size > most) return too_large;
     std::string text;
-    for (std::size_t room = *size + 1;; room = std::min(text.size(), most + 1 - text.size())) {    // it may grow meanwhile
+    for (std::size_t room = *size + 1;; room = std::min(text.size(), most + 1 - text.size())) {  // it may grow
         std::size_t before = text.size();
         text.resize(before + room);
         auto got = read(std::as_writable_bytes(std::span(text).subspan(before)));
@@ -193,7 +196,8 @@ Failure flush_disk(const Path& path) {
 
 Kind kind_of(const Path& path) {
     struct stat status;
-    if (::lstat(without_slash(path).c_str(), &status) < 0) return errno == ENOENT || errno == ENOTDIR ? Kind::missing : Kind::unreadable;
+    if (::lstat(without_slash(path).c_str(), &status) < 0)
+        return errno == ENOENT || errno == ENOTDIR ? Kind::missing : Kind::unreadable;
     if (S_ISREG(status.st_mode)) return Kind::file;
     if (S_ISDIR(status.st_mode)) return Kind::folder;
     return S_ISLNK(status.st_mode) ? Kind::link : Kind::other;
@@ -233,7 +237,8 @@ Result<> ensure_free_space(const Path& path, std::uint64_t required, std::string
     auto free = disk_space(path).free;
     if (!free || *free >= required) return {};
     std::uint64_t lacking = required - *free;
-    return fail(fmt::format("Free up at least {} MiB on the drive for {} and try again.", lacking / mebibyte + (lacking % mebibyte != 0), what));
+    return fail(fmt::format("Free up at least {} MiB on the drive for {} and try again.",
+                            lacking / mebibyte + (lacking % mebibyte != 0), what));
 }
 
 }

@@ -35,7 +35,7 @@ public:
     std::expected<std::size_t, Failure> read(std::span<std::byte> into);
     std::expected<std::size_t, Failure> read_at(std::uint64_t offset, std::span<std::byte> into) const;
     std::expected<std::string, Failure> read_rest(std::uint64_t most);          // `file_too_large` beyond that
-    void avoid_cache();                                       // for a large file: what is written need not fill the memory
+    void avoid_cache();                                       // for a large file, which would fill the memory
     Failure flush();                                          // to the disk
     void start_flush() const;                                 // the disk may begin; nobody waits
     std::expected<std::uint64_t, Failure> size() const;
@@ -58,7 +58,7 @@ std::expected<File, Failure> append(const Path& path);
 Failure make_folders(const Path& path);
 Failure rename(const Path& from, const Path& to);             // replaces
 Failure rename_without_replace(const Path& from, const Path& to);
-Failure remove(const Path& path);                             // a file, a link or an empty folder; gone already is success
+Failure remove(const Path& path);                             // a file, link or empty folder; success when gone
 Failure remove_tree(const Path& path);                        // never follows links
 Failure flush_folder(const Path& path);
 Failure flush_disk(const Path& path);                         // everything on it: quicker than many single files

@@ -19,8 +19,8 @@ bool on_network(const Path& path) {
     struct statfs disk;
     if (::statfs(path.c_str(), &disk) < 0) return false;
     auto kind = std::uint32_t(disk.f_type);
-    return kind == NFS_SUPER_MAGIC || kind == SMB_SUPER_MAGIC || kind == cifs || kind == smb2 || kind == ceph || kind == AFS_SUPER_MAGIC ||
-           kind == CODA_SUPER_MAGIC;
+    return kind == NFS_SUPER_MAGIC || kind == SMB_SUPER_MAGIC || kind == cifs || kind == smb2 || kind == ceph ||
+           kind == AFS_SUPER_MAGIC || kind == CODA_SUPER_MAGIC;
 }
 
 Path real_path(const Path& path) {             // empty when there is none
@@ -38,7 +38,8 @@ bool is_device(std::string_view segment) {
 
 bool is_safe(std::string_view segment) {
     return !segment.empty() && segment != "." && segment != ".." && segment.back() != ' ' && segment.back() != '.' &&
-           segment.find_first_of("<>\"|?*") == segment.npos && !is_device(segment) && !segment.starts_with(".quellspire-");
+           segment.find_first_of("<>\"|?*") == segment.npos && !is_device(segment) &&
+           !segment.starts_with(".quellspire-");
 }
 
 }
@@ -87,7 +88,8 @@ Result<Executable> validate_windows_executable(const Path& given) {
 }
 
 Result<std::vector<std::string>> parse_launch_arguments(std::string_view text) {
-    if (text.size() > 4096 || text.contains('\0')) return fail("Launch arguments are too long or contain invalid characters.");
+    if (text.size() > 4096 || text.contains('\0'))
+        return fail("Launch arguments are too long or contain invalid characters.");
     std::vector<std::string> words;
     bool in_word = false;
     char quote = 0;
@@ -113,7 +115,8 @@ Result<std::vector<std::string>> parse_launch_arguments(std::string_view text) {
         words.back() += taken;
     }
     if (quote) return fail("Close the quotation marks in your launch arguments.");
-    if (words.size() > 32 || std::ranges::any_of(words, [](auto& word) { return word.size() > 1024; })) return fail("Use at most 32 launch arguments.");
+    if (words.size() > 32 || std::ranges::any_of(words, [](auto& word) { return word.size() > 1024; }))
+        return fail("Use at most 32 launch arguments.");
     return words;
 }
 
@@ -121,7 +124,8 @@ Path rebase_relocated_path(const RelocatedRoots& roots, const Path& path) {
     const auto parts = components(path.native());
     for (auto& [old, replacement] : roots) {
         const auto leading = components(old);
-        if (path.is_absolute() != old.starts_with('/') || std::ranges::mismatch(parts, leading).in2 != leading.end()) continue;
+        if (path.is_absolute() != old.starts_with('/') || std::ranges::mismatch(parts, leading).in2 != leading.end())
+            continue;
         const auto rest = std::span(parts).subspan(leading.size());
         if (std::ranges::any_of(rest, [](auto part) { return part == "." || part == ".."; })) continue;
         Path moved = replacement;
@@ -160,7 +164,8 @@ Result<Path> join_archive_entry(const Path& base, std::string_view name) {
 Result<> check_library_folder(const Path& path) {
     if (!path.is_absolute()) return fail("Choose a local Windows drive for this library folder.");
     bool ordinary = std::ranges::find(path, "..") == path.end();
-    for (Path folder = path; ordinary && folder.has_relative_path(); folder = folder.parent_path()) ordinary = !is_link(folder);
+    for (Path folder = path; ordinary && folder.has_relative_path(); folder = folder.parent_path())
+        ordinary = !is_link(folder);
     if (!ordinary) return fail("Tolvu library folders must be ordinary local folders without links.");
     return {};
 }

@@ -14,7 +14,8 @@ Result<> record_launch(State& state, const std::string& game, std::uint64_t at) 
 Result<> add_play_time(State& state, const std::string& game, std::uint64_t seconds, std::uint64_t session_seconds) {
     return state.change([&](PreferencesDocument& next) {
         auto& activity = next.activity[game];
-        if (__builtin_add_overflow(activity.total_seconds, seconds, &activity.total_seconds)) activity.total_seconds = UINT64_MAX;
+        if (__builtin_add_overflow(activity.total_seconds, seconds, &activity.total_seconds))
+            activity.total_seconds = UINT64_MAX;
         activity.last_session_seconds = session_seconds;
     });
 }

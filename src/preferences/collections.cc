@@ -33,19 +33,22 @@ Result<Collection> add_collection(State& state, const std::string& given, const 
     });
 }
 
-Result<Collection> store_collection(State& state, const std::optional<std::string>& id, const std::string& given, const std::string& color,
-                                    const std::optional<CollectionRules>& rules, const Names& games) {
+Result<Collection> store_collection(State& state, const std::optional<std::string>& id, const std::string& given,
+                                    const std::string& color, const std::optional<CollectionRules>& rules,
+                                    const Names& games) {
     return state.change([&](PreferencesDocument& next) -> Result<Collection> {
         const auto name = TRY(check_text(given, 48));
         if (id && !find_collection(next, *id)) return fail("Collection not found.");
-        auto& collection = id ? *std::ranges::find(next.collections, *id, &Collection::id) : next.collections.emplace_back(fresh_id(next));
+        auto& collection = id ? *std::ranges::find(next.collections, *id, &Collection::id)
+                              : next.collections.emplace_back(fresh_id(next));
         collection = {collection.id, name, color, rules};
         for (auto& game : games) next.games[game].collections.push_back(collection.id);
         return collection;
     });
 }
 
-Result<Collection> import_hand_picked_collection(State& state, const std::string& name, const std::string& color, const Names& games) {
+Result<Collection> import_hand_picked_collection(State& state, const std::string& name, const std::string& color,
+                                                 const Names& games) {
     if (games.size() > 1000 || !all_different(games) || !std::ranges::all_of(games, catalogue::find_game))
         return fail("Choose up to 1,000 distinct Tolvu catalogue games.");
     return store_collection(state, std::nullopt, name, color, std::nullopt, games);
@@ -55,8 +58,10 @@ Result<> reorder_collection_list(State& state, const Names& expected, const Name
     return state.change([&](PreferencesDocument& next) -> Result<> {
         if (!std::ranges::equal(next.collections, expected, {}, &Collection::id))
             return fail("Your collections changed. Reopen the editor before reordering.");
-        if (order.size() != expected.size() || !std::ranges::is_permutation(order, expected)) return fail("Include each collection once.");
-        std::ranges::sort(next.collections, {}, [&](auto& collection) { return std::ranges::find(order, collection.id) - order.begin(); });
+        if (order.size() != expected.size() || !std::ranges::is_permutation(order, expected))
+            return fail("Include each collection once.");
+        std::ranges::sort(next.collections, {},
+                          [&](auto& collection) { return std::ranges::find(order, collection.id) - order.begin(); });
         return {};
     });
 }

@@ -10,9 +10,11 @@ using Names = std::vector<std::string>;
 
 Result<Collection> add_collection(State& state, const std::string& name, const std::string& color);
 // Replaces the collection `id`, or makes a new one, and puts the games into it.
-Result<Collection> store_collection(State& state, const std::optional<std::string>& id, const std::string& name, const std::string& color,
-                                    const std::optional<CollectionRules>& rules, const Names& games = {});
-Result<Collection> import_hand_picked_collection(State& state, const std::string& name, const std::string& color, const Names& games);
+Result<Collection> store_collection(State& state, const std::optional<std::string>& id, const std::string& name,
+                                    const std::string& color, const std::optional<CollectionRules>& rules,
+                                    const Names& games = {});
+Result<Collection> import_hand_picked_collection(State& state, const std::string& name, const std::string& color,
+                                                 const Names& games);
 // `expected` is the order that the player saw.
 Result<> reorder_collection_list(State& state, const Names& expected, const Names& order);
 Result<> remove_collection(State& state, const std::string& id);

@@ -13,7 +13,7 @@ using std::optional, std::string;
 
 Result<> set_game_preferences(Core& core, string id, GamePreferences value) {
     TRY(ensure_known_game(core, id));
-    value.achievements = game_preferences(core.preferences->document(), id).achievements;       // pages never change them
+    value.achievements = game_preferences(core.preferences->document(), id).achievements; // pages never change them
     return store_game_preferences(*core.preferences, id, std::move(value));
 }
 
@@ -22,15 +22,20 @@ Result<std::uint64_t> bulk_library_edit(Core& core, Names ids, string action, st
     return apply_bulk_library_edit(*core.preferences, ids, action, value);
 }
 
-Result<Collection> create_collection(Core& core, string name, string color) { return add_collection(*core.preferences, name, color); }
+Result<Collection> create_collection(Core& core, string name, string color) {
+    return add_collection(*core.preferences, name, color);
+}
 
-Result<Collection> save_collection(Core& core, optional<string> id, string name, string color, optional<CollectionRules> rules, optional<Names> games) {
+Result<Collection> save_collection(Core& core, optional<string> id, string name, string color,
+                                   optional<CollectionRules> rules, optional<Names> games) {
     if (!games) return store_collection(*core.preferences, id, name, color, rules);
     if (id || rules) return fail("Import into a new hand-picked collection.");
     return import_hand_picked_collection(*core.preferences, name, color, *games);
 }
 
-Result<> reorder_collections(Core& core, Names expected, Names order) { return reorder_collection_list(*core.preferences, expected, order); }
+Result<> reorder_collections(Core& core, Names expected, Names order) {
+    return reorder_collection_list(*core.preferences, expected, order);
+}
 Result<> delete_collection(Core& core, string id) { return remove_collection(*core.preferences, id); }
 
 Result<> rank_wishlist(Core& core, string game, std::uint64_t rank) {
@@ -67,7 +72,8 @@ Result<> set_local_game_title(Core& core, string id, string given) {
 using Covers = ByGame<std::map<ArtworkKind, string>>;
 
 Result<Covers> local_covers(Store& store) {
-    auto [folder, stored] = TRY(store.read([](const Core& core) { return std::pair(core.data_folder / "covers", core.preferences->stored.share()); }));
+    auto [folder, stored] = TRY(store.read(
+        [](const Core& core) { return std::pair(core.data_folder / "covers", core.preferences->stored.share()); }));
     Covers covers;
     if (files::is_link(folder)) return covers;
     for (auto& [id, preferences] : stored->document.games) {
@@ -75,7 +81,8 @@ Result<Covers> local_covers(Store& store) {
         for (auto role : {ArtworkKind::card, ArtworkKind::hero, ArtworkKind::background, ArtworkKind::logo}) {
             auto& name = picture(game, role);
             auto content = name ? files::read_whole(folder / *name, 8'388'607) : std::nullopt;
-            if (content && content->starts_with("\x89PNG\r\n\x1a\n")) covers[id][role] = "data:image/png;base64," + base64(*content);
+            if (content && content->starts_with("\x89PNG\r\n\x1a\n"))
+                covers[id][role] = "data:image/png;base64," + base64(*content);
         }
     }
     return covers;

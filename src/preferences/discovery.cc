@@ -16,15 +16,20 @@ struct Known {
     std::size_t games = 0;
 };
 
-const std::string& system_of(const catalogue::Game& game) { return game.discovery_system ? *game.discovery_system : game.original; }
+const std::string& system_of(const catalogue::Game& game) {
+    return game.discovery_system ? *game.discovery_system : game.original;
+}
 // Editions and ports of one title are one to discovery.
-const std::string& title_group(const catalogue::Game& game) { return game.discovery_title ? *game.discovery_title : game.id; }
+const std::string& title_group(const catalogue::Game& game) {
+    return game.discovery_title ? *game.discovery_title : game.id;
+}
 
 Result<const Known*> known() {
     const auto& games = *TRY(catalogue::catalogue_list());
     static const Known gathered = [&] {
         Known all{.games = games.size()};
-        for (auto& game : games) all.genres.insert(game.genre), all.systems.insert(system_of(game)), all.platforms.insert(game.original);
+        for (auto& game : games)
+            all.genres.insert(game.genre), all.systems.insert(system_of(game)), all.platforms.insert(game.original);
         return all;
     }();
     return &gathered;
@@ -37,14 +42,19 @@ bool are_listed(const std::vector<std::string>& values, const std::unordered_set
 }
 
 bool has_valid_values(const Discovery& discovery, const Known& known) {
-    auto in_queue = [&](auto& match) { return std::ranges::find(discovery.queue, match.first) != discovery.queue.end(); };
+    auto in_queue = [&](auto& match) {
+        return std::ranges::find(discovery.queue, match.first) != discovery.queue.end();
+    };
     return std::ranges::all_of(discovery.matches, in_queue) && check_tag_list(discovery.excluded_tags) &&
-           (discovery.tag_excluded_projects.empty() || !discovery.excluded_tags.empty()) && discovery.queue.size() <= 12 &&
-           discovery.cursor <= discovery.queue.size() && discovery.visited.size() <= known.games && discovery.batch <= 1'000'000 &&
-           is_credible_time(discovery.started_at) && discovery.excluded_genres.size() <= 100 && discovery.genres.size() <= 100 &&
-           discovery.systems.size() <= 500 && are_listed(discovery.systems, known.systems) && !std::ranges::count(discovery.systems, "") &&
-           (discovery.platform.empty() || known.platforms.contains(discovery.platform)) && are_listed(discovery.excluded_genres, known.genres) &&
-           are_listed(discovery.genres, known.genres) && !std::ranges::count(discovery.genres, "");
+           (discovery.tag_excluded_projects.empty() || !discovery.excluded_tags.empty()) &&
+           discovery.queue.size() <= 12 && discovery.cursor <= discovery.queue.size() &&
+           discovery.visited.size() <= known.games && discovery.batch <= 1'000'000 &&
+           is_credible_time(discovery.started_at) && discovery.excluded_genres.size() <= 100 &&
+           discovery.genres.size() <= 100 && discovery.systems.size() <= 500 &&
+           are_listed(discovery.systems, known.systems) && !std::ranges::count(discovery.systems, "") &&
+           (discovery.platform.empty() || known.platforms.contains(discovery.platform)) &&
+           are_listed(discovery.excluded_genres, known.genres) && are_listed(discovery.genres, known.genres) &&
+           !std::ranges::count(discovery.genres, "");
 }
 
 void filter_queue(Discovery& discovery) {
@@ -70,7 +80,8 @@ Result<> normalize_discovery(Discovery& discovery) {
     std::erase_if(discovery.tag_excluded_projects, is_unknown);
     filter_queue(discovery);
     std::erase_if(discovery.matches, [&](auto& match) {
-        return !discovery.use_library_interests || std::ranges::find(discovery.queue, match.first) == discovery.queue.end();
+        return !discovery.use_library_interests ||
+               std::ranges::find(discovery.queue, match.first) == discovery.queue.end();
     });
     std::erase_if(discovery.visited, is_unknown);
     std::erase_if(discovery.genres, [&](auto& genre) { return !known.genres.contains(genre); });
@@ -84,7 +95,8 @@ Result<> validate_discovery(const Discovery& discovery) {
     const Known& known = *TRY(preferences::known());
     if (!has_valid_values(discovery, known)) return fail("Invalid discovery preferences.");
     for (auto* projects : {&discovery.queue, &discovery.visited})
-        if (!all_different(*projects) || !std::ranges::all_of(*projects, is_valid_project)) return fail("Discovery contains an unknown or repeated project.");
+        if (!all_different(*projects) || !std::ranges::all_of(*projects, is_valid_project))
+            return fail("Discovery contains an unknown or repeated project.");
     for (auto* filters : {&discovery.excluded_genres, &discovery.genres, &discovery.systems})
         if (!all_different(*filters)) return fail("Discovery filters must be unique.");
     return {};
@@ -93,7 +105,8 @@ Result<> validate_discovery(const Discovery& discovery) {
 bool check_tag_list(std::span<const std::string> tags) {
     std::set<std::string> names;
     return std::ranges::all_of(tags, [&](auto& tag) {
-        return tag == trim(tag) && count_utf16_units(tag) <= 64 && text_within(tag, 1, 64) && has_letter_or_digit(tag) && names.insert(lower_case(tag)).second;
+        return tag == trim(tag) && count_utf16_units(tag) <= 64 && text_within(tag, 1, 64) &&
+               has_letter_or_digit(tag) && names.insert(lower_case(tag)).second;
     });
 }
 

@@ -14,7 +14,8 @@ Result<bool> read_switch(std::string_view value, const char* refusal) {
     return value == "true";
 }
 
-Result<> edit(PreferencesDocument& document, const std::string& id, const std::string& action, const std::string& value) {
+Result<> edit(PreferencesDocument& document, const std::string& id, const std::string& action,
+              const std::string& value) {
     GamePreferences& game = document.games[id];
     if (action == "tag") {
         game.tags.push_back(value);
@@ -58,11 +59,13 @@ Result<> store_game_preferences(State& state, const std::string& id, GamePrefere
     });
 }
 
-Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games, const std::string& action, const std::string& value) {
+Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games,
+                                              const std::string& action, const std::string& value) {
     if (games.empty() || games.size() > 500) return fail("Select between 1 and 500 games.");
     if (action == "collection") {
         auto* collection = find_collection(state.document(), value);
-        if (!collection || collection->rules) return fail("Choose a manual collection. Smart collections fill themselves.");
+        if (!collection || collection->rules)
+            return fail("Choose a manual collection. Smart collections fill themselves.");
     }
     return state.change([&](PreferencesDocument& next) -> Result<std::uint64_t> {
         std::set<std::string_view> met;

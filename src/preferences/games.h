@@ -7,7 +7,8 @@ namespace preferences {
 // Puts `record` in the place of the game's whole record.
 Result<> store_game_preferences(State& state, const std::string& game, GamePreferences record);
 // One change to all of the games, or to none.
-Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games, const std::string& action, const std::string& value);
+Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games,
+                                              const std::string& action, const std::string& value);
 
 // The game's record, or one that says nothing.
 GamePreferences game_preferences(const PreferencesDocument& document, std::string_view game);

@@ -139,7 +139,7 @@ struct PreferencesDocument {
     ByGame<Activity> activity;
     Settings settings;
     std::vector<std::string> wishlist_order;
-    Discovery discovery;                                      // of nobody in particular, while `discovery_accounts` is empty
+    Discovery discovery;                                      // counts while no account has one of its own
     static const json::Record table;
 };
 
@@ -152,4 +152,5 @@ struct StoredPreferences {
 
 }
 
-template <> inline constexpr json::Spelling json::names<preferences::ArtworkKind>[] = {"card", "hero", "background", "logo"};
+template <>
+inline constexpr json::Spelling json::names<preferences::ArtworkKind>[] = {"card", "hero", "background", "logo"};

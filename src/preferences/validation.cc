@@ -20,7 +20,8 @@ bool has_known_shelves(const Settings& settings, const Ids& collections) {
 }
 
 bool has_supported_size(const PreferencesDocument& document) {
-    return document.version == 1 && document.games.size() <= 1000 && document.collections.size() <= 40 && document.activity.size() <= 1000;
+    return document.version == 1 && document.games.size() <= 1000 && document.collections.size() <= 40 &&
+           document.activity.size() <= 1000;
 }
 
 bool is_valid_order(const std::vector<std::string>& wishlist) {
@@ -29,9 +30,11 @@ bool is_valid_order(const std::vector<std::string>& wishlist) {
 
 bool is_valid_display(const Settings& settings) {
     constexpr std::uint16_t day = 1440;
-    return is_one_of(settings.view, {"grid", "list"}) && is_one_of(settings.sort, {"recent", "title", "added", "playtime"}) &&
-           is_one_of(settings.density, {"compact", "comfortable"}) && settings.download_start < day && settings.download_end < day &&
-           settings.download_limit_kib <= 1'048'576 && !(settings.download_schedule && settings.download_start == settings.download_end);
+    return is_one_of(settings.view, {"grid", "list"}) &&
+           is_one_of(settings.sort, {"recent", "title", "added", "playtime"}) &&
+           is_one_of(settings.density, {"compact", "comfortable"}) && settings.download_start < day &&
+           settings.download_end < day && settings.download_limit_kib <= 1'048'576 &&
+           !(settings.download_schedule && settings.download_start == settings.download_end);
 }
 
 Result<> check_collections(const std::vector<Collection>& collections) {
@@ -54,15 +57,17 @@ bool has_valid_achievements(const std::string& id, const GamePreferences& game) 
 }
 
 bool is_valid(const std::string& id, const GamePreferences& game, const Ids& collections) {
-    return is_game_id(id) && game.collections.size() <= 40 && std::ranges::all_of(game.collections, [&](auto& c) { return collections.contains(c); }) &&
+    return is_game_id(id) && game.collections.size() <= 40 &&
+           std::ranges::all_of(game.collections, [&](auto& c) { return collections.contains(c); }) &&
            check_text(game.notes, 4000) && normalize_tags(game.tags) && check_text(game.seen_release, 240) &&
            is_credible_time(game.wishlist_added_at) && is_backlog_state(game.backlog) && has_valid_local_artwork(game);
 }
 
 bool is_valid(const std::string& id, const Activity& activity) {
-    return is_game_id(id) && activity.sessions.size() <= 30 && activity.total_seconds <= longest_play && is_credible_time(activity.last_played) &&
-           std::ranges::all_of(activity.sessions, [](auto& session) {
-               return session.ended_at >= session.started_at && is_credible_time(session.ended_at) && session.seconds <= longest_play;
+    return is_game_id(id) && activity.sessions.size() <= 30 && activity.total_seconds <= longest_play &&
+           is_credible_time(activity.last_played) && std::ranges::all_of(activity.sessions, [](auto& session) {
+               return session.ended_at >= session.started_at && is_credible_time(session.ended_at) &&
+                      session.seconds <= longest_play;
            });
 }
 
@@ -78,7 +83,8 @@ Result<> validate_preferences(const PreferencesDocument& document) {
     TRY(validate_discovery(document.discovery));
     auto ids = document.collections | std::views::transform(&Collection::id);
     const Ids collections(ids.begin(), ids.end());
-    if (!has_known_shelves(document.settings, collections)) return fail("Choose existing home shelves without repeating them.");
+    if (!has_known_shelves(document.settings, collections))
+        return fail("Choose existing home shelves without repeating them.");
     if (!has_supported_size(document)) return fail("Unsupported preferences version or size.");
     if (!is_valid_order(document.wishlist_order)) return fail("Invalid wishlist order.");
     if (!is_valid_display(document.settings)) return fail("Unsupported display preference.");
@@ -92,17 +98,20 @@ Result<> validate_preferences(const PreferencesDocument& document) {
     return {};
 }
 
-bool is_backlog_state(std::string_view text) { return text.empty() || is_one_of(text, {"playing", "on-hold", "unplayed", "completed"}); }
+bool is_backlog_state(std::string_view text) {
+    return text.empty() || is_one_of(text, {"playing", "on-hold", "unplayed", "completed"});
+}
 bool is_collection_color(std::string_view text) { return is_one_of(text, {"violet", "amber", "mint", "blue", "rose"}); }
 
 Result<std::vector<std::string>> normalize_tags(const std::vector<std::string>& tags) {
     const auto too_many = fail("Use at most 12 tags per game.");
-    if (tags.size() > 13) return too_many;                    // one may be added to a full list, when it is there already
+    if (tags.size() > 13) return too_many;                    // a full list may get one that it already has
     std::vector<std::string> kept;
     for (auto& given : tags) {
         std::string tag = TRY(check_text(given, 24));
         if (tag.empty()) return fail("Tags must have a name.");
-        if (std::ranges::none_of(kept, [&](auto& other) { return same_ignoring_ascii_case(tag, other); })) kept.push_back(std::move(tag));
+        if (std::ranges::none_of(kept, [&](auto& other) { return same_ignoring_ascii_case(tag, other); }))
+            kept.push_back(std::move(tag));
     }
     if (kept.size() > 12) return too_many;
     return kept;
@@ -112,12 +121,13 @@ bool has_valid_local_artwork(const GamePreferences& game) {
     if (!is_picture_name(game.cover)) return false;
     if (!game.artwork) return true;
     auto& [hero, background, logo, title] = *game.artwork;
-    return is_picture_name(hero) && is_picture_name(background) && is_picture_name(logo) && (!title || is_display_title(*title));
+    return is_picture_name(hero) && is_picture_name(background) && is_picture_name(logo) &&
+           (!title || is_display_title(*title));
 }
 
 bool has_valid_rules(const CollectionRules& rules) {
-    return check_text(rules.platform, 80) && check_text(rules.kind, 80) && check_text(rules.tag, 24) && is_backlog_state(rules.backlog) &&
-           rules != CollectionRules{};
+    return check_text(rules.platform, 80) && check_text(rules.kind, 80) && check_text(rules.tag, 24) &&
+           is_backlog_state(rules.backlog) && rules != CollectionRules{};
 }
 
 }

@@ -21,7 +21,9 @@ void list_on_wishlist(PreferencesDocument& document, const std::string& game) {
     if (std::ranges::find(order, game) == order.end()) order.push_back(game);
 }
 
-void drop_from_wishlist(PreferencesDocument& document, const std::string& game) { std::erase(document.wishlist_order, game); }
+void drop_from_wishlist(PreferencesDocument& document, const std::string& game) {
+    std::erase(document.wishlist_order, game);
+}
 
 Result<> move_wishlist_game(State& state, const std::string& game, std::uint64_t rank) {
     return state.change([&](PreferencesDocument& next) -> Result<> {
@@ -29,7 +31,8 @@ Result<> move_wishlist_game(State& state, const std::string& game, std::uint64_t
         for (auto& [id, preferences] : next.games)
             if (preferences.wishlist) list_on_wishlist(next, id);
         auto& order = next.wishlist_order;
-        if (rank < 1 || rank > order.size() || !is_wished(next, game)) return fail("Choose a wishlisted game and a rank within your wishlist.");
+        if (rank < 1 || rank > order.size() || !is_wished(next, game))
+            return fail("Choose a wishlisted game and a rank within your wishlist.");
         std::erase(order, game);
         order.insert(order.begin() + (rank - 1), game);
         return {};

@@ -14,11 +14,13 @@ struct Series {
 };
 struct Registry { std::vector<Series> series; static const json::Record table; };
 
-constinit const json::Record LegacyAchievement::table = {"LegacyAchievement", json::lenient, {json::required("id", &LegacyAchievement::id)}};
+constinit const json::Record LegacyAchievement::table = {
+    "LegacyAchievement", json::lenient, {json::required("id", &LegacyAchievement::id)}};
 constinit const json::Record Series::table = {"Series", json::lenient, {
     json::required("gameId", &Series::game_id),
     json::defaulted("legacyAchievements", &Series::legacy_achievements)}};
-constinit const json::Record Registry::table = {"Registry", json::lenient, {json::required("series", &Registry::series)}};
+constinit const json::Record Registry::table = {
+    "Registry", json::lenient, {json::required("series", &Registry::series)}};
 
 const Registry& registry() {
     static const Registry read_once = json::read<Registry>(catalogue::document("achievements.json")).value();
@@ -30,7 +32,8 @@ const Registry& registry() {
 bool has_legacy_achievement(std::string_view game, std::string_view achievement) {
     auto series = std::ranges::find(registry().series, game, &Series::game_id);
     return series != registry().series.end() &&
-           std::ranges::find(series->legacy_achievements, achievement, &LegacyAchievement::id) != series->legacy_achievements.end();
+           std::ranges::find(series->legacy_achievements, achievement, &LegacyAchievement::id) !=
+               series->legacy_achievements.end();
 }
 
 }

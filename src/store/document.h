@@ -5,8 +5,8 @@
 
 namespace store {
 
-// A document that a feature keeps in memory and in its file, the same in both. Whoever holds the lock around it reads it
-// in place; who needs it for longer shares it, for a document never changes: a new one takes its place.
+// A document that a feature keeps in memory and in its file, the same in both. Whoever holds the lock around it reads
+// it in place; who needs it for longer shares it, for a document never changes: a new one takes its place.
 template <class T> class Document {
 public:
     using Check = Result<> (*)(const T&);
@@ -28,7 +28,8 @@ public:
         } else {
             auto answer = edit(next);
             if (!answer) return answer;
-            if (auto replaced = replace(std::move(next)); !replaced) answer = std::unexpected(std::move(replaced.error()));
+            if (auto replaced = replace(std::move(next)); !replaced)
+                answer = std::unexpected(std::move(replaced.error()));
             return answer;
         }
     }

@@ -12,7 +12,8 @@ Result<> read(const Path& path, std::uint64_t limit, const json::Type& type, voi
     auto file = files::open_following(path);
     auto text = file ? file->read_rest(limit) : std::unexpected(file.error());
     if (!text) return text.error() == std::errc::file_too_large ? too_large : fail("Could not read local data.");
-    if (!json::read_into(type, into, *text)) return fail("Local data could not be read. Keep a copy before repairing it.");
+    if (!json::read_into(type, into, *text))
+        return fail("Local data could not be read. Keep a copy before repairing it.");
     return {};
 }
 
@@ -28,7 +29,8 @@ Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, co
     const auto failed = files::replace(path, *text, Path(path).replace_extension("json.tmp"), 0600);
     if (!failed) return {};
     if (*failed == files::Step::create) return fail("Could not save local data.");
-    return fail(*failed == files::Step::rename ? "Could not replace the local data file." : "Could not flush local data.");
+    return fail(*failed == files::Step::rename ? "Could not replace the local data file."
+                                               : "Could not flush local data.");
 }
 
 }

@@ -20,7 +20,8 @@ Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, co
 // The document, or one of four sentences. Reads through links, changes nothing.
 template <class T> Result<T> read_state_file(const Path& path, std::uint64_t limit) {
     T document{};
-    if (auto read = detail::read(path, limit, json::type<T>, &document); !read) return std::unexpected(std::move(read.error()));
+    if (auto read = detail::read(path, limit, json::type<T>, &document); !read)
+        return std::unexpected(std::move(read.error()));
     return document;
 }
 

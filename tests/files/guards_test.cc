@@ -33,10 +33,10 @@ TEST_CASE("the names of archive members become safe relative paths or are refuse
         INFO(name);
         CHECK(text_of(archive_entry_path(name)) == (path ? path : name));
     }
-    for (std::string name : {
-             "", "/", "/a", "\\a", "\\\\server\\share", "a//b", "./a", "a/.", "a/../b", "..", "C:a", "file.txt:stream", "readme.", "a /b",
-             "a?", "a|b", "nul", "nul.txt", "Aux.tar.gz", "CONOUT$.log", "com0", "com9.dll", "lpt³", "x/CON", ".quellspire-setup.log", "a/.quellspire-",
-             "a\tb", "a\u0085", "a\x7f", "a\xff"}) {
+    for (std::string name : {"", "/", "/a", "\\a", "\\\\server\\share", "a//b", "./a", "a/.", "a/../b", "..", "C:a",
+                             "file.txt:stream", "readme.", "a /b", "a?", "a|b", "nul", "nul.txt", "Aux.tar.gz",
+                             "CONOUT$.log", "com0", "com9.dll", "lpt³", "x/CON", ".quellspire-setup.log",
+                             "a/.quellspire-", "a\tb", "a\u0085", "a\x7f", "a\xff"}) {
         INFO(name);
         CHECK(text_of(archive_entry_path(name)) == "Archive contains an unsafe Windows path.");
     }
@@ -107,12 +107,15 @@ TEST_CASE("an executable is known by its name, size and two headers") {
              {"GAME.EXE", executable(64), nullptr}}) {
         INFO(name);
         write_text(folder / name, content);
-        CHECK(text_of(validate_windows_executable(folder / name)) == (answer ? answer : text_of(sha256_file(folder / name))));
+        CHECK(text_of(validate_windows_executable(folder / name)) ==
+              (answer ? answer : text_of(sha256_file(folder / name))));
     }
     std::filesystem::create_directory(folder / "folder.exe");
-    CHECK(text_of(validate_windows_executable(folder / "folder.exe")) == "Choose a regular executable smaller than 1 GB.");
+    CHECK(text_of(validate_windows_executable(folder / "folder.exe")) ==
+          "Choose a regular executable smaller than 1 GB.");
     std::filesystem::resize_file(folder / "GAME.EXE", 1'073'741'824);
-    CHECK(text_of(validate_windows_executable(folder / "GAME.EXE")) == "Choose a regular executable smaller than 1 GB.");
+    CHECK(text_of(validate_windows_executable(folder / "GAME.EXE")) ==
+          "Choose a regular executable smaller than 1 GB.");
     CHECK(text_of(validate_windows_executable(folder / "none.exe")) == "The executable cannot be found.");
 }
 
@@ -140,20 +143,31 @@ TEST_CASE("launch arguments are split as a shell does") {
         REQUIRE(split);
         CHECK(*split == words);
     }
-    const std::string open = "Close the quotation marks in your launch arguments.", many = "Use at most 32 launch arguments.",
+    const std::string open = "Close the quotation marks in your launch arguments.",
+                      many = "Use at most 32 launch arguments.",
                       odd = "Launch arguments are too long or contain invalid characters.";
     std::string words;
     for (int i = 0; i < 32; ++i) words += "a ";
     CHECK(parse_launch_arguments(words));
-    for (auto& [text, refusal] : std::initializer_list<std::pair<std::string, std::string>>{
-             {"\"", open}, {"a 'b", open}, {"a\\", open}, {words + "a", many}, {std::string(1025, 'a'), many}, {std::string(4097, ' '), odd}, {std::string("a\0", 2), odd}})
+    for (auto& [text, refusal] :
+         std::initializer_list<std::pair<std::string, std::string>>{{"\"", open},
+                                                                    {"a 'b", open},
+                                                                    {"a\\", open},
+                                                                    {words + "a", many},
+                                                                    {std::string(1025, 'a'), many},
+                                                                    {std::string(4097, ' '), odd},
+                                                                    {std::string("a\0", 2), odd}})
         CHECK(parse_launch_arguments(text).error().text == refusal);
 }
 
 TEST_CASE("a path below a folder that moved is found in its new place") {
     const RelocatedRoots roots = {{"/games/old", "/disk/new"}, {"/games/old/deep", "/never"}};
     struct Case { const char* path; const char* moved; };
-    for (auto& [path, moved] : {Case{"/games/old/a/b.exe", "/disk/new/a/b.exe"}, {"/games/old", "/disk/new"}, {"/games/older/a", "/games/older/a"},
-                                {"/games/old/../a", "/games/old/../a"}, {"games/old/a", "games/old/a"}, {"/games", "/games"}})
+    for (auto& [path, moved] : {Case{"/games/old/a/b.exe", "/disk/new/a/b.exe"},
+                                {"/games/old", "/disk/new"},
+                                {"/games/older/a", "/games/older/a"},
+                                {"/games/old/../a", "/games/old/../a"},
+                                {"games/old/a", "games/old/a"},
+                                {"/games", "/games"}})
         CHECK(rebase_relocated_path(roots, path) == moved);
 }

@@ -22,7 +22,9 @@ struct Library {
         (*store.lock())->preferences = *load(folder.path);
         states.add(store);
     }
-    std::string operator()(std::string_view command, std::string_view arguments = "{}") { return ask(states, command, arguments); }
+    std::string operator()(std::string_view command, std::string_view arguments = "{}") {
+        return ask(states, command, arguments);
+    }
     PreferencesDocument document() { return (*store.lock())->preferences->document(); }
     GamePreferences game(const std::string& id) { return document().games.at(id); }
 };
@@ -37,50 +39,68 @@ TEST_CASE("collections are made, changed, ordered and deleted") {
     auto made = *json::read<Collection>(library("create_collection", R"({"name":" Evening ","color":"mint"})"));
     CHECK(made.name == "Evening");
     CHECK(made.id.starts_with("collection-"));
-    for (auto& [arguments, answer] : {
-             Case{R"({"name":"EVENING","color":"mint"})", "! A collection already uses that name."}, {R"({"name":" ","color":"mint"})", "! Give the collection a name."},
-             {R"({"name":"New","color":"Violet"})", "! Choose a collection colour."},
-             {R"({"name":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","color":"mint"})", "! Use text up to 48 characters, without control characters."}})
+    for (auto& [arguments, answer] :
+         {Case{R"({"name":"EVENING","color":"mint"})", "! A collection already uses that name."},
+          {R"({"name":" ","color":"mint"})", "! Give the collection a name."},
+          {R"({"name":"New","color":"Violet"})", "! Choose a collection colour."},
+          {R"({"name":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","color":"mint"})",
+           "! Use text up to 48 characters, without control characters."}})
         CHECK(library("create_collection", arguments) == answer);
-    for (auto& [arguments, answer] : {
-             Case{R"({"name":"n","color":"blue","gameIds":["zelda64"],"rules":{"installed":true}})", "! Import into a new hand-picked collection."},
-             {R"({"id":"collection-1","name":"n","color":"blue"})", "! Collection not found."},
-             {R"({"name":"n","color":"blue","gameIds":["zelda64","zelda64"]})", "! Choose up to 1,000 distinct Tolvu catalogue games."},
-             {R"({"name":"n","color":"blue","gameIds":["gone"]})", "! Choose up to 1,000 distinct Tolvu catalogue games."},
-             {R"({"name":"n","color":"blue","rules":{}})", "! Invalid collection in local data."}, {R"({"name":"éVening","color":"none"})", "! Invalid collection in local data."}})
+    for (auto& [arguments, answer] :
+         {Case{R"({"name":"n","color":"blue","gameIds":["zelda64"],"rules":{"installed":true}})",
+               "! Import into a new hand-picked collection."},
+          {R"({"id":"collection-1","name":"n","color":"blue"})", "! Collection not found."},
+          {R"({"name":"n","color":"blue","gameIds":["zelda64","zelda64"]})",
+           "! Choose up to 1,000 distinct Tolvu catalogue games."},
+          {R"({"name":"n","color":"blue","gameIds":["gone"]})", "! Choose up to 1,000 distinct Tolvu catalogue games."},
+          {R"({"name":"n","color":"blue","rules":{}})", "! Invalid collection in local data."},
+          {R"({"name":"éVening","color":"none"})", "! Invalid collection in local data."}})
         CHECK(library("save_collection", arguments) == answer);
 
-    auto imported = *json::read<Collection>(library("save_collection", R"({"name":"Picked","color":"blue","gameIds":["zelda64"]})"));
+    auto imported = *json::read<Collection>(
+        library("save_collection", R"({"name":"Picked","color":"blue","gameIds":["zelda64"]})"));
     CHECK(library.game("zelda64").collections == std::vector{imported.id});
-    auto smart = *json::read<Collection>(library("save_collection", fmt::format(R"({{"id":"{}","name":"Smart","color":"rose","rules":{{"installed":true}}}})", imported.id)));
+    auto smart = *json::read<Collection>(library(
+        "save_collection",
+        fmt::format(R"({{"id":"{}","name":"Smart","color":"rose","rules":{{"installed":true}}}})", imported.id)));
     CHECK(smart.rules->installed);
-    CHECK(library("bulk_library_edit", fmt::format(R"({{"ids":["zelda64"],"action":"collection","value":"{}"}})", smart.id)) ==
+    CHECK(library("bulk_library_edit",
+                  fmt::format(R"({{"ids":["zelda64"],"action":"collection","value":"{}"}})", smart.id)) ==
           "! Choose a manual collection. Smart collections fill themselves.");
 
-    auto reorder = [&](auto... ids) { return library("reorder_collections", fmt::format(R"({{"expected":["{}","{}"],"order":["{}","{}"]}})", ids...)); };
-    CHECK(reorder(smart.id, made.id, made.id, smart.id) == "! Your collections changed. Reopen the editor before reordering.");
+    auto reorder = [&](auto... ids) {
+        return library("reorder_collections", fmt::format(R"({{"expected":["{}","{}"],"order":["{}","{}"]}})", ids...));
+    };
+    CHECK(reorder(smart.id, made.id, made.id, smart.id) ==
+          "! Your collections changed. Reopen the editor before reordering.");
     CHECK(reorder(made.id, smart.id, made.id, made.id) == "! Include each collection once.");
     CHECK(reorder(made.id, smart.id, smart.id, made.id) == "null");
     CHECK(library.document().collections[0].id == smart.id);
 
-    CHECK(library("save_settings", fmt::format(R"({{"value":{{"homeShelves":["{}"],"closeToTray":false}}}})", smart.id)) == "null");
+    CHECK(library("save_settings",
+                  fmt::format(R"({{"value":{{"homeShelves":["{}"],"closeToTray":false}}}})", smart.id)) == "null");
     CHECK(library("delete_collection", fmt::format(R"({{"id":"{}"}})", smart.id)) == "null");
     CHECK(library.document().settings.home_shelves.empty());
     CHECK(library.game("zelda64").collections.empty());
     CHECK(library.document().collections.size() == 1);
 
-    for (int i = 1; i < 40; ++i) REQUIRE(library("create_collection", fmt::format(R"({{"name":"n{}","color":"blue"}})", i)).starts_with("{"));
+    for (int i = 1; i < 40; ++i)
+        REQUIRE(library("create_collection", fmt::format(R"({{"name":"n{}","color":"blue"}})", i)).starts_with("{"));
     CHECK(library("create_collection", R"({"name":"last","color":"blue"})") == "! The collection limit is 40.");
-    CHECK(library("save_collection", R"({"name":"last","color":"blue"})") == "! Unsupported preferences version or size.");
+    CHECK(library("save_collection", R"({"name":"last","color":"blue"})") ==
+          "! Unsupported preferences version or size.");
 }
 
 TEST_CASE("a game's record is replaced whole, but for what pages may not change") {
     Library library;
-    REQUIRE((*library.store.lock())->preferences->change([](auto& next) { next.games["zelda64"].achievements = {{"goal-1", 5}}; }));
+    REQUIRE((*library.store.lock())->preferences->change([](auto& next) {
+        next.games["zelda64"].achievements = {{"goal-1", 5}};
+    }));
     auto set = [&](std::string_view value, std::string_view id = "zelda64") {
         return library("set_game_preferences", fmt::format(R"({{"gameId":"{}","value":{}}})", id, value));
     };
-    CHECK(set(R"({"achievements":{"goal-2":1},"notes":" n ","wishlist":true,"wishlistAddedAt":1,"tags":["a","A"]})") == "null");
+    CHECK(set(R"({"achievements":{"goal-2":1},"notes":" n ","wishlist":true,"wishlistAddedAt":1,"tags":["a","A"]})") ==
+          "null");
     auto game = library.game("zelda64");
     CHECK(game.achievements == std::map<std::string, std::uint64_t>{{"goal-1", 5}});
     CHECK(game.notes == "n");
@@ -100,14 +120,16 @@ TEST_CASE("a game's record is replaced whole, but for what pages may not change"
     CHECK(set(R"({"backlog":"done"})") == "! Choose a known backlog state.");
     CHECK(set(R"({"collections":["x"]})") == "! Choose an existing collection.");
     CHECK(set(R"({"cover":"x.png"})") == "! Invalid local artwork or display title.");
-    CHECK(set(R"({"offline":1,"hidden":"true"})") ==
-          "! invalid args `value` for command `set_game_preferences`: invalid type: string \"true\", expected a boolean");
+    CHECK(
+        set(R"({"offline":1,"hidden":"true"})") ==
+        "! invalid args `value` for command `set_game_preferences`: invalid type: string \"true\", expected a boolean");
 }
 
 TEST_CASE("one edit changes all chosen games or none") {
     Library library;
     auto edit = [&](std::string_view ids, std::string_view action, std::string_view value) {
-        return library("bulk_library_edit", fmt::format(R"({{"ids":{},"action":"{}","value":"{}"}})", ids, action, value));
+        return library("bulk_library_edit",
+                       fmt::format(R"({{"ids":{},"action":"{}","value":"{}"}})", ids, action, value));
     };
     const auto two = R"(["zelda64","freedoom-1"])";
     CHECK(edit(two, "tag", "Co-op") == "2");
@@ -130,14 +152,18 @@ TEST_CASE("one edit changes all chosen games or none") {
 
 TEST_CASE("the wishlist has ranks, and a removal can be undone") {
     Library library;
-    REQUIRE(library("bulk_library_edit", R"({"ids":["zelda64","freedoom-1","angband"],"action":"wishlist","value":"true"})") == "3");
+    REQUIRE(library("bulk_library_edit",
+                    R"({"ids":["zelda64","freedoom-1","angband"],"action":"wishlist","value":"true"})") == "3");
     using Order = std::vector<std::string>;
-    auto rank = [&](const char* id, int place) { return library("rank_wishlist", fmt::format(R"({{"gameId":"{}","rank":{}}})", id, place)); };
+    auto rank = [&](const char* id, int place) {
+        return library("rank_wishlist", fmt::format(R"({{"gameId":"{}","rank":{}}})", id, place));
+    };
     CHECK(rank("angband", 1) == "null");
     CHECK(library.document().wishlist_order == Order{"angband", "zelda64", "freedoom-1"});
     CHECK(rank("angband", 3) == "null");
     CHECK(library.document().wishlist_order == Order{"zelda64", "freedoom-1", "angband"});
-    for (int place : {0, 4}) CHECK(rank("zelda64", place) == "! Choose a wishlisted game and a rank within your wishlist.");
+    for (int place : {0, 4})
+        CHECK(rank("zelda64", place) == "! Choose a wishlisted game and a rank within your wishlist.");
     CHECK(rank("gone", 1) == "! Unknown game.");
 
     auto restore = [&](const char* id, int place, std::uint64_t at = 5) {
@@ -169,12 +195,15 @@ TEST_CASE("pictures and titles of the player's own") {
     std::filesystem::create_directory(library.folder / "covers");
     write_text(library.folder / "covers" / cover, "\x89PNG\r\n\x1a\n.");
     write_text(library.folder / "covers" / other, "\xff\xd8 no such picture");
-    REQUIRE((*library.store.lock())->preferences->change([&](auto& next) { next.games["zelda64"].cover = cover, next.games["angband"].cover = other; }));
+    REQUIRE((*library.store.lock())->preferences->change([&](auto& next) {
+        next.games["zelda64"].cover = cover, next.games["angband"].cover = other;
+    }));
     const std::string picture = R"("data:image/png;base64,iVBORw0KGgou")";
     CHECK(library("local_covers") == R"({"zelda64":{"card":)" + picture + R"(,"hero":)" + picture + "}}");
     CHECK(library("reset_local_artwork", R"({"gameId":"zelda64","role":"card"})") == "null");
     CHECK(library("local_covers") == R"({"zelda64":{"hero":)" + picture + "}}");
-    CHECK(library("reset_local_artwork", R"({"gameId":"zelda64","role":"Card"})").contains("unknown variant `Card`, expected one of `card`, `hero`, `background`, `logo`"));
+    CHECK(library("reset_local_artwork", R"({"gameId":"zelda64","role":"Card"})")
+              .contains("unknown variant `Card`, expected one of `card`, `hero`, `background`, `logo`"));
 
     CHECK(library("set_local_game_title", R"({"gameId":"zelda64","title":" Mine "})") == "null");
     CHECK(library.game("zelda64").artwork->title == "Mine");
@@ -191,7 +220,8 @@ TEST_CASE("play is recorded, the newest session first") {
     State& state = *(*store)->preferences;
     REQUIRE(record_launch(state, "zelda64", 7));
     REQUIRE(add_play_time(state, "zelda64", 10, 10));
-    for (std::uint64_t i = 1; i <= 31; ++i) REQUIRE(record_play_session(state, "zelda64", {.started_at = i, .ended_at = i, .seconds = i}));
+    for (std::uint64_t i = 1; i <= 31; ++i)
+        REQUIRE(record_play_session(state, "zelda64", {.started_at = i, .ended_at = i, .seconds = i}));
     auto& activity = state.document().activity.at("zelda64");
     CHECK(activity.launches == 1);
     CHECK(activity.last_played == 7);

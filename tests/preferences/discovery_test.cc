@@ -7,7 +7,8 @@
 using namespace preferences;
 
 TEST_CASE("a discovery record follows the catalogue") {
-    Discovery discovery{.matches = {{"zelda64", {true, false}}, {"gone", {true, true}}}, .platform = "No such platform"};
+    Discovery discovery{.matches = {{"zelda64", {true, false}}, {"gone", {true, true}}},
+                        .platform = "No such platform"};
     discovery.systems = discovery.genres = discovery.excluded_genres = {"none"};
     // Only games stay, one of each title, and none whose other edition is excluded.
     discovery.queue = {"gone", "applewin", "zelda64", "2-ship-2-harkinian", "freedoom-1", "gzdoom", "lzdoom"};
@@ -31,7 +32,8 @@ TEST_CASE("a discovery record follows the catalogue") {
 }
 
 TEST_CASE("a discovery record is refused for the first thing that is wrong with it") {
-    const std::string values = "Invalid discovery preferences.", projects = "Discovery contains an unknown or repeated project.";
+    const std::string values = "Invalid discovery preferences.",
+                      projects = "Discovery contains an unknown or repeated project.";
     const auto now = now_unix_ms();
     struct Case { const char* what; std::string refusal; std::function<void(Discovery&)> change; };
     for (auto& [what, refusal, change] : std::vector<Case>{
@@ -59,5 +61,7 @@ TEST_CASE("a discovery record is refused for the first thing that is wrong with 
 TEST_CASE("tags to exclude are words, each once") {
     using Tags = std::vector<std::string>;
     for (auto& tags : {Tags{}, Tags{"Retro", "4X", "日本"}, Tags{std::string(64, 'a')}}) CHECK(check_tag_list(tags));
-    for (auto& tags : {Tags{""}, Tags{" a"}, Tags{"Retro", "retro"}, Tags{"Été", "éTÉ"}, Tags{"!?"}, Tags{"a\tb"}, Tags{std::string(65, 'a')}}) CHECK_FALSE(check_tag_list(tags));
+    for (auto& tags : {Tags{""}, Tags{" a"}, Tags{"Retro", "retro"}, Tags{"Été", "éTÉ"}, Tags{"!?"}, Tags{"a\tb"},
+                       Tags{std::string(65, 'a')}})
+        CHECK_FALSE(check_tag_list(tags));
 }

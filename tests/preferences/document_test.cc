@@ -24,7 +24,8 @@ Result<> write_notes(State& state, std::uint64_t number) {
 // The number that all notes hold; nothing when they differ.
 std::optional<std::uint64_t> noted(const PreferencesDocument& document) {
     auto& games = document.games;
-    if (games.size() != 3 || games.at("a").notes != games.at("b").notes || games.at("a").notes != games.at("c").notes) return std::nullopt;
+    if (games.size() != 3 || games.at("a").notes != games.at("b").notes || games.at("a").notes != games.at("c").notes)
+        return std::nullopt;
     return std::stoull(games.at("a").notes);
 }
 
@@ -34,11 +35,12 @@ TEST_CASE("a file that is damaged stops the loading and stays as it is") {
     TemporaryFolder folder;
     const auto path = folder / "preferences-v1.json";
     struct Case { std::string content, answer; };
-    for (auto& [content, answer] : {
-             Case{"{", "Local data could not be read. Keep a copy before repairing it."}, {"[1]", "Local data could not be read. Keep a copy before repairing it."},
-             {R"({"version":2})", "Unsupported preferences version or size."},
-             {R"({"discoveryAccounts":{"0123456789ABCDEF0123456789abcdef":{}}})", "Invalid saved Discovery account."},
-             {std::string(8'388'609, ' '), "The local data file exceeds its size limit."}}) {
+    for (auto& [content, answer] :
+         {Case{"{", "Local data could not be read. Keep a copy before repairing it."},
+          {"[1]", "Local data could not be read. Keep a copy before repairing it."},
+          {R"({"version":2})", "Unsupported preferences version or size."},
+          {R"({"discoveryAccounts":{"0123456789ABCDEF0123456789abcdef":{}}})", "Invalid saved Discovery account."},
+          {std::string(8'388'609, ' '), "The local data file exceeds its size limit."}}) {
         write_text(path, content);
         CHECK(answer_of(load(folder.path)) == answer);
         CHECK(text_in(path) == content);
@@ -52,7 +54,10 @@ TEST_CASE("loading writes nothing and completes the wishlist") {
     TemporaryFolder folder;
     CHECK((*load(folder.path))->document().settings.offline);
     CHECK(std::filesystem::is_empty(folder.path));
-    write_text(folder / "preferences-v1.json", R"({"games":{"c":{"wishlist":true},"b":{"wishlist":true},"a":{},"d":{"wishlist":true}},"wishlistOrder":["d","a"]})");
+    write_text(
+        folder / "preferences-v1.json",
+        R"({"games":{"c":{"wishlist":true},"b":{"wishlist":true},"a":{},"d":{"wishlist":true}},)"
+        R"("wishlistOrder":["d","a"]})");
     auto state = *load(folder.path);
     CHECK(state->document().wishlist_order == std::vector<std::string>{"d", "a", "b", "c"});
 }
@@ -64,7 +69,9 @@ TEST_CASE("a disk that fails at any step leaves memory and file in agreement") {
     int steps = 0;
     for (int failing = 1; failing <= 6; ++failing) {
         steps = 0;
-        files::interfere([&](files::Step, const files::Path&) { return ++steps == failing ? std::make_error_code(std::errc::io_error) : files::Failure(); });
+        files::interfere([&](files::Step, const files::Path&) {
+            return ++steps == failing ? std::make_error_code(std::errc::io_error) : files::Failure();
+        });
         auto written = write_notes(*state, 1 + failing);
         files::interfere({});
         INFO("step " << failing);
@@ -77,7 +84,8 @@ TEST_CASE("a disk that fails at any step leaves memory and file in agreement") {
 
 TEST_CASE("a process killed while it saves leaves the old or the new document") {
     TemporaryFolder folder;
-    auto& saved = *static_cast<std::atomic<std::uint64_t>*>(::mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    auto& saved = *static_cast<std::atomic<std::uint64_t>*>(
+        ::mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     for (int round = 0; round < 30; ++round) {
         const std::uint64_t before = saved;
         const pid_t child = ::fork();
@@ -115,10 +123,13 @@ TEST_CASE("each account has its own discovery preferences once one has stored th
     CHECK_FALSE(state->document().discovery.managed_only);
     CHECK((*load(folder.path))->stored->discovery_accounts.at(first).managed_only);
 
-    files::interfere([](files::Step step, const files::Path&) { return step == files::Step::rename ? std::make_error_code(std::errc::io_error) : files::Failure(); });
+    files::interfere([](files::Step step, const files::Path&) {
+        return step == files::Step::rename ? std::make_error_code(std::errc::io_error) : files::Failure();
+    });
     document.discovery.managed_only = false;
     CHECK_FALSE(store_account_discovery(*state, first, document));
     files::interfere({});
     CHECK(preferences_for_account(*state->stored, first).discovery.managed_only);
-    CHECK(store_account_discovery(*state, std::string(32, 'A'), document).error() == Error("Invalid Discovery account."));
+    CHECK(store_account_discovery(*state, std::string(32, 'A'), document).error() ==
+          Error("Invalid Discovery account."));
 }

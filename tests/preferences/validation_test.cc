@@ -13,35 +13,50 @@ constexpr std::uint64_t day = 86'400'000;
 // A document with something in each place, and a collection for each name.
 PreferencesDocument sample() {
     PreferencesDocument document;
-    document.collections = {{"collection-1", "Évening", "mint", std::nullopt}, {"collection-2", "Long", "rose", CollectionRules{.tag = " "}}};
-    document.games["zelda64"] = {.achievements = {{"goal-1", 5}}, .collections = {"collection-1"}, .notes = "a\tb\n", .backlog = "playing"};
+    document.collections = {{"collection-1", "Évening", "mint", std::nullopt},
+                            {"collection-2", "Long", "rose", CollectionRules{.tag = " "}}};
+    auto& game = document.games["zelda64"];
+    game.achievements = {{"goal-1", 5}};
+    game.collections = {"collection-1"};
+    game.notes = "a\tb\n";
+    game.backlog = "playing";
     document.activity["zelda64"] = {.total_seconds = 10, .sessions = {{.started_at = 1, .ended_at = 2, .seconds = 10}}};
     return document;
 }
 
-template <class F> void fill(std::size_t count, F&& add) { for (std::size_t i = 0; i < count; ++i) add(fmt::format("g{}", i)); }
+template <class F> void fill(std::size_t count, F&& add) {
+    for (std::size_t i = 0; i < count; ++i) add(fmt::format("g{}", i));
+}
 
 }
 
 TEST_CASE("a document is refused for the first thing that is wrong with it") {
     using Change = std::function<void(PreferencesDocument&)>;
-    const std::string shelves = "Choose existing home shelves without repeating them.", size = "Unsupported preferences version or size.",
-                      order = "Invalid wishlist order.", display = "Unsupported display preference.", collection = "Invalid collection in local data.",
-                      game = "Invalid game preference.", play = "Invalid play history.", achievement = "Invalid achievement record.";
+    const std::string shelves = "Choose existing home shelves without repeating them.";
+    const std::string size = "Unsupported preferences version or size.";
+    const std::string order = "Invalid wishlist order.";
+    const std::string display = "Unsupported display preference.";
+    const std::string collection = "Invalid collection in local data.";
     const std::string name = "Use text up to 48 characters, without control characters.";
+    const std::string achievement = "Invalid achievement record.";
+    const std::string game = "Invalid game preference.";
+    const std::string play = "Invalid play history.";
     const auto now = now_unix_ms();
     struct Case { const char* what; std::string refusal; Change change; };
     for (auto& [what, refusal, change] : std::vector<Case>{
         {"as it is", "", [](auto&) {}},
         {"every shelf there can be", "", [](auto& d) {
-            d.settings.home_shelves = {"play-next", "featured", "recent", "pinned", "collection-1", "collection-2"};
-            fill(38, [&](auto id) { d.collections.push_back({id, id, "blue", {}}), d.settings.home_shelves.push_back(id); });
+            fill(38, [&](auto id) { d.collections.push_back({id, id, "blue", {}}); });
+            d.settings.home_shelves = {"play-next", "featured", "recent", "pinned"};
+            for (auto& collection : d.collections) d.settings.home_shelves.push_back(collection.id);
         }},
         {"a shelf twice", shelves, [](auto& d) { d.settings.home_shelves = {"recent", "recent"}; }},
-        {"an unknown shelf, before the version", shelves, [](auto& d) { d.settings.home_shelves = {"collection-3"}, d.version = 2; }},
+        {"an unknown shelf, before the version", shelves,
+         [](auto& d) { d.settings.home_shelves = {"collection-3"}, d.version = 2; }},
         {"another version", size, [](auto& d) { d.version = 2; }},
         {"1,001 games", size, [](auto& d) { fill(1000, [&](auto id) { d.games[id]; }); }},
-        {"41 collections", size, [](auto& d) { fill(39, [&](auto id) { d.collections.push_back({id, id, "blue", {}}); }); }},
+        {"41 collections", size,
+         [](auto& d) { fill(39, [&](auto id) { d.collections.push_back({id, id, "blue", {}}); }); }},
         {"a wish twice", order, [](auto& d) { d.wishlist_order = {"a", "a"}; }},
         {"a wish that is no game", order, [](auto& d) { d.wishlist_order = {"A"}; }},
         {"an empty window", display, [](auto& d) { d.settings.download_schedule = true, d.settings.download_end = 0; }},
@@ -56,8 +71,10 @@ TEST_CASE("a document is refused for the first thing that is wrong with it") {
         {"no rule", collection, [](auto& d) { d.collections[1].rules = CollectionRules{}; }},
         {"an unknown state in a rule", collection, [](auto& d) { d.collections[1].rules->backlog = "done"; }},
         {"a repeated id", collection, [](auto& d) { d.collections[1].id = "collection-1"; }},
-        {"an achievement of another game", achievement, [](auto& d) { d.games["freedoom-1"].achievements = {{"goal-1", 5}}; }},
-        {"an achievement of the future", achievement, [&](auto& d) { d.games["zelda64"].achievements["goal-1"] = now + 2 * day; }},
+        {"an achievement of another game", achievement,
+         [](auto& d) { d.games["freedoom-1"].achievements = {{"goal-1", 5}}; }},
+        {"an achievement of the future", achievement,
+         [&](auto& d) { d.games["zelda64"].achievements["goal-1"] = now + 2 * day; }},
         {"no such collection", game, [](auto& d) { d.games["a"].collections = {"collection-3"}; }},
         {"a carriage return", game, [](auto& d) { d.games["a"].notes = "\r"; }},
         {"a wish of tomorrow", "", [&](auto& d) { d.games["a"].wishlist_added_at = now + day; }},
@@ -87,12 +104,14 @@ TEST_CASE("tags keep their first spelling") {
     CHECK(normalize_tags(many).error() == Error("Use at most 12 tags per game."));
     CHECK(normalize_tags(Tags(14, "same")).error() == Error("Use at most 12 tags per game."));
     CHECK(normalize_tags({" "}).error() == Error("Tags must have a name."));
-    CHECK(normalize_tags({std::string(25, 'a')}).error() == Error("Use text up to 24 characters, without control characters."));
+    CHECK(normalize_tags({std::string(25, 'a')}).error() ==
+          Error("Use text up to 24 characters, without control characters."));
 }
 
 TEST_CASE("pictures are named by their digest") {
     const std::string digest(64, 'A');
     CHECK(has_valid_local_artwork({.cover = digest + ".png"}));
     CHECK(has_valid_local_artwork({.artwork = GameArtwork{.logo = digest + ".png", .title = "T"}}));
-    for (auto& name : {digest + ".PNG", digest.substr(1) + ".png", "../" + digest.substr(3) + ".png", std::string()}) CHECK_FALSE(has_valid_local_artwork({.cover = name}));
+    for (auto& name : {digest + ".PNG", digest.substr(1) + ".png", "../" + digest.substr(3) + ".png", std::string()})
+        CHECK_FALSE(has_valid_local_artwork({.cover = name}));
 }

@@ -24,9 +24,13 @@ TEST_CASE("a state file is read whole or refused with one of four sentences, and
     const std::string damaged = "Local data could not be read. Keep a copy before repairing it.";
     const std::string too_large = "The local data file exceeds its size limit.";
     struct Case { std::string content; std::uint64_t limit; std::string answer; };
-    for (auto& [content, limit, expected] : {
-             Case{one_line, one_line.size(), "read"}, {one_line, one_line.size() - 1, too_large}, {one_line + " \r\n\t", 100, "read"},
-             {one_line + "{}", 100, damaged}, {"", 100, damaged}, {"\xef\xbb\xbf" + one_line, 100, damaged}, {R"({"lines":[],"more":1})", 100, damaged}}) {
+    for (auto& [content, limit, expected] : {Case{one_line, one_line.size(), "read"},
+                                             {one_line, one_line.size() - 1, too_large},
+                                             {one_line + " \r\n\t", 100, "read"},
+                                             {one_line + "{}", 100, damaged},
+                                             {"", 100, damaged},
+                                             {"\xef\xbb\xbf" + one_line, 100, damaged},
+                                             {R"({"lines":[],"more":1})", 100, damaged}}) {
         INFO(content);
         write_text(path, content);
         CHECK(answer(read_state_file<Note>(path, limit)) == expected);
@@ -55,10 +59,14 @@ TEST_CASE("a write that fails at any step leaves the old document") {
 
     using files::Step;
     struct Case { Step step; const char* answer; };
-    for (auto [step, expected] : {Case{Step::make_folder, "The local data folder is not writable."}, {Step::create, "Could not save local data."},
-                                  {Step::write, "Could not flush local data."}, {Step::flush, "Could not flush local data."},
+    for (auto [step, expected] : {Case{Step::make_folder, "The local data folder is not writable."},
+                                  {Step::create, "Could not save local data."},
+                                  {Step::write, "Could not flush local data."},
+                                  {Step::flush, "Could not flush local data."},
                                   {Step::rename, "Could not replace the local data file."}}) {
-        files::interfere([&](Step now, const files::Path&) { return now == step ? std::make_error_code(std::errc::no_space_on_device) : files::Failure(); });
+        files::interfere([&](Step now, const files::Path&) {
+            return now == step ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+        });
         auto written = write_state_file(path, Note{{"new"}}, 100);
         files::interfere({});
         REQUIRE_FALSE(written);
@@ -75,7 +83,8 @@ TEST_CASE("a document is written up to the size that will be read, and never thr
     TemporaryFolder folder;
     const auto path = folder / "note";
     CHECK(write_state_file(path, Note{{"old"}}, one_line.size()));
-    CHECK(write_state_file(path, Note{{"newer"}}, one_line.size()).error().text == "The local data file exceeds its size limit.");
+    CHECK(write_state_file(path, Note{{"newer"}}, one_line.size()).error().text ==
+          "The local data file exceeds its size limit.");
     write_text(folder / "other", "other");
     std::filesystem::create_symlink("other", folder / "note.json.tmp");
     CHECK(write_state_file(path, Note{}, 100).error().text == "Could not save local data.");

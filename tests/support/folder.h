@@ -10,7 +10,8 @@
 class TemporaryFolder {
 public:
     TemporaryFolder() {
-        std::string name = (std::filesystem::canonical(std::filesystem::temp_directory_path()) / "tolvu-test-XXXXXX").native();
+        std::string name =
+            (std::filesystem::canonical(std::filesystem::temp_directory_path()) / "tolvu-test-XXXXXX").native();
         path = ::mkdtemp(name.data());
     }
     TemporaryFolder(const TemporaryFolder&) = delete;
