@@ -4,6 +4,7 @@
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
 #include "commands/dispatcher.h"
+#include "community/account.h"
 #include "community/library_pages.h"
 #include "core/core.h"
 #include "launch/shortcut_requests.h"
@@ -34,6 +35,7 @@ Result<Core> load(const Folders& folders) {
     const bool first_start = files::kind_of(preferences) == files::Kind::missing;
     core.preferences = TRY(from(preferences, preferences::load(folders.data)));
     core.releases = Owned<catalogue::ReleaseCache>::make(catalogue::load_release_cache(folders.data / store::releases_file.name));
+    core.sessions = Owned<community::Sessions>::make();
     if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;
 }
@@ -45,14 +47,19 @@ std::optional<community::LibraryTarget> target_of(const Arguments& arguments) {
 // Every state that commands can ask for, made in this order and ended in the opposite one.
 class Launcher : public Program {
 public:
-    Launcher(shell::Shell& shell, std::shared_ptr<const net::Endpoints> endpoints, const Arguments& arguments, Core core)
+    Launcher(shell::Shell& shell, const Folders& folders, std::shared_ptr<const net::Endpoints> endpoints,
+             const Arguments& arguments, Core core)
         : shell(shell),
           store(Rank::core, "Library busy.", std::move(core)),
           client(endpoints),
+          account(store, connection, endpoints, {folders.data, platform::Vault(folders.configuration / "sealing.key")},
+                  [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
-        states.add(shell, store, client, site, pages, shortcuts, tray);
+        states.add(shell, store, client, connection, account, site, pages, shortcuts, tray);
+        states.add<commands::Account>(account);
+        account.start_watching();
     }
     ~Launcher() override { client.end(); }                    // nothing that still runs waits for an answer
 
@@ -66,6 +73,8 @@ private:
     shell::Shell& shell;
     Store store;
     net::Client client;
+    community::Connection connection;
+    community::Account account;
     website::Website site;
     community::LibraryPages pages;
     launch::ShortcutRequests shortcuts;
@@ -95,7 +104,7 @@ void Launcher::started_again(const Arguments& arguments) {
 
 Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const Arguments& arguments) {
     auto endpoints = TRY(net::Endpoints::load(folders.configuration));
-    auto launcher = std::make_unique<Launcher>(shell, std::move(endpoints), arguments, TRY(load(folders)));
+    auto launcher = std::make_unique<Launcher>(shell, folders, std::move(endpoints), arguments, TRY(load(folders)));
     shell.listen(*launcher);
     TRY(shell.open_window(shell::main_window));
     return launcher;

@@ -64,3 +64,9 @@ void random_bytes(std::span<std::uint8_t> into) {
         if (got > 0) into = into.subspan(std::size_t(got));
     }
 }
+
+std::string random_hex_token() {
+    std::array<std::uint8_t, 32> bytes;
+    random_bytes(bytes);
+    return hex(bytes);
+}

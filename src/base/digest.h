@@ -34,3 +34,4 @@ std::string sha1_hex(std::string_view text);
 std::uint32_t crc32(std::span<const std::byte> bytes, std::uint32_t so_far = 0);
 bool same_secret(std::string_view a, std::string_view b);     // in constant time
 void random_bytes(std::span<std::uint8_t> into);
+std::string random_hex_token();                               // 64 digits that nobody can guess

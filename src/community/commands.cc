@@ -1,10 +1,21 @@
-#include "commands/command.h"
+#include "community/account.h"
 #include "community/library_pages.h"
 
 using namespace commands;
 using namespace community;
 
 namespace {
+
+using Status = Result<AccountStatus>;
+
+Status begin_sign_in(community::Account& account, bool remember) { return account.begin_browser_sign_in(remember); }
+Result<std::string> sign_in_link(community::Account& account) { return account.browser_sign_in_link(); }
+Status cancel_sign_in(community::Account& account) { return account.cancel_sign_in(); }
+Status account_status(community::Account& account) { return account.account_status(); }
+Status sign_out(community::Account& account) {
+    TRY(account.sign_out());
+    return account.account_status();
+}
 
 Result<std::optional<LibraryTarget>> take_target(LibraryPages& pages) { return pages.take(); }
 
@@ -14,10 +25,15 @@ Result<> open_library(LibraryPages& pages, std::optional<LibraryTarget> target) 
 }
 
 constexpr Command rows[] = {
+    command<begin_sign_in>("native_auth_begin", Run::at_once, "remember"),
+    command<cancel_sign_in>("native_auth_cancel", Run::at_once),
+    command<sign_in_link>("native_auth_link", Run::at_once).only("main", "Open sign-in from the main library window."),
+    command<sign_out>("native_auth_sign_out", Run::at_once),
+    command<account_status>("native_auth_status", Run::at_once),
     command<take_target>("take_social_library_target", Run::at_once).only("main", "Open these pages in your library."),
-    command<open_library>("social_open_library", Run::task, "target").when_interrupted("Opening your library was interrupted."),
+    command<open_library>("social_open_library", Run::task, "target")
+        .when_interrupted("Opening your library was interrupted."),
 };
-
 }
 
 extern const std::span<const Command> community_commands;

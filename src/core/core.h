@@ -5,6 +5,7 @@
 #include "files/files.h"
 
 namespace catalogue { struct ReleaseCache; }
+namespace community { struct Sessions; }
 namespace preferences { struct State; }
 
 // The state that the features share. Each feature owns its part and alone knows what is in it; a feature that is new
@@ -13,6 +14,7 @@ struct Core {
     files::Path data_folder;
     Owned<preferences::State> preferences;
     Owned<catalogue::ReleaseCache> releases;
+    Owned<community::Sessions> sessions;
 };
 
 // The library lock. A command that takes `Core&` runs while it is held; one that takes `Store&` locks it by itself.

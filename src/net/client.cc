@@ -31,7 +31,9 @@ bool is_question(const Request& request) { return request.method == "GET" || req
 
 bool can_be_sent(const Request& request, const std::optional<Address>& address) {
     return address && address->scheme == "https" && !address->host.empty() && !has_line_break(request.method) &&
-           std::ranges::none_of(request.headers, [](auto& header) { return has_line_break(header.first) || has_line_break(header.second); });
+           std::ranges::none_of(request.headers, [](auto& header) {
+               return has_line_break(header.first) || has_line_break(header.second);
+           });
 }
 
 template <auto close> struct By { void operator()(auto* handle) const { close(handle); } };
@@ -44,7 +46,8 @@ void add(List& list, const std::string& text) { list.reset(curl_slist_append(lis
 }
 
 std::optional<std::string_view> Head::header(std::string_view name) const {
-    auto found = std::ranges::find_if(headers, [&](auto& header) { return same_ignoring_ascii_case(header.first, name); });
+    auto found =
+        std::ranges::find_if(headers, [&](auto& header) { return same_ignoring_ascii_case(header.first, name); });
     if (found == headers.end()) return std::nullopt;
     return found->second;
 }
@@ -97,7 +100,8 @@ struct Stream::Transfer {
     std::uint64_t received = 0;
     std::optional<CURLcode> result;
 
-    Transfer(std::shared_ptr<Client::Lines> from, const Profile& profile, Request request, const Address& address, Instant end);
+    Transfer(std::shared_ptr<Client::Lines> from, const Profile& profile, Request request, const Address& address,
+             Instant end);
     ~Transfer() {
         curl_multi_remove_handle(line.get(), handle.get());
         handle.reset();
@@ -123,81 +127,94 @@ struct Stream::Transfer {
         return {};
     }
 
-    std::size_t take_header(std::string_view text);
-    std::size_t take_body(std::string_view bytes);
+    template <class V> void set(CURLoption option, V value) { curl_easy_setopt(handle.get(), option, value); }
+    void choose_way(const std::string* target);
+    void write_request();
+    // As curl calls them. An answer other than the whole size ends the request.
+    static std::size_t take_header(const char* line, std::size_t, std::size_t size, Transfer* transfer);
+    static std::size_t take_body(const char* bytes, std::size_t, std::size_t size, Transfer* transfer);
+    static std::size_t give_upload(char* into, std::size_t, std::size_t size, Transfer* transfer);
 };
 
-Stream::Transfer::Transfer(std::shared_ptr<Client::Lines> from, const Profile& profile, Request asked, const Address& address, Instant end)
-    : lines(std::move(from)), profile(profile), request(std::move(asked)), end(end), host(address.host), line(lines->take(host)),
-      handle(curl_easy_init()) {
-    auto set = [this](CURLoption option, auto value) { curl_easy_setopt(handle.get(), option, value); };
+Stream::Transfer::Transfer(std::shared_ptr<Client::Lines> from, const Profile& profile, Request asked,
+                           const Address& address, Instant end)
+    : lines(std::move(from)), profile(profile), request(std::move(asked)), end(end), host(address.host),
+      line(lines->take(host)), handle(curl_easy_init()) {
     head.address = address.text();
-    set(CURLOPT_URL, head.address.c_str());
-    set(CURLOPT_PROTOCOLS_STR, "https");
-    set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
-    set(CURLOPT_PATH_AS_IS, 1L);
-    set(CURLOPT_HTTP_CONTENT_DECODING, 0L);
-    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);                              // a name that is still being looked up holds nobody back
-    set(CURLOPT_CONNECTTIMEOUT_MS, profile.connect > Seconds::zero() ? static_cast<long>(profile.connect.count() * 1000) : long{INT_MAX});
-
-    if (auto* target = lines->endpoints->detour(address)) {
-        add(detour, "::" + *target);
-        set(CURLOPT_CONNECT_TO, detour.get());
-        set(CURLOPT_PROXY, "");
-        if (!lines->endpoints->certificate_authority.empty()) set(CURLOPT_CAINFO, lines->endpoints->certificate_authority.c_str());
-    }
-
-    set(CURLOPT_USERAGENT, profile.agent.c_str());
-    add(headers, "Expect:");                                  // the three that curl would add by itself
-    add(headers, "Content-Type:");
-    for (auto& [name, value] : request.headers) add(headers, value.empty() ? name + ";" : name + ": " + value);
-    set(CURLOPT_HTTPHEADER, headers.get());
-
-    if (is_question(request)) set(CURLOPT_NOBODY, long{request.method == "HEAD"});
-    else {
-        set(CURLOPT_POST, 1L);
-        set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
-        // On a connection that was kept, curl repeats a request that got no answer. Only questions may be repeated.
-        set(CURLOPT_FRESH_CONNECT, 1L);
-        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.upload ? request.upload->size : request.body.size()));
-        if (!request.upload) set(CURLOPT_POSTFIELDS, request.body.data());
-        else {
-            set(CURLOPT_READDATA, this);
-            set(CURLOPT_READFUNCTION, +[](char* into, std::size_t, std::size_t size, Transfer* transfer) -> std::size_t {
-                std::size_t count = transfer->request.upload->read(std::as_writable_bytes(std::span(into, size)));
-                return count > 0 ? count : CURL_READFUNC_ABORT;
-            });
-        }
-    }
-
+    choose_way(lines->endpoints->detour(address));
+    write_request();
     set(CURLOPT_HEADERDATA, this);
-    set(CURLOPT_HEADERFUNCTION, +[](char* text, std::size_t, std::size_t size, Transfer* transfer) { return transfer->take_header({text, size}); });
+    set(CURLOPT_HEADERFUNCTION, take_header);
     set(CURLOPT_WRITEDATA, this);
-    set(CURLOPT_WRITEFUNCTION, +[](char* bytes, std::size_t, std::size_t size, Transfer* transfer) { return transfer->take_body({bytes, size}); });
+    set(CURLOPT_WRITEFUNCTION, take_body);
     curl_multi_add_handle(line.get(), handle.get());
 }
 
-std::size_t Stream::Transfer::take_header(std::string_view text) {
-    if (has_head) return text.size();                         // what follows the body
-    if ((head_size += text.size()) > largest_head) return 0;
+void Stream::Transfer::choose_way(const std::string* target) {
+    set(CURLOPT_PROTOCOLS_STR, "https");
+    set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);                              // a name that is still being looked up holds nobody back
+    const bool has_limit = profile.connect > Seconds::zero();
+    set(CURLOPT_CONNECTTIMEOUT_MS, has_limit ? static_cast<long>(profile.connect.count() * 1000) : long{INT_MAX});
+    if (!target) return;
+
+    add(detour, "::" + *target);
+    set(CURLOPT_CONNECT_TO, detour.get());
+    set(CURLOPT_PROXY, "");
+    auto& authority = lines->endpoints->certificate_authority;
+    if (!authority.empty()) set(CURLOPT_CAINFO, authority.c_str());
+}
+
+void Stream::Transfer::write_request() {
+    set(CURLOPT_URL, head.address.c_str());
+    set(CURLOPT_PATH_AS_IS, 1L);
+    set(CURLOPT_HTTP_CONTENT_DECODING, 0L);
+    set(CURLOPT_USERAGENT, profile.agent.c_str());
+    add(headers, "Expect:");                                  // not what curl would say by itself
+    add(headers, "Content-Type:");
+    for (auto& [name, value] : request.headers) add(headers, value.empty() ? name + ";" : name + ": " + value);
+    set(CURLOPT_HTTPHEADER, headers.get());
+    if (is_question(request)) return set(CURLOPT_NOBODY, long{request.method == "HEAD"});
+
+    // On a connection that was kept, curl repeats a request that got no answer. Only questions may be repeated.
+    set(CURLOPT_FRESH_CONNECT, 1L);
+    set(CURLOPT_POST, 1L);
+    set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+    const auto size = request.upload ? request.upload->size : request.body.size();
+    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(size));
+    if (!request.upload) return set(CURLOPT_POSTFIELDS, request.body.data());
+    set(CURLOPT_READDATA, this);
+    set(CURLOPT_READFUNCTION, give_upload);
+}
+
+std::size_t Stream::Transfer::take_header(const char* line, std::size_t, std::size_t size, Transfer* transfer) {
+    Head& head = transfer->head;
+    if (transfer->has_head) return size;                      // what follows the body
+    if ((transfer->head_size += size) > largest_head) return 0;
+    const std::string_view text(line, size);
     if (text.starts_with("HTTP/")) {
         long status = 0;
-        curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &status);
+        curl_easy_getinfo(transfer->handle.get(), CURLINFO_RESPONSE_CODE, &status);
         head.status = static_cast<int>(status);
         head.headers.clear();
     } else if (auto colon = text.find(':'); colon != text.npos)
         head.headers.emplace_back(text.substr(0, colon), trim(text.substr(colon + 1)));
-    else if (trim(text).empty()) has_head = head.status >= 200;
-    return text.size();
+    else if (trim(text).empty()) transfer->has_head = head.status >= 200;
+    return size;
 }
 
-std::size_t Stream::Transfer::take_body(std::string_view bytes) {
-    received += bytes.size();
-    if (received > largest()) return 0;
-    arrived += bytes;
-    return bytes.size();
+std::size_t Stream::Transfer::take_body(const char* bytes, std::size_t, std::size_t size, Transfer* transfer) {
+    transfer->received += size;
+    if (transfer->received > transfer->largest()) return 0;
+    transfer->arrived.append(bytes, size);
+    return size;
+}
+
+std::size_t Stream::Transfer::give_upload(char* into, std::size_t, std::size_t size, Transfer* transfer) {
+    const std::size_t count = transfer->request.upload->read(std::as_writable_bytes(std::span(into, size)));
+    return count > 0 ? count : CURL_READFUNC_ABORT;
 }
 
 // Where a question is sent on to. Orders (POST and its like) never are.
@@ -224,8 +241,8 @@ const Head& Stream::head() const { return transfer->head; }
 std::expected<std::size_t, Failure> Stream::read(std::span<std::byte> into) {
     auto& body = *transfer;
     if (body.announces_too_much()) return std::unexpected(Failure::too_large);
-    auto waited = body.work_until([&] { return body.taken < body.arrived.size() || body.result == CURLE_OK; }, after(body.profile.read),
-                                  Failure::interrupted);
+    auto waited = body.work_until([&] { return body.taken < body.arrived.size() || body.result == CURLE_OK; },
+                                  after(body.profile.read), Failure::interrupted);
     if (body.received > body.largest()) return std::unexpected(Failure::too_large);
     TRY(std::move(waited));
     std::size_t count = body.arrived.copy(reinterpret_cast<char*>(into.data()), into.size(), body.taken);
@@ -259,7 +276,8 @@ std::expected<Stream, Failure> Client::open(const Profile& profile, Request requ
         auto next = profile.follows ? transfer->redirect() : std::nullopt;
         if (!next) return Stream(std::move(transfer));
         address = Address::parse(*next, &*address);
-        if (followed == profile.most_redirects || !address || !profile.follows(*address)) return std::unexpected(Failure::redirect);
+        if (followed == profile.most_redirects || !address || !profile.follows(*address))
+            return std::unexpected(Failure::redirect);
         request = std::move(transfer->request);
     }
 }

@@ -22,8 +22,9 @@ bool is_origin(const std::string& text) {
     return address && address->origin() == text;
 }
 
-bool may_be_site(const std::string& text) { return text.starts_with("https://") || text.starts_with("http://127.0.0.1:"); }
-
+bool may_be_site(const std::string& text) {
+    return text.starts_with("https://") || text.starts_with("http://127.0.0.1:");
+}
 }
 
 Result<std::shared_ptr<const Endpoints>> Endpoints::load(const files::Path& configuration_folder) {

@@ -11,12 +11,6 @@ namespace shell {
 
 namespace {
 
-std::string make_key() {
-    std::array<std::uint8_t, 32> bytes;
-    random_bytes(bytes);
-    return hex(bytes);
-}
-
 Ref<WebKitWebContext> make_context() {
     auto folder = [](const char* parent) { return fmt::format("{}/{}/pages", parent, identity.identifier); };
     Ref<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
@@ -104,7 +98,7 @@ gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestR
 }
 
 Pages::Pages(WindowThread& thread, std::function<void(Call)> called)
-    : thread(thread), called(std::move(called)), key(make_key()), context(make_context()) {
+    : thread(thread), called(std::move(called)), key(random_hex_token()), context(make_context()) {
     auto* security = webkit_web_context_get_security_manager(context.get());
     webkit_security_manager_register_uri_scheme_as_secure(security, "app");
     webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "app");

@@ -25,7 +25,8 @@ struct Server {
     explicit Server(support::WebServer::Handler handler) : server(authority, 0, std::move(handler)) {
         write_text(folder / "ca.pem", authority.certificate());
         endpoints->certificate_authority = folder / "ca.pem";
-        endpoints->connect["files.example"] = endpoints->connect["other.example"] = "127.0.0.1:" + std::to_string(server.port());
+        endpoints->connect["files.example"] = endpoints->connect["other.example"] =
+            "127.0.0.1:" + std::to_string(server.port());
     }
 };
 
@@ -38,11 +39,13 @@ std::string outcome(const std::expected<Answer, Failure>& answer) {
 
 TEST_CASE("a request goes out as it was made, and its answer comes back as it is") {
     Server at([](const Asked& asked) {
-        std::string seen = asked.method + " " + asked.host + asked.path + "?" + asked.query + " [" + asked.header("user-agent") + "|" +
-                           asked.header("x-key") + "|" + asked.header("content-type") + "|" + asked.header("accept-encoding") + "] " + asked.body;
+        std::string seen = asked.method + " " + asked.host + asked.path + "?" + asked.query + " [" +
+                           asked.header("user-agent") + "|" + asked.header("x-key") + "|" +
+                           asked.header("content-type") + "|" + asked.header("accept-encoding") + "] " + asked.body;
         return Reply{404, seen, {{"Content-Encoding", "gzip"}, {"X-Odd", ""}}};
     });
-    auto answer = at.client.send({.agent = "me/1"}, {.address = "https://files.example/a%20b/../c?x=1&y", .headers = {{"X-Key", "k"}}});
+    auto answer = at.client.send({.agent = "me/1"},
+                                 {.address = "https://files.example/a%20b/../c?x=1&y", .headers = {{"X-Key", "k"}}});
     REQUIRE(answer);
     CHECK(answer->status == 404);
     CHECK(answer->body == "GET files.example/c?x=1&y [me/1|k||] ");
@@ -50,34 +53,48 @@ TEST_CASE("a request goes out as it was made, and its answer comes back as it is
     CHECK(answer->header("x-odd") == "");
     CHECK_FALSE(answer->header("x-none"));
 
-    answer = at.client.send({}, {.method = "PUT", .address = "https://files.example/", .headers = {{"Content-Type", "application/json"}}, .body = "{}"});
+    answer = at.client.send({}, {.method = "PUT",
+                                 .address = "https://files.example/",
+                                 .headers = {{"Content-Type", "application/json"}},
+                                 .body = "{}"});
     CHECK(answer->body == "PUT files.example/? [tolvu/0.36.223||application/json|] {}");
 
     std::string large(3'000'000, 'x');
     std::size_t given = 0;
-    auto read = [&](std::span<std::byte> into) { return given += into.size(), std::ranges::fill(into, std::byte{'x'}), into.size(); };
-    answer = at.client.send({.largest_refusal = no_limit}, {.method = "POST", .address = "https://files.example/", .upload = Upload{large.size(), read}});
+    auto read = [&](std::span<std::byte> into) {
+        return given += into.size(), std::ranges::fill(into, std::byte{'x'}), into.size();
+    };
+    answer =
+        at.client.send({.largest_refusal = no_limit},
+                       {.method = "POST", .address = "https://files.example/", .upload = Upload{large.size(), read}});
     CHECK(answer->body.ends_with("] " + large));
 
     for (auto* address : {"http://files.example/", "files.example", ""})
         CHECK(outcome(at.client.send({}, {.address = address})) == "unsendable");
-    CHECK(outcome(at.client.send({}, {.address = "https://files.example/", .headers = {{"X-Key", "a\r\nX-Other: b"}}})) == "unsendable");
+    CHECK(outcome(at.client.send(
+              {}, {.address = "https://files.example/", .headers = {{"X-Key", "a\r\nX-Other: b"}}})) == "unsendable");
 }
 
 TEST_CASE("what goes wrong on the way has a name, and takes no longer than its limit") {
     Server at([](const Asked& asked) {
-        if (asked.path == "/long-head") return Reply{.body = "HTTP/1.1 200 OK\r\nX: " + std::string(90'000, 'a') + "\r\n" + std::string(5'000'000, 'b'), .fault = Fault::headless};
+        if (asked.path == "/long-head")
+            return Reply{.body =
+                             "HTTP/1.1 200 OK\r\nX: " + std::string(90'000, 'a') + "\r\n" + std::string(5'000'000, 'b'),
+                         .fault = Fault::headless};
         if (asked.path == "/nonsense") return Reply{.body = "220 ready", .fault = Fault::headless};
-        if (asked.path == "/declared") return Reply{.headers = {{"Content-Length", "99999999999"}}, .fault = Fault::stalls};
-        if (asked.path == "/endless") return Reply{.body = "HTTP/1.1 200 OK\r\n\r\n" + std::string(9'000'000, 'a'), .fault = Fault::headless};
+        if (asked.path == "/declared")
+            return Reply{.headers = {{"Content-Length", "99999999999"}}, .fault = Fault::stalls};
+        if (asked.path == "/endless")
+            return Reply{.body = "HTTP/1.1 200 OK\r\n\r\n" + std::string(9'000'000, 'a'), .fault = Fault::headless};
         return Reply{200, std::string(1000, 'a'), {}, static_cast<Fault>(asked.path.back() - '0')};
     });
     const Profile profile{.head = Seconds(0.3), .read = Seconds(0.3), .whole = Seconds(0.6), .largest_answer = 1000};
     struct Case { std::string path, outcome; };
-    for (auto& [path, expected] : {
-             Case{"/0", "200 " + std::string(1000, 'a')}, Case{"/1", "no answer"}, Case{"/2", "no answer"}, Case{"/3", "interrupted"},
-             Case{"/4", "interrupted"}, Case{"/5", "interrupted"}, Case{"/long-head", "no answer"}, Case{"/nonsense", "no answer"},
-             Case{"/declared", "too large"}, Case{"/endless", "too large"}}) {
+    for (auto& [path, expected] :
+         {Case{"/0", "200 " + std::string(1000, 'a')}, Case{"/1", "no answer"}, Case{"/2", "no answer"},
+          Case{"/3", "interrupted"}, Case{"/4", "interrupted"}, Case{"/5", "interrupted"},
+          Case{"/long-head", "no answer"}, Case{"/nonsense", "no answer"}, Case{"/declared", "too large"},
+          Case{"/endless", "too large"}}) {
         CAPTURE(path);
         auto start = Clock::now();
         CHECK(outcome(at.client.send(profile, {.address = "https://files.example" + path})) == expected);
@@ -100,17 +117,22 @@ TEST_CASE("a redirect is followed only by its rule") {
     profile.follows = [](const Address& next) { return next.host == "other.example"; };
     CHECK(outcome(at.client.send(profile, {.address = "https://files.example/away"})) == "redirect");
     profile.most_redirects = 1;
-    CHECK(outcome(at.client.send(profile, {.address = "https://files.example/away", .headers = {{"Range", "bytes=2-"}}})) == "200 other.examplebytes=2-");
+    CHECK(outcome(at.client.send(profile, {.address = "https://files.example/away",
+                                           .headers = {{"Range", "bytes=2-"}}})) == "200 other.examplebytes=2-");
     CHECK(outcome(at.client.send(profile, {.address = "https://files.example/"})) == "redirect");
     CHECK(outcome(at.client.send(profile, {.method = "POST", .address = "https://files.example/away"})) == "302 moved");
     CHECK(asked_for == 6);
 }
 
 TEST_CASE("a request can be stopped at any moment, by its token or by letting go of its answer") {
-    Server at([](const Asked& asked) { return Reply{.body = std::string(100'000, 'a'), .fault = asked.path == "/silent" ? Fault::silent : Fault::stalls}; });
+    Server at([](const Asked& asked) {
+        return Reply{.body = std::string(100'000, 'a'),
+                     .fault = asked.path == "/silent" ? Fault::silent : Fault::stalls};
+    });
     for (auto* address : {"https://files.example/silent", "https://files.example/"}) {
         std::stop_source source;
-        std::jthread stopper([&] { std::this_thread::sleep_for(std::chrono::milliseconds(100)), source.request_stop(); });
+        std::jthread stopper(
+            [&] { std::this_thread::sleep_for(std::chrono::milliseconds(100)), source.request_stop(); });
         auto start = Clock::now();
         CHECK(outcome(at.client.send({}, {.address = address, .stop = source.get_token()})) == "stopped");
         CHECK(Clock::now() - start < std::chrono::seconds(1));
@@ -132,7 +154,10 @@ TEST_CASE("a hundred requests at once do not wait for each other") {
     {
         std::vector<std::jthread> callers;
         for (int i = 0; i < 100; ++i)
-            callers.emplace_back([&, i] { good += outcome(at.client.send({}, {.address = "https://files.example/" + std::to_string(i)})) == "200 /" + std::to_string(i); });
+            callers.emplace_back([&, i] {
+                good += outcome(at.client.send({}, {.address = "https://files.example/" + std::to_string(i)})) ==
+                        "200 /" + std::to_string(i);
+            });
     }
     CHECK(good == 100);
 }
@@ -140,10 +165,14 @@ TEST_CASE("a hundred requests at once do not wait for each other") {
 TEST_CASE("the extra authority is trusted for the hosts of the table only") {
     Server at([](const Asked&) { return Reply{}; });
     at.endpoints->connect.clear();
-    CHECK(outcome(at.client.send({}, {.address = "https://127.0.0.1:" + std::to_string(at.server.port()) + "/"})) == "no answer");
+    CHECK(outcome(at.client.send({}, {.address = "https://127.0.0.1:" + std::to_string(at.server.port()) + "/"})) ==
+          "no answer");
 
     at.endpoints->connect = {{"a.example", "1"}, {"a.example/team/", "2"}, {"a.example/team/game/", "3"}};
-    auto detour = [&](const char* address) { auto* found = at.endpoints->detour(*Address::parse(address)); return found ? *found : ""; };
+    auto detour = [&](const char* address) {
+        auto* found = at.endpoints->detour(*Address::parse(address));
+        return found ? *found : "";
+    };
     CHECK(detour("https://a.example/") == "1");
     CHECK(detour("https://a.example/team/other") == "2");
     CHECK(detour("https://a.example/team/game/file") == "3");

@@ -37,7 +37,8 @@ sigset_t end_signals() {
 
 Result<> serve(const Path& releases) {
     const auto folders = TRY(app::Folders::find());
-    const Path file = folders.configuration / "endpoints.json", own_folder = folders.data.parent_path() / "tolvu-local-service";
+    const Path file = folders.configuration / "endpoints.json",
+               own_folder = folders.data.parent_path() / "tolvu-local-service";
     const auto configured = TRY(net::Endpoints::load(folders.configuration));
     const bool is_set = files::kind_of(file) != files::Kind::missing;
     if (is_set && (!is_local(*configured) || answers(configured))) {
@@ -45,9 +46,11 @@ Result<> serve(const Path& releases) {
         return {};
     }
 
-    if (files::make_folders(own_folder) || files::make_folders(folders.configuration)) return fail("Cannot create its folders.");
+    if (files::make_folders(own_folder) || files::make_folders(folders.configuration))
+        return fail("Cannot create its folders.");
     support::LocalService service({.folder = own_folder, .releases = releases, .endpoints = *configured});
-    if (files::replace(file, json::indented(*service.endpoints()), Path(file) += ".tmp")) return fail("Cannot write " + file.string());
+    if (files::replace(file, json::indented(*service.endpoints()), Path(file) += ".tmp"))
+        return fail("Cannot write " + file.string());
     fmt::print("The local service answers at {}.\n", service.endpoints()->site);
     std::fflush(stdout);
 

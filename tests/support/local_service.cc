@@ -44,20 +44,17 @@ constinit const json::Record Memory::table = {"Memory", json::strict, {
     json::required("key", &Memory::key), json::required("signIns", &Memory::sign_ins)}};
 
 constexpr std::string_view player = "Robin Vale";
-constexpr std::string_view scope = "collectibles profiles forums friends messages creators curators project-media marketplace support guides";
+constexpr std::string_view scope =
+    "collectibles profiles forums friends messages creators curators project-media marketplace support guides";
 constexpr std::uint64_t offline_days = 30;
-
-std::string random_token() {
-    std::array<std::uint8_t, 32> bytes;
-    random_bytes(bytes);
-    return hex(bytes);
-}
 
 Reply json_reply(json::Object members, int status = 200) {
     return {status, json::compact(json::Value(std::move(members))), {{"Content-Type", "application/json"}}};
 }
 
-Reply refusal(int status, std::string code, std::string error) { return json_reply({{"code", std::move(code)}, {"error", std::move(error)}}, status); }
+Reply refusal(int status, std::string code, std::string error) {
+    return json_reply({{"code", std::move(code)}, {"error", std::move(error)}}, status);
+}
 
 // The whole content, or the range that was asked for.
 Reply file_reply(const Asked& asked, std::string content) {
@@ -65,7 +62,8 @@ Reply file_reply(const Asked& asked, std::string content) {
     auto range = asked.header("range");
     if (!range.starts_with("bytes=")) return reply;
     std::size_t size = reply.body.size(), first = 0, last = size;
-    if (std::sscanf(range.c_str(), "bytes=%zu-%zu", &first, &last) < 1 || first >= size) return {416, "", {{"Content-Range", fmt::format("bytes */{}", size)}}};
+    if (std::sscanf(range.c_str(), "bytes=%zu-%zu", &first, &last) < 1 || first >= size)
+        return {416, "", {{"Content-Range", fmt::format("bytes */{}", size)}}};
     last = std::min(last, size - 1);
     reply.status = 206;
     reply.headers.emplace_back("Content-Range", fmt::format("bytes {}-{}/{}", first, last, size));
@@ -109,7 +107,7 @@ struct LocalService::State {
     std::map<std::string, std::string> packages;
     std::map<std::string, WebServer::Handler> scripts;
     std::vector<Asked> log;
-    const std::string signing_key = random_token();
+    const std::string signing_key = random_hex_token();
 
     explicit State(Options given) : options(std::move(given)) {
         if (auto kept = json::read<Memory>(text_in(file()))) memory = std::move(*kept);
@@ -127,7 +125,8 @@ struct LocalService::State {
     Reply release_feed(std::string_view path) const;
     std::optional<json::Object> release(const fs::path& folder) const;
     Reply package(const Asked& asked);
-    std::string signature(std::string_view path, std::string_view bytes, std::string_view expires, std::string_view sha256) const {
+    std::string signature(std::string_view path, std::string_view bytes, std::string_view expires,
+                          std::string_view sha256) const {
         return sha256_hex(fmt::format("{}\n{}\n{}\n{}\n{}", signing_key, path, bytes, expires, sha256));
     }
 };
@@ -147,24 +146,31 @@ std::string LocalService::approve(std::string_view link) {
     auto address = Address::parse(link);
     std::map<std::string, std::string> asked;
     if (address) for (auto& [name, value] : decode_form(address->query.value_or(""))) asked[name] = value;
-    if (!asked["redirect_uri"].starts_with("http://127.0.0.1:") || asked["client_id"] != "tolvu-desktop" || asked["scope"] != scope ||
-        asked["response_type"] != "code" || asked["code_challenge_method"] != "S256") return {};
-    auto code = random_token();
+    if (!asked["redirect_uri"].starts_with("http://127.0.0.1:") || asked["client_id"] != "tolvu-desktop" ||
+        asked["scope"] != scope || asked["response_type"] != "code" || asked["code_challenge_method"] != "S256")
+        return {};
+    auto code = random_hex_token();
     std::lock_guard lock(state->mutex);
     state->codes[code] = {asked["code_challenge"], asked["redirect_uri"], asked["remember"] == "true"};
-    return asked["redirect_uri"] + "?" + encode_form({{"code", code}, {"state", asked["state"]}, {"iss", state->issuer}});
+    return asked["redirect_uri"] + "?" +
+           encode_form({{"code", code}, {"state", asked["state"]}, {"iss", state->issuer}});
 }
 
 Reply LocalService::State::issue(SignIn& sign_in, bool remember) {
-    auto access = random_token(), refresh = remember ? random_token() : "";
+    auto access = random_hex_token(), refresh = remember ? random_hex_token() : "";
     sign_in.access = sha256_hex(access);
     sign_in.access_until = now_unix_ms() + options.session_seconds * 1000;
     sign_in.refresh = remember ? sha256_hex(refresh) : "";
-    json::Object answer{
-        {"access_token", access}, {"authorization_id", sign_in.authorization_id}, {"account_key", sha256_hex(sign_in.player).substr(0, 32)},
-        {"display_name", sign_in.player}, {"expires_in", options.session_seconds}, {"token_type", "Bearer"},
-        {"issuer", issuer}, {"scope", std::string(scope)}};
-    if (remember) answer["refresh_token"] = refresh, answer["offline_until"] = now_unix_ms() + offline_days * 86'400'000;
+    json::Object answer{{"access_token", access},
+                        {"authorization_id", sign_in.authorization_id},
+                        {"account_key", sha256_hex(sign_in.player).substr(0, 32)},
+                        {"display_name", sign_in.player},
+                        {"expires_in", options.session_seconds},
+                        {"token_type", "Bearer"},
+                        {"issuer", issuer},
+                        {"scope", std::string(scope)}};
+    if (remember)
+        answer["refresh_token"] = refresh, answer["offline_until"] = now_unix_ms() + offline_days * 86'400'000;
     save();
     return json_reply(std::move(answer));
 }
@@ -177,10 +183,13 @@ Reply LocalService::State::token(const Asked& asked) {
         if (code.empty() || code.mapped().redirect != given["redirect_uri"] ||
             code.mapped().challenge != base64_url(text_of(sha256(given["code_verifier"]))))
             return refusal(400, "invalid_grant", "The code is not valid.");
-        return issue(memory.sign_ins.emplace_back(SignIn{.authorization_id = Uuid::random().text(), .player = std::string(player)}), code.mapped().remember);
+        return issue(memory.sign_ins.emplace_back(
+                         SignIn{.authorization_id = Uuid::random().text(), .player = std::string(player)}),
+                     code.mapped().remember);
     }
     for (auto& sign_in : memory.sign_ins)
-        if (given["grant_type"] == "refresh_token" && sign_in.authorization_id == given["authorization_id"] && sign_in.refresh == sha256_hex(given["refresh_token"]))
+        if (given["grant_type"] == "refresh_token" && sign_in.authorization_id == given["authorization_id"] &&
+            sign_in.refresh == sha256_hex(given["refresh_token"]))
             return issue(sign_in, true);
     return refusal(400, "invalid_grant", "The sign-in is not known.");
 }
@@ -188,7 +197,9 @@ Reply LocalService::State::token(const Asked& asked) {
 Reply LocalService::State::revoke(const Asked& asked) {
     auto given = texts_of(asked.body);
     auto token = sha256_hex(given["token"]);
-    std::erase_if(memory.sign_ins, [&](auto& one) { return one.authorization_id == given["authorization_id"] && (one.access == token || one.refresh == token); });
+    std::erase_if(memory.sign_ins, [&](auto& one) {
+        return one.authorization_id == given["authorization_id"] && (one.access == token || one.refresh == token);
+    });
     save();
     return json_reply({});
 }
@@ -199,17 +210,29 @@ std::optional<json::Object> LocalService::State::release(const fs::path& folder)
     if (!fs::is_directory(folder)) return std::nullopt;
     const std::string tag = folder.filename(), project = fs::relative(folder.parent_path(), options.releases);
     const std::string page = "https://github.com/" + project + "/releases/";
-    auto number = [&](std::string_view name) { return std::int64_t{crc32(bytes_of(fmt::format("{}/{}/{}", project, tag, name)))}; };
+    auto number = [&](std::string_view name) {
+        return std::int64_t{crc32(bytes_of(fmt::format("{}/{}/{}", project, tag, name)))};
+    };
 
     json::Array assets;
     for (auto& file : fs::directory_iterator(folder)) {
         std::string name = file.path().filename(), content = text_in(file.path());
         if (name != "release.json")
-            assets.push_back(json::Object{{"id", number(name)}, {"name", name}, {"size", std::uint64_t{content.size()}},
-                                          {"browser_download_url", page + "download/" + tag + "/" + name}, {"digest", "sha256:" + sha256_hex(content)}});
+            assets.push_back(json::Object{{"id", number(name)},
+                                          {"name", name},
+                                          {"size", std::uint64_t{content.size()}},
+                                          {"browser_download_url", page + "download/" + tag + "/" + name},
+                                          {"digest", "sha256:" + sha256_hex(content)}});
     }
-    json::Object release{{"id", number("")}, {"tag_name", tag}, {"name", tag}, {"body", nullptr}, {"html_url", page + "tag/" + tag},
-                         {"published_at", "2025-01-01T00:00:00Z"}, {"draft", false}, {"prerelease", false}, {"assets", std::move(assets)}};
+    json::Object release{{"id", number("")},
+                         {"tag_name", tag},
+                         {"name", tag},
+                         {"body", nullptr},
+                         {"html_url", page + "tag/" + tag},
+                         {"published_at", "2025-01-01T00:00:00Z"},
+                         {"draft", false},
+                         {"prerelease", false},
+                         {"assets", std::move(assets)}};
     if (auto said = json::read<std::map<std::string, json::Value>>(text_in(folder / "release.json")))
         for (auto& [name, value] : *said) release[name] = value;
     return release;
@@ -229,8 +252,10 @@ Reply LocalService::State::release_feed(std::string_view path) const {
     std::ranges::sort(tags, std::greater());
     json::Array all;
     for (auto& tag : tags) if (auto found = release(tag)) all.push_back(std::move(*found));
-    if (parts.size() == 4) return {200, json::compact(json::Value(std::move(all))), {{"Content-Type", "application/json"}}};
-    auto latest = std::ranges::find_if(all, [](auto& one) { return std::get<json::Object>(one).at("prerelease") == json::Value(false); });
+    if (parts.size() == 4)
+        return {200, json::compact(json::Value(std::move(all))), {{"Content-Type", "application/json"}}};
+    auto latest = std::ranges::find_if(
+        all, [](auto& one) { return std::get<json::Object>(one).at("prerelease") == json::Value(false); });
     return latest == all.end() ? refusal(404, "not_found", "Not Found") : json_reply(std::get<json::Object>(*latest));
 }
 
@@ -241,15 +266,21 @@ void LocalService::keep_package(const std::string& path, std::string content) {
     state->packages[path] = std::move(content);
 }
 
-std::string LocalService::signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256, std::chrono::milliseconds lifetime) {
-    auto expires = std::to_string(now_unix_ms() + static_cast<std::uint64_t>(lifetime.count())), size = std::to_string(bytes);
+std::string LocalService::signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
+                                      std::chrono::milliseconds lifetime) {
+    auto expires = std::to_string(now_unix_ms() + static_cast<std::uint64_t>(lifetime.count())),
+         size = std::to_string(bytes);
     return own_endpoints->packages + path + "?" +
-           encode_form({{"bytes", size}, {"expires", expires}, {"sha256", std::string(sha256)}, {"signature", state->signature(path, size, expires, sha256)}});
+           encode_form({{"bytes", size},
+                        {"expires", expires},
+                        {"sha256", std::string(sha256)},
+                        {"signature", state->signature(path, size, expires, sha256)}});
 }
 
 Reply LocalService::State::package(const Asked& asked) {
     auto expires = asked.field("expires"), sha256 = asked.field("sha256");
-    if (asked.field("signature") != signature(asked.path, asked.field("bytes"), expires, sha256) || std::stoull(expires) <= now_unix_ms())
+    if (asked.field("signature") != signature(asked.path, asked.field("bytes"), expires, sha256) ||
+        std::stoull(expires) <= now_unix_ms())
         return refusal(403, "link_invalid", "This link is not valid.");
     if (asked.method == "PUT") {
         if (sha256_hex(asked.body) != sha256) return refusal(422, "content_changed", "This is not the announced file.");
@@ -265,7 +296,9 @@ Reply LocalService::State::package(const Asked& asked) {
 
 // --- The service
 
-LocalService::LocalService(Options options) : state(std::make_unique<State>(std::move(options))), own_endpoints(std::make_shared<net::Endpoints>(state->options.endpoints)) {
+LocalService::LocalService(Options options)
+    : state(std::make_unique<State>(std::move(options))),
+      own_endpoints(std::make_shared<net::Endpoints>(state->options.endpoints)) {
     auto& memory = state->memory;
     Authority authority = memory.key.empty() ? Authority() : Authority(memory.certificate, memory.key);
     auto handler = [this](const Asked& asked) { return answer(asked); };
@@ -287,11 +320,13 @@ LocalService::LocalService(Options options) : state(std::make_unique<State>(std:
     endpoints.certificate_authority = state->options.folder / "authority.pem";
     files::replace(endpoints.certificate_authority, memory.certificate, state->options.folder / "authority.pem.tmp");
     state->issuer = endpoints.community + "/api/native";
-    for (auto* origin : {&endpoints.community, &endpoints.updates, &endpoints.packages}) endpoints.connect[Address::parse(*origin)->host] = place;
+    for (auto* origin : {&endpoints.community, &endpoints.updates, &endpoints.packages})
+        endpoints.connect[Address::parse(*origin)->host] = place;
     for (auto& host : state->options.hosts) endpoints.connect[host] = place;
     if (!state->options.releases.empty())
         for (auto& owner : fs::directory_iterator(state->options.releases))
-            for (const char* start : {"github.com/", "api.github.com/repos/"}) endpoints.connect[start + owner.path().filename().string() + "/"] = place;
+            for (const char* start : {"github.com/", "api.github.com/repos/"})
+                endpoints.connect[start + owner.path().filename().string() + "/"] = place;
 }
 
 LocalService::~LocalService() = default;
@@ -300,7 +335,9 @@ void LocalService::script(std::string what, WebServer::Handler answer) {
     std::lock_guard lock(state->mutex);
     state->scripts[std::move(what)] = std::move(answer);
 }
-void LocalService::script(std::string what, Reply answer) { script(std::move(what), [answer = std::move(answer)](const Asked&) { return answer; }); }
+void LocalService::script(std::string what, Reply answer) {
+    script(std::move(what), [answer = std::move(answer)](const Asked&) { return answer; });
+}
 void LocalService::unscript(const std::string& what) {
     std::lock_guard lock(state->mutex);
     state->scripts.erase(what);
@@ -319,7 +356,8 @@ std::string name_of(const Asked& asked, const net::Endpoints& endpoints) {
 std::vector<Asked> LocalService::asked(std::string_view what) const {
     std::lock_guard lock(state->mutex);
     std::vector<Asked> found;
-    std::ranges::copy_if(state->log, std::back_inserter(found), [&](auto& one) { return what.empty() || name_of(one, *own_endpoints) == what; });
+    std::ranges::copy_if(state->log, std::back_inserter(found),
+                         [&](auto& one) { return what.empty() || name_of(one, *own_endpoints) == what; });
     return found;
 }
 
@@ -336,28 +374,34 @@ Reply LocalService::answer(const Asked& asked) {
     if (name == "POST /api/native/revoke") return state->revoke(asked);
     if (asked.host == Address::parse(own_endpoints->packages)->host) return state->package(asked);
     if (asked.host == "api.github.com") return state->release_feed(asked.path);
-    if (auto parts = split(asked.path, '/'); asked.host == "github.com" && parts.size() == 7 && parts[3] == "releases" && parts[4] == "download") {
+    if (auto parts = split(asked.path, '/');
+        asked.host == "github.com" && parts.size() == 7 && parts[3] == "releases" && parts[4] == "download") {
         auto file = state->options.releases / parts[1] / parts[2] / parts[5] / percent_decode(parts[6]);
         if (fs::is_regular_file(file)) return file_reply(asked, text_in(file));
     }
     lock.unlock();
     if (name == "GET /desktop-sign-in")
-        return {200, fmt::format(sign_in_page, escape_html(own_endpoints->site + asked.path + "?" + asked.query), player), {{"Content-Type", "text/html; charset=utf-8"}}};
+        return {200,
+                fmt::format(sign_in_page, escape_html(own_endpoints->site + asked.path + "?" + asked.query), player),
+                {{"Content-Type", "text/html; charset=utf-8"}}};
     if (name == "POST /desktop-sign-in") {
         auto back = approve(asked.field("link"));
-        return back.empty() ? refusal(400, "invalid_request", "This is no sign-in link.") : Reply{303, "", {{"Location", back}}};
+        return back.empty() ? refusal(400, "invalid_request", "This is no sign-in link.")
+                            : Reply{303, "", {{"Location", back}}};
     }
     return refusal(404, "not_found", "The local service does not know this.");
 }
 
 std::string exchange(std::uint16_t port, std::string_view bytes) {
     int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    sockaddr_in place{
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
     std::string answer;
     if (!::connect(socket, reinterpret_cast<sockaddr*>(&place), sizeof place)) {
         ::send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         char piece[4096];
-        for (ssize_t count; (count = ::recv(socket, piece, sizeof piece, 0)) > 0;) answer.append(piece, static_cast<std::size_t>(count));
+        for (ssize_t count; (count = ::recv(socket, piece, sizeof piece, 0)) > 0;)
+            answer.append(piece, static_cast<std::size_t>(count));
     }
     ::close(socket);
     return answer;

@@ -36,17 +36,18 @@ public:
     void script(std::string what, WebServer::Handler answer);
     void script(std::string what, Reply answer);
     void unscript(const std::string& what);
+    Reply answer(const Asked& asked);                         // as it would answer now
     std::vector<Asked> asked(std::string_view what = {}) const;               // so far, in order
 
     // The player's click on the sign-in page that `link` opens: where it sends the browser.
     std::string approve(std::string_view link);
     // A private package, and a link to it as the service signs them.
     void keep_package(const std::string& path, std::string content);
-    std::string signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256, std::chrono::milliseconds lifetime);
+    std::string signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
+                            std::chrono::milliseconds lifetime);
 
 private:
     struct State;
-    Reply answer(const Asked& asked);
     const std::unique_ptr<State> state;
     std::shared_ptr<net::Endpoints> own_endpoints;
     std::unique_ptr<WebServer> server;

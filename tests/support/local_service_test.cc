@@ -14,7 +14,9 @@ TEST_CASE("the local service offers a folder of releases as their host would") {
     write_text(folder / "releases/team/game/v2/release.json", R"({"prerelease": true, "name": "Second"})");
     LocalService service({.folder = folder.path, .releases = folder / "releases"});
     net::Client client(service.endpoints());
-    auto get = [&](std::string address, net::Headers headers = {}) { return client.send({}, {.address = address, .headers = headers}).value(); };
+    auto get = [&](std::string address, net::Headers headers = {}) {
+        return client.send({}, {.address = address, .headers = headers}).value();
+    };
 
     CHECK(get("https://api.github.com/repos/team/game/releases").body.find(R"("name":"Second")") != std::string::npos);
     auto latest = get("https://api.github.com/repos/team/game/releases/latest").body;
@@ -38,5 +40,8 @@ TEST_CASE("the local service hands out private packages by signed links only, an
     CHECK(client.send({}, {.method = "PUT", .address = link, .body = "zip"})->body == R"({"pathname":"build.zip"})");
     CHECK(client.send({}, {.address = link})->body == "zip");
     CHECK(client.send({}, {.address = link + "0"})->status == 403);
-    CHECK(client.send({}, {.address = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0))})->status == 403);
+    CHECK(client
+              .send({},
+                    {.address = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0))})
+              ->status == 403);
 }

@@ -96,7 +96,8 @@ std::string Authority::key() const {
 }
 
 std::string Asked::header(std::string_view name) const {
-    auto found = std::ranges::find_if(headers, [&](auto& header) { return same_ignoring_ascii_case(header.first, name); });
+    auto found =
+        std::ranges::find_if(headers, [&](auto& header) { return same_ignoring_ascii_case(header.first, name); });
     return found == headers.end() ? std::string() : found->second;
 }
 
@@ -122,7 +123,8 @@ struct WebServer::Line {
     bool send(std::string_view text) {
         while (!text.empty()) {
             auto most = std::min<std::size_t>(text.size(), 1 << 20);
-            auto count = tls ? SSL_write(tls.get(), text.data(), static_cast<int>(most)) : ::send(socket, text.data(), most, MSG_NOSIGNAL);
+            auto count = tls ? SSL_write(tls.get(), text.data(), static_cast<int>(most))
+                             : ::send(socket, text.data(), most, MSG_NOSIGNAL);
             if (count <= 0) return false;
             text.remove_prefix(static_cast<std::size_t>(count));
         }
@@ -186,12 +188,14 @@ struct WebServer::Line {
     }
 };
 
-WebServer::WebServer(Authority signer, std::uint16_t port, Handler handler) : authority(std::move(signer)), handler(std::move(handler)) {
+WebServer::WebServer(Authority signer, std::uint16_t port, Handler handler)
+    : authority(std::move(signer)), handler(std::move(handler)) {
     std::signal(SIGPIPE, SIG_IGN);                            // TLS cannot be told to do without it
     listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     int on = 1;
     ::setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    sockaddr_in place{
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
     auto* address = reinterpret_cast<sockaddr*>(&place);
     socklen_t size = sizeof place;
     if (::bind(listener, address, size) || ::listen(listener, 512) || ::getsockname(listener, address, &size)) {
@@ -235,7 +239,8 @@ void WebServer::serve(Line& line) {
         SSL_CTX_set_cert_cb(context.get(), [](SSL* tls, void* inside) {
             auto* signer = static_cast<Authority::Inside*>(inside);
             const char* host = SSL_get_servername(tls, TLSEXT_NAMETYPE_host_name);
-            return int{SSL_use_certificate(tls, signer->certificate_for(host ? host : "localhost")) && SSL_use_PrivateKey(tls, signer->key.get())};
+            return int{SSL_use_certificate(tls, signer->certificate_for(host ? host : "localhost")) &&
+                       SSL_use_PrivateKey(tls, signer->key.get())};
         }, authority.inside.get());
         line.tls.reset(SSL_new(context.get()));
         SSL_set_fd(line.tls.get(), line.socket);

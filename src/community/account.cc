@@ -1,0 +1,381 @@
+#include "community/account.h"
+#include "base/clock.h"
+#include "base/digest.h"
+#include "base/uuid.h"
+#include "preferences/document.h"
+
+template <> inline constexpr json::Spelling json::names<community::AccountStatus::Phase>[] = {
+    "signed-in", "offline", "checking", "signed-out", "error", "waiting"};
+
+namespace community {
+
+constinit const json::Record AccountStatus::table = {"AccountStatus", json::strict, {
+    json::required("phase", &AccountStatus::phase),
+    json::required("accountKey", &AccountStatus::account_key),
+    json::required("displayName", &AccountStatus::display_name),
+    json::required("remembered", &AccountStatus::remembered),
+    json::required("pending", &AccountStatus::pending),
+    json::required("error", &AccountStatus::error)}};
+
+namespace {
+
+using namespace std::chrono_literals;
+using Phase = AccountStatus::Phase;
+
+constexpr auto renewal_window = 300s;
+constexpr auto patience_at_exit = 3s;
+constexpr const char* no_receipt =
+    "Sign in online with Remember me to use your installed games after restarting offline.";
+
+bool is_usable(const Remembered& account) {
+    return is_token(account.refresh_token) && is_account_key(account.account_key) &&
+           Uuid::parse(account.authorization_id);
+}
+
+bool is_offline_mode(const Core& core) { return core.preferences->document().settings.offline; }
+
+std::optional<OfflineReceipt> offline_receipt(const TokenAnswer& answer, std::uint64_t now) {
+    if (!answer.refresh_token) return std::nullopt;
+    const auto until = answer.offline_until.value_or(now + std::chrono::milliseconds(answer.expires_in).count());
+    OfflineReceipt receipt{answer.authorization_id, answer.account_key, answer.display_name, now, until};
+    return offline_receipt_valid_at(receipt, now) ? std::optional(std::move(receipt)) : std::nullopt;
+}
+
+}
+
+// --- What holds now
+
+void Account::State::drop_browser_sign_in() {
+    if (browser) browser->cancelled.request_stop();
+    browser.reset();
+}
+
+bool Account::State::is_signed_in(const Core& core) const {
+    auto& community = core.sessions->service;
+    return player && player->session.is_live() && community && community->is_live() &&
+           same_secret(community->token, player->session.token);
+}
+
+bool Account::State::is_offline(const Core& core) const {
+    return is_offline_mode(core) && !checking && !browser && receipt &&
+           offline_receipt_valid_at(*receipt, now_unix_ms());
+}
+
+Result<AccountStatus> Account::account_status() {
+    auto core = TRY(store.lock());
+    auto account = TRY(state.lock());
+    AccountStatus status{.pending = account->browser.has_value(), .error = account->error};
+    if (account->is_signed_in(*core)) {
+        status.phase = Phase::signed_in;
+        status.account_key = account->player->account_key;
+        status.display_name = account->player->display_name;
+        status.remembered = account->player->refresh_token.has_value();
+    } else if (account->is_offline(*core)) {
+        status.phase = Phase::offline;
+        status.account_key = account->receipt->account_key;
+        status.display_name = account->receipt->display_name;
+        status.remembered = true;
+    } else if (account->checking) status.phase = Phase::checking;
+    else if (account->browser) status.phase = Phase::waiting;
+    else status.phase = account->error ? Phase::error : Phase::signed_out;
+    return status;
+}
+
+bool Account::is_current_attempt(std::uint64_t attempt) {
+    return state.read([&](const State& account) { return account.attempt == attempt; }).value_or(false);
+}
+
+void Account::notify_account_changed() {
+    emit("tolvu-native-account", "null");
+    json::Object identity{{"accountKey", nullptr}};
+    if (auto key = connection.identity().account_key) identity["accountKey"] = *key;
+    emit("tolvu-community-connection", json::compact(json::Value(std::move(identity))));
+}
+
+// --- Signing in through the browser
+
+Result<AccountStatus> Account::begin_browser_sign_in(bool remember) {
+    auto prepared = TRY(prepare_browser_sign_in(site, service.issuer, remember));
+    const auto sign_in = std::make_shared<BrowserSignIn>(std::move(prepared));
+    auto account = TRY(state.lock());
+    const auto ticket = TRY(connection.begin_connection_attempt());
+    const auto attempt = account->attempt + 1;
+    std::stop_source cancelled;
+
+    sign_ins.remove_if([](const Worker& ended) { return !ended.running(); });
+    const bool started = sign_ins.emplace_back().start("sign-in", [=, this](std::stop_token stop) {
+        std::stop_callback at_exit(stop, [=]() mutable { cancelled.request_stop(); });
+        run_browser_sign_in(*sign_in, attempt, ticket, cancelled.get_token());
+    });
+    if (!started) {
+        connection.end_connection_attempt(ticket);
+        return fail("Could not prepare browser sign-in.");
+    }
+    account->attempt = attempt;
+    account->drop_browser_sign_in();
+    account->browser = {cancelled, sign_in->link};
+    account->checking = false;
+    account->error.reset();
+    account.release();
+    notify_account_changed();
+    return account_status();
+}
+
+void Account::run_browser_sign_in(BrowserSignIn& sign_in, std::uint64_t attempt, const Connection::Ticket& ticket,
+                                  std::stop_token cancelled) {
+    auto finish = [&]() -> Result<> {
+        const auto code = TRY(sign_in.back.wait_for_browser_return(sign_in.expected, cancelled));
+        if (cancelled.stop_requested() || !is_current_attempt(attempt)) return fail("Sign-in cancelled.");
+        const auto answer = TRY(service.exchange_code(code, sign_in));
+        auto completed = complete_sign_in(attempt, ticket, answer);
+        if (!completed) service.revoke_authorization(answer.authorization_id, answer.strongest_token());
+        return completed;
+    };
+    if (auto finished = finish(); !finished) {
+        connection.end_connection_attempt(ticket);
+        fail_sign_in(attempt, finished.error().text);
+    }
+}
+
+Result<> Account::complete_sign_in(std::uint64_t attempt, const Connection::Ticket& ticket, const TokenAnswer& answer) {
+    auto core = TRY(store.lock());
+    auto account = TRY(state.lock());
+    if (account->attempt != attempt) return fail("This sign-in was cancelled or replaced.");
+
+    auto receipt = offline_receipt(answer, now_unix_ms());
+    TRY(connection.finish_connection_attempt(ticket, answer.access_token, answer.account_key, [&]() -> Result<> {
+        TRY(remember(answer, receipt));
+        return account->browser ? leave_offline_mode(*core) : Result<>();
+    }));
+
+    const Session session{answer.access_token, steady_now() + answer.expires_in};
+    core->sessions->service = session;
+    const auto previous = std::exchange(account->player, SignedIn{answer, session});
+    if (!previous || previous->account_key != answer.account_key) ++account->identity;
+    account->receipt = std::move(receipt);
+    account->checking = false;
+    account->browser.reset();
+    account->error.reset();
+    account.release();
+    core.release();
+    notify_account_changed();
+    if (previous && previous->authorization_id != answer.authorization_id) revoke_in_background(*previous);
+    return {};
+}
+
+// Writes what is to survive a restart, or removes what was to.
+Result<> Account::remember(const TokenAnswer& answer, const std::optional<OfflineReceipt>& receipt) {
+    if (!answer.refresh_token) return files.forget_remembered_account();
+    TRY(files.save_remembered_account({answer.authorization_id, *answer.refresh_token, answer.account_key}));
+    if (receipt) (void)files.save_offline_receipt(*receipt);
+    return {};
+}
+
+// Who signs in wants to be online; in offline mode the new account could do nothing.
+Result<> Account::leave_offline_mode(Core& core) {
+    if (!is_offline_mode(core)) return {};
+    auto left = core.preferences->change([](auto& next) { next.settings.offline = false; });
+    if (!left) (void)files.forget_remembered_account();
+    return left;
+}
+
+void Account::fail_sign_in(std::uint64_t attempt, std::string message) {
+    if (auto account = state.lock(); account && (*account)->attempt == attempt) {
+        (*account)->checking = false;
+        (*account)->browser.reset();
+        (*account)->error = std::move(message);
+    }
+    notify_account_changed();
+}
+
+Result<std::string> Account::browser_sign_in_link() {
+    auto account = TRY(state.lock());
+    if (!account->browser) return fail("Start a new sign-in to get a browser link.");
+    return account->browser->link;
+}
+
+Result<AccountStatus> Account::cancel_sign_in() {
+    auto account = TRY(state.lock());
+    if (account->checking && !account->player) TRY(files.forget_remembered_account());
+    ++account->attempt;
+    account->drop_browser_sign_in();
+    account->checking = false;
+    account->error.reset();
+    account.release();
+    notify_account_changed();
+    return account_status();
+}
+
+// --- Signing out
+
+Result<> Account::sign_out() {
+    auto core = TRY(store.lock());
+    auto account = TRY(state.lock());
+    TRY(files.forget_remembered_account());
+    ++account->attempt;
+    ++account->identity;
+    account->drop_browser_sign_in();
+    const auto player = std::exchange(account->player, std::nullopt);
+    account->receipt.reset();
+    account->checking = false;
+    account->error.reset();
+    core->sessions->service.reset();
+    connection.clear_connection();
+    account.release();
+    core.release();
+    notify_account_changed();
+    if (player) revoke_in_background(*player);
+    return {};
+}
+
+void Account::revoke_in_background(const TokenAnswer& granted) {
+    revocations->run([this, granted] {
+        service.revoke_authorization(granted.authorization_id, granted.strongest_token());
+    });
+}
+
+// --- Staying signed in
+
+void Account::start_watching() {
+    watcher.start("account", [this](std::stop_token stop) {
+        check_remembered_account();
+        for (Bell bell; bell.wait(stop, 5s);) renew_session_if_due();
+    });
+}
+
+// Works for the attempt that the state was made with, so that a player who is quicker with the browser wins.
+void Account::check_remembered_account() {
+    constexpr std::uint64_t attempt = 0;
+    const bool is_offline = store.read(is_offline_mode).value_or(true);
+    auto account = files.load_remembered_account();
+    const bool has_usable = account && *account && is_usable(**account);
+
+    if (is_offline) {
+        auto receipt = has_usable ? files.load_offline_receipt(**account, now_unix_ms()) : std::nullopt;
+        if (auto held = state.lock(); held && (*held)->attempt == attempt) {
+            (*held)->checking = false;
+            (*held)->error = receipt ? std::nullopt : std::optional<std::string>(no_receipt);
+            (*held)->receipt = std::move(receipt);
+        }
+        return notify_account_changed();
+    }
+    if (account && !*account) {
+        if (auto held = state.lock(); held && (*held)->attempt == attempt) (*held)->checking = false;
+        return notify_account_changed();
+    }
+
+    Result<> restored = account ? fail("Sign in again to Tolvu.") : std::unexpected(account.error());
+    if (has_usable) restored = refresh_remembered_sign_in(attempt, **account);
+    if (restored || exit.stop_requested()) return;
+    if (auto held = state.lock(); held && (*held)->attempt == attempt) (void)files.forget_remembered_account();
+    fail_sign_in(attempt, restored.error().text);
+}
+
+Result<> Account::refresh_remembered_sign_in(std::uint64_t attempt, const Remembered& account) {
+    Connection::Ticket ticket;
+    {
+        auto held = TRY(state.lock());
+        if (held->attempt != attempt) return fail("Sign-in was cancelled or replaced.");
+        ticket = TRY(connection.begin_connection_attempt());
+    }
+    auto refresh = [&]() -> Result<> {
+        const auto answer = TRY(service.refresh(account));
+        const bool is_same =
+            answer.account_key == account.account_key && answer.authorization_id == account.authorization_id;
+        Result<> completed = fail("Your saved account could not be verified. Sign in again.");
+        if (is_same) completed = complete_sign_in(attempt, ticket, answer);
+        if (!completed) service.revoke_authorization(answer.authorization_id, *answer.refresh_token);
+        return completed;
+    };
+    auto refreshed = refresh();
+    if (!refreshed) {
+        connection.end_connection_attempt(ticket);
+        service.revoke_authorization(account.authorization_id, account.refresh_token);
+    }
+    return refreshed;
+}
+
+void Account::renew_session_if_due() {
+    if (store.read(is_offline_mode).value_or(true)) return;
+    Remembered renewable;
+    std::uint64_t attempt = 0;
+    {
+        auto account = state.lock();
+        if (!account || (*account)->browser || (*account)->checking || !(*account)->player) return;
+        const SignedIn& player = *(*account)->player;
+        if (player.session.until - steady_now() > renewal_window) return;
+        if (player.refresh_token) {
+            renewable = {player.authorization_id, *player.refresh_token, player.account_key};
+            attempt = ++(*account)->attempt;
+            (*account)->checking = true;
+        } else if (player.session.is_live()) return;
+    }
+    if (!attempt) return (void)sign_out();
+
+    auto renewed = refresh_remembered_sign_in(attempt, renewable);
+    if (renewed || exit.stop_requested() || !is_current_attempt(attempt)) return;
+    (void)sign_out();
+    fail_sign_in(state.read([](const State& account) { return account.attempt; }).value_or(0), renewed.error().text);
+}
+
+Account::Account(Store& store, Connection& connection, std::shared_ptr<const net::Endpoints> endpoints, AccountFiles files,
+                 Emit emit)
+    : store(store), connection(connection), files(std::move(files)), emit(std::move(emit)), site(endpoints->site),
+      service(endpoints, exit.get_token()) {}
+
+// What the service is being told now would be lost, and with it perhaps the remembered account: it gets a moment more.
+Account::~Account() {
+    Bell bell;
+    std::jthread patience([&](std::stop_token all_ended) {
+        if (bell.wait(all_ended, patience_at_exit)) exit.request_stop();
+    });
+    watcher.stop();
+    sign_ins.clear();
+    revocations.reset();
+}
+
+// --- What other features ask
+
+Result<std::string> Account::discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner) {
+    auto account = TRY(state.lock());
+    if (!account->is_signed_in(core)) return fail("Sign in again to open Discovery.");
+    if (expected_owner && *expected_owner != account->player->account_key)
+        return fail("Your account changed. Reopen Discovery.");
+    return account->player->account_key;
+}
+
+Result<Account::PlayMode> Account::shortcut_play_mode() {
+    const auto phase = TRY(account_status()).phase;
+    if (phase == Phase::signed_in) return PlayMode::online;
+    if (phase == Phase::offline) return PlayMode::offline;
+    return fail("Sign in to Tolvu to play from this shortcut.");
+}
+
+Result<> Account::check_offline_play(const Core& core) {
+    if (TRY(state.lock())->is_offline(core)) return {};
+    return fail("Offline play needs a previously verified remembered account.");
+}
+
+std::optional<std::uint64_t> Account::current_identity(const Core& core) {
+    auto account = state.lock();
+    return account && (*account)->is_signed_in(core) ? std::optional((*account)->identity) : std::nullopt;
+}
+
+// --- What the gate asks
+
+std::string_view Account::phase() {
+    auto status = account_status();
+    return status ? json::names<Phase>[static_cast<std::size_t>(status->phase)].text : "";
+}
+
+bool Account::may_play_offline() {
+    auto core = store.lock();
+    return core && check_offline_play(**core);
+}
+
+bool Account::has_identity() {
+    const auto now = phase();
+    return now == "signed-in" || now == "offline";
+}
+
+}

@@ -1,0 +1,100 @@
+#pragma once
+#include "base/workers.h"
+#include "commands/gate.h"
+#include "community/browser_sign_in.h"
+#include "community/connection.h"
+#include "community/session.h"
+#include "community/token_service.h"
+#include <list>
+
+namespace community {
+
+// What pages know of the account.
+struct AccountStatus {
+    enum class Phase : std::uint8_t { signed_in, offline, checking, signed_out, error, waiting };
+    Phase phase = Phase::checking;
+    std::optional<std::string> account_key, display_name;
+    bool remembered = false;
+    bool pending = false;                                     // a browser is expected back
+    std::optional<std::string> error;
+    static const json::Record table;
+};
+
+// Signs the player in through the browser, keeps the session alive, and remembers the account on this computer when the
+// player wishes so.
+class Account : public commands::Account {
+public:
+    using Emit = std::function<void(std::string_view event, std::string_view payload)>;         // to all pages
+    Account(Store& store, Connection& connection, std::shared_ptr<const net::Endpoints> endpoints, AccountFiles files,
+            Emit emit);
+    ~Account();
+
+    // Looks after the account in the background: the remembered one first, then the session's renewals.
+    void start_watching();
+    void check_remembered_account();
+    void renew_session_if_due();
+
+    Result<AccountStatus> begin_browser_sign_in(bool remember);
+    Result<std::string> browser_sign_in_link();
+    Result<AccountStatus> cancel_sign_in();
+    Result<> sign_out();
+    Result<AccountStatus> account_status();
+
+    // For the other features. Those that take the core are called while it is held.
+    Result<std::string> discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner);
+    enum class PlayMode : std::uint8_t { online, offline };
+    Result<PlayMode> shortcut_play_mode();
+    Result<> check_offline_play(const Core& core);
+    // Counts the changes of the identity, so that what belongs to a former one can be told. Nothing: signed out.
+    std::optional<std::uint64_t> current_identity(const Core& core);
+
+    std::string_view phase() override;
+    bool may_play_offline() override;
+    bool has_identity() override;
+
+private:
+    struct SignedIn : TokenAnswer { Session session; };
+    struct Attempt {
+        std::stop_source cancelled;
+        std::string link;
+    };
+    struct State {
+        std::optional<SignedIn> player;
+        std::optional<OfflineReceipt> receipt;
+        std::optional<std::string> error;
+        std::optional<Attempt> browser;                       // that is expected back
+        // Raised by whatever makes the work of before worthless, which then changes nothing any more.
+        std::uint64_t attempt = 0;
+        std::uint64_t identity = 0;
+        bool checking = true;
+
+        void drop_browser_sign_in();
+        bool is_signed_in(const Core& core) const;
+        bool is_offline(const Core& core) const;
+    };
+
+    void run_browser_sign_in(BrowserSignIn& sign_in, std::uint64_t attempt, const Connection::Ticket& ticket,
+                             std::stop_token cancelled);
+    Result<> refresh_remembered_sign_in(std::uint64_t attempt, const Remembered& account);
+    Result<> complete_sign_in(std::uint64_t attempt, const Connection::Ticket& ticket, const TokenAnswer& answer);
+    Result<> remember(const TokenAnswer& answer, const std::optional<OfflineReceipt>& receipt);
+    Result<> leave_offline_mode(Core& core);
+    void fail_sign_in(std::uint64_t attempt, std::string message);
+    bool is_current_attempt(std::uint64_t attempt);
+    void revoke_in_background(const TokenAnswer& granted);
+    void notify_account_changed();
+
+    Store& store;
+    Connection& connection;
+    const AccountFiles files;
+    const Emit emit;
+    const std::string site;
+    std::stop_source exit;                                    // breaks off the requests
+    TokenService service;
+    Guarded<State> state{Rank::account, "Account busy."};
+    std::list<Worker> sign_ins;                               // one for each attempt; only the newest matters
+    Worker watcher;
+    std::optional<Workers> revocations{std::in_place, 4};
+};
+
+}

@@ -1,0 +1,29 @@
+#include "community/errors.h"
+#include "json/read.h"
+
+namespace community {
+namespace {
+
+Error account_changed(std::string_view what_to_do) {
+    return structured_error("account_changed", "The connected account changed. " + std::string(what_to_do), 409);
+}
+
+}
+
+Error structured_error(std::string code, std::string message, std::uint16_t status) {
+    return json::compact(json::Value(
+        json::Object{{"code", std::move(code)}, {"message", std::move(message)}, {"status", std::uint64_t{status}}}));
+}
+
+Error account_changed_view_error() {
+    return account_changed("Reopen this community view and check any original saved result before continuing.");
+}
+Error account_changed_listing_error() {
+    return account_changed("Reconnect the original account and check the original listing result before continuing.");
+}
+Error account_changed_creator_error() {
+    return account_changed("Check the original Creator result before continuing.");
+}
+Error account_changed_media_error() { return account_changed("Review this media again."); }
+
+}

@@ -1,0 +1,15 @@
+#pragma once
+#include "base/result.h"
+
+// What pages are told when a community request fails: a sentence, or a JSON object in a text that they can act on.
+namespace community {
+
+Error structured_error(std::string code, std::string message, std::uint16_t status);
+
+// The account changed while a request for the former one was under way, so its answer is dropped.
+Error account_changed_view_error();
+Error account_changed_listing_error();
+Error account_changed_creator_error();
+Error account_changed_media_error();
+
+}

@@ -1,0 +1,48 @@
+#pragma once
+#include "community/account_files.h"
+#include "net/client.h"
+#include "net/endpoints.h"
+
+namespace community {
+
+struct BrowserSignIn;
+
+inline constexpr std::string_view client_id = "tolvu-desktop";
+inline constexpr std::string_view sign_in_scope =
+    "collectibles profiles forums friends messages creators curators project-media marketplace support guides";
+
+// What the service grants for a sign-in.
+struct TokenAnswer {
+    std::string access_token, authorization_id, account_key, display_name;
+    std::optional<std::string> refresh_token;                 // of a sign-in that is to be remembered
+    std::chrono::seconds expires_in{0};
+    std::optional<std::uint64_t> offline_until = {};          // milliseconds since 1970
+
+    const std::string& strongest_token() const { return refresh_token ? *refresh_token : access_token; }
+};
+
+// The part of the community service that turns codes and refresh tokens into sessions, and ends them.
+class TokenService {
+public:
+    // `stop` breaks off whatever is being asked.
+    TokenService(std::shared_ptr<const net::Endpoints> endpoints, std::stop_token stop);
+
+    Result<TokenAnswer> exchange_code(const std::string& code, const BrowserSignIn& sign_in);
+    Result<TokenAnswer> refresh(const Remembered& account);
+    // As well as it can be done: nobody can help it when it fails.
+    void revoke_authorization(const std::string& authorization_id, const std::string& token);
+
+    const std::string issuer;                                 // as answers and browsers must name it
+
+private:
+    using Fields = std::map<std::string, std::string>;
+    Result<std::string> send_account_request(std::string_view action, Fields fields);
+    Result<TokenAnswer> check_token_answer(std::string_view text, bool remembered);
+
+    net::Client client;                                       // of its own: it may finish what others must not
+    const std::stop_token stop;
+};
+
+bool is_token(std::string_view text);                         // 64 lower-case hexadecimal digits
+
+}

@@ -1,0 +1,316 @@
+#include "community/account.h"
+#include "base/clock.h"
+#include "base/digest.h"
+#include "preferences/document.h"
+#include "support/folder.h"
+#include "support/local_service.h"
+#include <doctest/doctest.h>
+#include <thread>
+
+using namespace community;
+using namespace std::chrono_literals;
+using support::LocalService, support::Reply;
+using Fault = Reply::Fault;
+using Phase = AccountStatus::Phase;
+
+namespace {
+
+bool soon(auto&& happens) {
+    for (int i = 0; i < 1000; ++i) {
+        if (happens()) return true;
+        std::this_thread::sleep_for(5ms);
+    }
+    return false;
+}
+
+// A launcher as far as its account goes. Made anew on the same folder, it is the next start.
+struct Player {
+    static Core load(const files::Path& folder) {
+        Core core;
+        core.preferences = preferences::load(folder).value();
+        core.sessions = Owned<Sessions>::make();
+        return core;
+    }
+
+    Player(LocalService& service, const TemporaryFolder& folder)
+        : service(service), store(Rank::core, "Library busy.", load(folder.path)),
+          account(store, connection, service.endpoints(), {folder.path, platform::Vault(folder / "config/key")},
+                   [this](std::string_view event, std::string_view payload) {
+                       std::lock_guard lock(mutex);
+                       last_event = std::string(event) + " " + std::string(payload);
+                   }) {}
+
+    AccountStatus status() { return account.account_status().value(); }
+    // What the page shows once the browser is done.
+    AccountStatus after_browser() {
+        CHECK(soon([&] { return !status().pending; }));
+        return status();
+    }
+    std::string visit(const std::string& address) {
+        auto parsed = Address::parse(address).value();
+        auto host = parsed.host + ":" + std::to_string(*parsed.port);
+        return support::exchange(*parsed.port, "GET " + parsed.path + "?" + *parsed.query +
+                                                   " HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
+    }
+    AccountStatus sign_in(bool remember = true) {
+        CHECK(account.begin_browser_sign_in(remember)->pending);
+        CHECK(visit(service.approve(account.browser_sign_in_link().value())).starts_with("HTTP/1.1 200 OK\r\n"));
+        return after_browser();
+    }
+    // Pages are told soon after the fact.
+    bool tells_account(const std::string& key) {
+        return soon([&] {
+            std::lock_guard lock(mutex);
+            return last_event == "tolvu-community-connection {\"accountKey\":" + key + "}";
+        });
+    }
+    bool set_offline(bool on) {
+        auto core = store.lock();
+        return (*core)->preferences->change([&](auto& next) { next.settings.offline = on; }).has_value();
+    }
+
+    LocalService& service;
+    Store store;
+    Connection connection;
+    std::mutex mutex;
+    std::string last_event;
+    Account account;
+};
+
+std::string everything_in(const files::Path& folder) {
+    std::string all;
+    for (auto& entry : std::filesystem::recursive_directory_iterator(folder))
+        if (entry.is_regular_file()) all += entry.path().native() + "\n" + text_in(entry.path()) + "\n";
+    return all;
+}
+
+}
+
+TEST_CASE("a player signs in, is still signed in after a restart, and signs out without leaving anything") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    std::string token;
+    {
+        Player player(service, folder);
+        CHECK(player.status().phase == Phase::checking);
+        player.account.check_remembered_account();
+        CHECK(player.status().error ==
+              "Sign in online with Remember me to use your installed games after restarting offline.");
+        CHECK(community_session(player.store).error().text ==
+              "Turn off offline mode in Settings to use community features.");
+
+        auto status = player.sign_in();
+        CHECK(status.phase == Phase::signed_in);
+        CHECK(status.display_name == "Robin Vale");
+        CHECK(status.remembered);
+        CHECK_FALSE(status.error);
+        CHECK(player.tells_account("\"" + *status.account_key + "\""));
+        CHECK(player.account.phase() == "signed-in");
+        token = community_session(player.store).value().value();
+        CHECK(player.connection.identity().connection_tag == session_tag(token));
+    }
+    for (auto& secret : {token, service.asked("POST /api/native/token").back().body.substr(20, 64)})
+        CHECK(everything_in(folder.path).find(secret) == std::string::npos);
+
+    Player player(service, folder);
+    player.account.check_remembered_account();
+    CHECK(player.status().phase == Phase::signed_in);
+    CHECK(community_session(player.store).value() != token);
+
+    CHECK(player.account.sign_out());
+    CHECK(player.status().phase == Phase::signed_out);
+    CHECK(community_session(player.store).value() == std::nullopt);
+    CHECK(player.tells_account("null"));
+    CHECK(soon([&] { return service.asked("POST /api/native/revoke").size() == 1; }));
+    CHECK(everything_in(folder.path).find("native-") == std::string::npos);
+}
+
+TEST_CASE("a remembered account plays offline for a while, and only in offline mode") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    auto may_play = [](Player& player) { return player.account.may_play_offline(); };
+    {
+        Player player(service, folder);
+        player.sign_in();
+        CHECK_FALSE(may_play(player));
+        player.set_offline(true);
+    }
+    Player player(service, folder);
+    CHECK_FALSE(may_play(player));
+    const auto requests = service.asked().size();
+    player.account.check_remembered_account();
+    CHECK(service.asked().size() == requests);
+    CHECK(player.status().phase == Phase::offline);
+    CHECK(player.status().display_name == "Robin Vale");
+    CHECK(may_play(player));
+    CHECK(player.account.shortcut_play_mode().value() == Account::PlayMode::offline);
+    {
+        ClocksAhead later(30 * 24h);
+        CHECK_FALSE(may_play(player));
+        CHECK(player.status().phase == Phase::signed_out);
+    }
+    player.set_offline(false);
+    CHECK_FALSE(may_play(player));
+}
+
+TEST_CASE("a sign-in that is not to be remembered forgets the account of before") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player player(service, folder);
+    player.sign_in(true);
+    const auto identity = player.account.current_identity(**player.store.lock());
+    CHECK_FALSE(player.sign_in(false).remembered);
+    CHECK(everything_in(folder.path).find("native-") == std::string::npos);
+    CHECK(soon([&] { return service.asked("POST /api/native/revoke").size() == 1; }));
+    CHECK(player.account.current_identity(**player.store.lock()) == identity);
+
+    ClocksAhead later(8h + 1s);
+    CHECK_FALSE(player.account.current_identity(**player.store.lock()));
+    player.account.renew_session_if_due();
+    CHECK(player.status().phase == Phase::signed_out);
+    CHECK_FALSE(player.status().error);
+}
+
+TEST_CASE("whatever the service does with a sign-in ends in its sentence, and in time") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player player(service, folder);
+    constexpr auto not_reached = "Could not reach Tolvu. Check your connection and sign in again.",
+                   not_valid = "The account response was not valid.";
+    constexpr auto interrupted = "The account response was interrupted.",
+                   not_finished =
+                       "Tolvu's sign-in service couldn't finish connecting this app. Please try again shortly.";
+    const std::string fits = "\"" + std::string(16'382, 'a') + "\"", large = fits + " ";
+    struct Case { Reply reply; const char* sentence; };
+    for (auto& [reply, sentence] :
+         {Case{{.fault = Fault::hangs_up}, not_reached}, Case{{.fault = Fault::silent}, not_reached},
+          Case{{.body = "{}{}", .fault = Fault::cut_off}, interrupted},
+          Case{{.body = "{}{}", .fault = Fault::stalls}, interrupted},
+          Case{{200, large}, "The account response was too large."}, Case{{200, fits}, not_valid},
+          Case{{200, ""}, not_valid}, Case{{200, std::string(8'000, '[') + std::string(8'000, ']')}, not_valid},
+          Case{{502, "<html>"}, not_valid}, Case{{401, "{}"}, "This sign-in expired or was revoked. Sign in again."},
+          Case{{429, "{}"}, "Too many sign-in attempts. Wait a minute, then try again."},
+          Case{{404, "{}"}, "Desktop sign-in is temporarily unavailable. Please try again shortly."},
+          Case{{302, "{}", {{"Location", "/elsewhere"}}}, not_finished}, Case{{500, "{}"}, not_finished}}) {
+        CAPTURE(sentence);
+        service.script("POST /api/native/token", reply);
+        const auto before = service.asked("POST /api/native/token").size();
+        CHECK(player.account.begin_browser_sign_in(true));
+        player.visit(service.approve(player.account.browser_sign_in_link().value()));
+        CHECK(soon([&] { return service.asked("POST /api/native/token").size() == before + 1; }));
+        std::optional<ClocksAhead> later;
+        if (reply.fault == Fault::silent || reply.fault == Fault::stalls)
+            std::this_thread::sleep_for(50ms), later.emplace(21s);
+        const auto status = player.after_browser();
+        CHECK(status.phase == Phase::error);
+        CHECK(status.error == sentence);
+    }
+    CHECK(everything_in(folder.path).find("native-") == std::string::npos);
+}
+
+TEST_CASE("an answer that was meant for another sign-in is refused, and what it granted is revoked") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player player(service, folder);
+    const std::string token(64, 'a'), id = "0f8fad5b-d9cb-469f-a165-70867728950e";
+    const json::Object good{{"access_token", token},
+                            {"authorization_id", id},
+                            {"account_key", std::string(32, 'b')},
+                            {"display_name", "Mara"},
+                            {"refresh_token", token},
+                            {"expires_in", 28'800},
+                            {"token_type", "Bearer"},
+                            {"issuer", "https://community.tolvu.example/api/native"},
+                            {"scope", std::string(sign_in_scope)}};
+    struct Case { const char* member; json::Value value; bool revoked = true; };
+    for (auto& [member, value, revoked] :
+         {Case{"expires_in", 28'801}, Case{"expires_in", 0}, Case{"expires_in", 60.0}, Case{"token_type", "bearer"},
+          Case{"issuer", "https://community.tolvu.example"}, Case{"scope", "profiles"}, Case{"refresh_token", nullptr},
+          Case{"refresh_token", "short"}, Case{"display_name", std::string(81, 'x')}, Case{"display_name", "a\tb"},
+          Case{"account_key", std::string(32, 'B')}, Case{"access_token", std::string(63, 'a'), false},
+          Case{"authorization_id", "none", false}}) {
+        CAPTURE(member);
+        auto answer = good;
+        answer[member] = value;
+        service.script("POST /api/native/token", {200, json::compact(json::Value(answer))});
+        const auto before = service.asked("POST /api/native/revoke").size();
+        CHECK(player.sign_in().error == "The account response did not match this desktop sign-in.");
+        CHECK(service.asked("POST /api/native/revoke").size() == before + revoked);
+    }
+    service.script("POST /api/native/token", {200, json::compact(json::Value(good))});
+    CHECK(player.sign_in().display_name == "Mara");
+}
+
+TEST_CASE("only the newest attempt can finish") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player player(service, folder);
+    CHECK(player.account.browser_sign_in_link().error().text == "Start a new sign-in to get a browser link.");
+    REQUIRE(player.account.begin_browser_sign_in(true));
+    const auto first = player.account.browser_sign_in_link().value();
+    REQUIRE(player.account.begin_browser_sign_in(true));
+    CHECK(player.account.browser_sign_in_link().value() != first);
+    std::this_thread::sleep_for(150ms);
+    CHECK(player.visit(service.approve(first)) == "");
+    CHECK(player.status().phase == Phase::waiting);
+
+    // Cancelled while the service is thinking: what it grants is given back.
+    service.script("POST /api/native/token", [&](const support::Asked& asked) {
+        CHECK(player.account.cancel_sign_in()->phase == Phase::signed_out);
+        service.unscript("POST /api/native/token");
+        return service.answer(asked);
+    });
+    player.visit(service.approve(player.account.browser_sign_in_link().value()));
+    CHECK(soon([&] { return service.asked("POST /api/native/revoke").size() == 1; }));
+    CHECK(player.status().phase == Phase::signed_out);
+    CHECK_FALSE(player.status().error);
+    CHECK(everything_in(folder.path).find("native-") == std::string::npos);
+}
+
+TEST_CASE("a session is renewed in time, and ends when that is refused") {
+    TemporaryFolder outside, folder;
+    LocalService service({.folder = outside.path, .session_seconds = 600});
+    Player player(service, folder);
+    player.sign_in();
+    const auto token = community_session(player.store).value();
+    const auto identity = player.account.current_identity(**player.store.lock());
+    {
+        ClocksAhead later(299s);
+        player.account.renew_session_if_due();
+        CHECK(community_session(player.store).value() == token);
+    }
+    player.set_offline(true);
+    ClocksAhead later(301s);
+    player.account.renew_session_if_due();
+    player.set_offline(false);
+    CHECK(community_session(player.store).value() == token);
+    player.account.renew_session_if_due();
+    CHECK(community_session(player.store).value() != token);
+    CHECK(player.status().phase == Phase::signed_in);
+    CHECK(player.account.current_identity(**player.store.lock()) == identity);
+
+    service.script("POST /api/native/token", {401, "{}"});
+    ClocksAhead much_later(301s);
+    player.account.renew_session_if_due();
+    CHECK(player.status().phase == Phase::error);
+    CHECK(player.status().error == "This sign-in expired or was revoked. Sign in again.");
+    CHECK(everything_in(folder.path).find("native-") == std::string::npos);
+}
+
+TEST_CASE("leaving the launcher while the service is silent takes a moment and forgets nothing") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player(service, folder).sign_in();
+    service.script("POST /api/native/token", {.fault = Fault::silent});
+    const auto start = std::chrono::steady_clock::now();
+    {
+        Player player(service, folder);
+        player.account.start_watching();
+        CHECK(soon([&] { return service.asked("POST /api/native/token").size() == 2; }));
+    }
+    CHECK(std::chrono::steady_clock::now() - start < 5s);
+    service.unscript("POST /api/native/token");
+    Player player(service, folder);
+    player.account.check_remembered_account();
+    CHECK(player.status().phase == Phase::signed_in);
+}
