@@ -1,44 +1,19 @@
 #include "app/start.h"
 #include "app/commands.h"
 #include "app/folders.h"
-#include "catalogue/recipes.h"
-#include "catalogue/releases.h"
+#include "app/load.h"
 #include "commands/dispatcher.h"
 #include "community/account.h"
 #include "community/library_pages.h"
 #include "core/core.h"
 #include "launch/shortcut_requests.h"
 #include "net/client.h"
-#include "preferences/document.h"
 #include "shell/configuration.h"
-#include "store/state_files.h"
 #include "website/website.h"
 #include "windows/tray.h"
-#include <fmt/format.h>
 
 namespace app {
 namespace {
-
-// A file that cannot be used is named to the player, who may want to look after it.
-template <class T> Result<T> from(const files::Path& file, Result<T> loaded) {
-    if (!loaded) loaded.error().text += fmt::format(" ({})", file.native());
-    return loaded;
-}
-
-// What the features remember, read in this order. The first file that cannot be read ends the start.
-Result<Core> load(const Folders& folders) {
-    catalogue::read_documents();
-    TRY(catalogue::validate_installer_registry());
-    Core core;
-    core.data_folder = folders.data;
-    const auto preferences = folders.data / store::preferences_file.name;
-    const bool first_start = files::kind_of(preferences) == files::Kind::missing;
-    core.preferences = TRY(from(preferences, preferences::load(folders.data)));
-    core.releases = Owned<catalogue::ReleaseCache>::make(catalogue::load_release_cache(folders.data / store::releases_file.name));
-    core.sessions = Owned<community::Sessions>::make();
-    if (first_start) TRY(core.preferences->change([](auto&) {}));
-    return core;
-}
 
 std::optional<community::LibraryTarget> target_of(const Arguments& arguments) {
     return arguments.size() == 1 ? community::parse_deep_link(arguments[0]) : std::nullopt;
@@ -104,7 +79,7 @@ void Launcher::started_again(const Arguments& arguments) {
 
 Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const Arguments& arguments) {
     auto endpoints = TRY(net::Endpoints::load(folders.configuration));
-    auto launcher = std::make_unique<Launcher>(shell, folders, std::move(endpoints), arguments, TRY(load(folders)));
+    auto launcher = std::make_unique<Launcher>(shell, folders, std::move(endpoints), arguments, TRY(load(folders.data)));
     shell.listen(*launcher);
     TRY(shell.open_window(shell::main_window));
     return launcher;

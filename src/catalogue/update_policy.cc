@@ -22,16 +22,15 @@ bool admits(UpdateMode mode, Origin origin) {
     return origin == Origin::on_launch ? mode != UpdateMode::manual : mode == UpdateMode::automatic || mode == UpdateMode::priority;
 }
 
+const InstalledVersion* installed_version(const library::Entry& entry) {
+    const auto* installation = library::installation(entry);
+    return installation ? &installation->current : nullptr;
+}
+
 bool is_policy_pause(const Job& job) {
     return job.status == Status::paused && (job.error == hold_reason || job.error == policy_reason);
 }
 
-}
-
-const InstalledVersion* installed_version(const library::Entry& entry) {
-    if (entry.managed) return &entry.managed->current;
-    const auto& other = entry.other_setup_target;
-    return other && other->managed ? &other->managed->current : nullptr;
 }
 
 std::optional<std::string_view> held_version_block(const library::Entry* entry, const Job& job) {

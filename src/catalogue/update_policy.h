@@ -10,9 +10,6 @@ namespace catalogue {
 inline constexpr std::string_view hold_reason = "This installed version is held. Turn off the hold in Update policy to switch versions.";
 inline constexpr std::string_view policy_reason = "Paused by this game's update policy.";
 
-// What the launcher installed for an entry, on either side of a setup pair.
-const library::InstalledVersion* installed_version(const library::Entry& entry);
-
 using FindEntry = std::function<const library::Entry*(std::string_view game)>;
 
 // Why a job may not run; nothing when it may. `entry` is its game's, if it has one.

@@ -6,12 +6,14 @@
 
 namespace catalogue { struct ReleaseCache; }
 namespace community { struct Sessions; }
+namespace library { struct State; }
 namespace preferences { struct State; }
 
 // The state that the features share. Each feature owns its part and alone knows what is in it; a feature that is new
-// adds its line here and its loading in `app/start.cc`.
+// adds its line here and its loading in `app/load.cc`.
 struct Core {
     files::Path data_folder;
+    Owned<library::State> library;
     Owned<preferences::State> preferences;
     Owned<catalogue::ReleaseCache> releases;
     Owned<community::Sessions> sessions;

@@ -9,11 +9,6 @@ constinit const json::Record UpdatePolicy::table = {"Settings", lenient, {
     defaulted("hold", &UpdatePolicy::hold),
     defaulted("duringPlay", &UpdatePolicy::during_play)}};
 
-constinit const json::Record OwnedFile::table = {"OwnedFile", lenient, {
-    required("path", &OwnedFile::path),
-    required("sha256", &OwnedFile::sha256),
-    required("bytes", &OwnedFile::bytes)}};
-
 constinit const json::Record InstalledVersion::table = {"InstalledVersion", lenient, {
     required("root", &InstalledVersion::root),
     required("executable", &InstalledVersion::executable),
@@ -67,5 +62,11 @@ constinit const json::Record Entry::table = {"Entry", lenient, {
 constinit const json::Record Document::table = {"Document", lenient, {
     required("version", &Document::version),
     required("entries", &Document::entries)}};
+
+const ManagedInstallation* installation(const Entry& entry) {
+    if (entry.managed) return &*entry.managed;
+    const auto& other = entry.other_setup_target;
+    return other && other->managed ? &*other->managed : nullptr;
+}
 
 }

@@ -1,12 +1,14 @@
 #pragma once
 #include "catalogue/records.h"
 #include "files/guards.h"
+#include "files/owned_file.h"
 #include <map>
+#include <memory>
 
 // What the player has: `library-v1.json`, and the form in which its parts travel in backups.
 namespace library {
 
-using files::Path;
+using files::OwnedFile, files::Path;
 
 enum class UpdateMode : std::uint8_t { manual, on_launch, automatic, priority };
 enum class DuringPlay : std::uint8_t { inherit, allow, pause };
@@ -17,14 +19,6 @@ struct UpdatePolicy {
     bool hold = false;                                        // stay with the installed version
     DuringPlay during_play = DuringPlay::inherit;             // what becomes of its downloads while a game is played
     bool operator==(const UpdatePolicy&) const = default;
-    static const json::Record table;
-};
-
-struct OwnedFile {
-    std::string path;                                         // below the version's root
-    std::string sha256;
-    std::uint64_t bytes = 0;
-    bool operator==(const OwnedFile&) const = default;
     static const json::Record table;
 };
 
@@ -88,9 +82,12 @@ struct Entry {
     static const json::Record table;
 };
 
+// What the launcher installed for the game, on either side of a setup pair. None: the player imported a program.
+const ManagedInstallation* installation(const Entry& entry);
+
 struct Document {
     std::uint32_t version = 1;
-    std::map<std::string, Entry> entries;                     // by game id
+    std::map<std::string, std::shared_ptr<const Entry>, std::less<>> entries;    // by game id; shared, so that a copy is cheap
     static const json::Record table;
 };
 

@@ -1,29 +1,19 @@
 #include "catalogue/releases.h"
-#include "core/core.h"
 #include "json/read.h"
 #include "preferences/document.h"
-#include "support/ask.h"
-#include "support/folder.h"
 #include "support/local_service.h"
+#include "support/profile.h"
 #include <doctest/doctest.h>
 
 using namespace catalogue;
 
 namespace {
 
-struct Library {
-    TemporaryFolder folder;
+struct Library : Profile {
     support::LocalService service{{.folder = folder.path, .hosts = {"api.github.com"}}};
     net::Client client{service.endpoints()};
-    Store store{Rank::core, "Library busy."};
-    commands::States states;
 
-    Library() {
-        auto core = store.lock();
-        (*core)->preferences = *preferences::load(folder.path);
-        (*core)->releases = Owned<ReleaseCache>::make(load_release_cache(folder / "releases-v1.json"));
-        states.add(store, client);
-    }
+    Library() { states.add(client); }
     void publish(std::string repository, std::string tag) {
         const std::string page = "https://github.com/" + repository + "/releases/";
         service.script("GET https://api.github.com/repos/" + repository + "/releases/latest", support::Reply{200,

@@ -1,10 +1,8 @@
 #include "base/clock.h"
-#include "core/core.h"
 #include "json/read.h"
 #include "preferences/document.h"
 #include "preferences/activity.h"
-#include "support/ask.h"
-#include "support/folder.h"
+#include "support/profile.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -12,19 +10,7 @@ using namespace preferences;
 
 namespace {
 
-struct Library {
-    TemporaryFolder folder;
-    Store store{Rank::core, "Library busy."};
-    commands::States states;
-
-    Library() {
-        (*store.lock())->data_folder = folder.path;
-        (*store.lock())->preferences = *load(folder.path);
-        states.add(store);
-    }
-    std::string operator()(std::string_view command, std::string_view arguments = "{}") {
-        return ask(states, command, arguments);
-    }
+struct Library : Profile {
     PreferencesDocument document() { return (*store.lock())->preferences->document(); }
     GamePreferences game(const std::string& id) { return document().games.at(id); }
 };

@@ -1,0 +1,36 @@
+#include "app/load.h"
+#include "catalogue/recipes.h"
+#include "catalogue/releases.h"
+#include "community/account.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "store/state_files.h"
+#include <fmt/format.h>
+
+namespace app {
+namespace {
+
+// A file that cannot be used is named to the player, who may want to look after it.
+template <class T> Result<T> from(const files::Path& file, Result<T> loaded) {
+    if (!loaded) loaded.error().text += fmt::format(" ({})", file.native());
+    return loaded;
+}
+
+}
+
+Result<Core> load(const files::Path& data_folder) {
+    catalogue::read_documents();
+    TRY(catalogue::validate_installer_registry());
+    Core core;
+    core.data_folder = data_folder;
+    core.library = TRY(from(data_folder / store::library_file.name, library::load_local_library(data_folder)));
+    const auto preferences = data_folder / store::preferences_file.name;
+    const bool first_start = files::kind_of(preferences) == files::Kind::missing;
+    core.preferences = TRY(from(preferences, preferences::load(data_folder)));
+    core.releases = Owned<catalogue::ReleaseCache>::make(catalogue::load_release_cache(data_folder / store::releases_file.name));
+    core.sessions = Owned<community::Sessions>::make();
+    if (first_start) TRY(core.preferences->change([](auto&) {}));
+    return core;
+}
+
+}

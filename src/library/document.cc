@@ -1,0 +1,69 @@
+#include "library/document.h"
+#include "base/text.h"
+#include "store/state_files.h"
+#include <algorithm>
+
+namespace library {
+namespace {
+
+constexpr std::size_t most_entries = 500;
+
+bool is_startable(const std::string& sha256, const std::vector<std::string>& arguments) {
+    return sha256.size() == 64 && std::ranges::all_of(sha256, [](char c) { return hexadecimal_value(c) >= 0; }) && arguments.size() <= 32 &&
+           std::ranges::all_of(arguments, [](auto& word) { return word.size() <= 1024 && !word.contains('\0'); });
+}
+
+bool is_valid(const std::string& game, const Entry& entry) {
+    const auto& other = entry.other_setup_target;
+    return is_game_id(game) && entry.game_id == game && is_startable(entry.sha256, entry.arguments) &&
+           (!entry.testing || game == "openttd") &&
+           (!other || (entry.managed.has_value() != other->managed.has_value() && is_startable(other->sha256, other->arguments)));
+}
+
+Result<> validate(const Document& document) {
+    if (document.version != 1 || document.entries.size() > most_entries) return fail("Unsupported library version or size.");
+    for (auto& [game, entry] : document.entries)
+        if (!entry || !is_valid(game, *entry)) return fail("The local library contains an invalid entry.");
+    return {};
+}
+
+}
+
+const Entry* State::find(std::string_view game) const {
+    auto found = stored->entries.find(game);
+    return found == stored->entries.end() ? nullptr : found->second.get();
+}
+
+std::shared_ptr<const Entry> State::share(std::string_view game) const {
+    auto found = stored->entries.find(game);
+    return found == stored->entries.end() ? nullptr : found->second;
+}
+
+Result<Owned<State>> load_local_library(const files::Path& data_folder) {
+    const auto& [name, limit] = store::library_file;
+    auto document = TRY(store::load_state_file<Document>(data_folder / name, limit));
+    TRY(validate(document));
+    return Owned<State>::make(store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
+}
+
+Result<> put_library_entry(State& state, Entry entry) {
+    if (state.stored->entries.size() >= most_entries && !state.find(entry.game_id))
+        return fail("The local library limit is 500 executable shortcuts.");
+    return state.stored.change([&](Document& next) {
+        std::string game = entry.game_id;
+        next.entries[std::move(game)] = std::make_shared<const Entry>(std::move(entry));
+    });
+}
+
+Result<> remove_game(State& state, std::string_view game) {
+    return state.stored.change([&](Document& next) {
+        if (auto found = next.entries.find(game); found != next.entries.end()) next.entries.erase(found);
+    });
+}
+
+bool entries_equal(const Entry& a, const Entry& b) {
+    const auto one = json::write(a), other = json::write(b);
+    return one && other && *one == *other;
+}
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+#include "base/owned.h"
+#include "library/records.h"
+#include "store/document.h"
+
+namespace library {
+
+// What the library lock guards of the player's games. An entry never changes: a new one takes its place.
+struct State {
+    store::Document<Document> stored;
+
+    const Entry* find(std::string_view game) const;           // nothing when the game is not in the library
+    std::shared_ptr<const Entry> share(std::string_view game) const;             // for work that goes on without the lock
+};
+
+Result<Owned<State>> load_local_library(const files::Path& data_folder);
+
+// Stores the entry in the place of the game's old one. What fails changes nothing, here and in all that changes the library.
+Result<> put_library_entry(State& state, Entry entry);
+// Forgets the game; its files stay. A game that is not there is no failure.
+Result<> remove_game(State& state, std::string_view game);
+
+// Whether the entries are written the same way.
+bool entries_equal(const Entry& a, const Entry& b);
+
+}

@@ -1,0 +1,117 @@
+#include "library/installation.h"
+#include "base/clock.h"
+#include "base/text.h"
+#include "catalogue/recipes.h"
+#include "catalogue/update_policy.h"
+#include "library/launch_target.h"
+#include <algorithm>
+
+namespace library {
+namespace {
+
+constexpr std::size_t most_retained = 3;
+
+bool is_same_version(const InstalledVersion& a, const InstalledVersion& b) {
+    return a.release_id == b.release_id && a.asset_id == b.asset_id && a.digest == b.digest &&
+           a.dependency.has_value() == b.dependency.has_value() && (!a.dependency || a.dependency->sha256 == b.dependency->sha256);
+}
+
+// The current version and those before it, without the ones that are too many: copies of the new version go first.
+std::vector<InstalledVersion> retained_versions(const ManagedInstallation& installed, const InstalledVersion& next) {
+    std::vector<InstalledVersion> retained = {installed.current};
+    retained.insert(retained.end(), installed.previous.begin(), installed.previous.end());
+    std::ranges::stable_partition(retained, [&](auto& version) { return !is_same_version(version, next); });
+    retained.resize(std::min(retained.size(), most_retained));
+    return retained;
+}
+
+}
+
+Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root, const Path& new_root) {
+    if (!folder || !old_root) return folder;
+    files::Failure no_root, no_folder;
+    const Path root = std::filesystem::canonical(*old_root, no_root);
+    const Path inside = std::filesystem::canonical(*folder, no_folder).lexically_relative(root);
+    if (no_root || no_folder || inside.empty() || *inside.begin() == "..") return folder;
+    const Path retained = inside == "." ? new_root : new_root / inside;
+    if (files::make_folders(retained)) return fail("Could not retain the custom working folder in the new version.");
+    return retained;
+}
+
+Result<> record_managed_installation(State& state, const std::string& game, const std::string& title, InstalledVersion installed) {
+    const Entry* stored = state.find(game);
+    std::optional<Entry> old = stored ? std::optional(*stored) : std::nullopt;
+    const bool plays_built_game = old && !old->managed && old->other_setup_target;
+    if (plays_built_game) TRY(swap_setup_targets(*old));
+
+    auto program = TRY(files::validate_windows_executable(installed.executable));
+    const bool is_setup = catalogue::is_setup_mode(game);
+    const bool is_fresh = !old || (!old->managed && is_setup);
+
+    Entry entry;
+    entry.game_id = game;
+    entry.title = title;
+    entry.executable = std::move(program.path);
+    entry.sha256 = std::move(program.sha256);
+    entry.version_label = installed.version;
+    if (!is_fresh) {
+        entry.cartridge_arguments_asset = old->cartridge_arguments_asset;
+        entry.working_directory = TRY(retain_working_directory(old->working_directory, old->managed ? &old->managed->current.root : nullptr, installed.root));
+    }
+    if (!is_fresh && (old->managed || !old->arguments.empty())) entry.arguments = old->arguments;
+    else if (auto* recipe = catalogue::installer_recipe(game)) entry.arguments = recipe->arguments;
+    if (old) {
+        entry.testing = old->testing;
+        entry.relocated_roots = old->relocated_roots;
+        entry.other_setup_target = old->managed ? old->other_setup_target : std::nullopt;
+        if (!old->managed && is_setup) entry.other_setup_target = setup_target_from_entry(*old);
+        if (old->managed) entry.updates = old->updates;
+    }
+    entry.added_at = old ? old->added_at : now_unix_ms();
+    auto retained = old && old->managed ? retained_versions(*old->managed, installed) : std::vector<InstalledVersion>();
+    entry.managed = {std::move(installed), std::move(retained)};
+    if (plays_built_game) TRY(swap_setup_targets(entry));
+    return put_library_entry(state, std::move(entry));
+}
+
+Result<> rollback_game(State& state, std::string_view game) {
+    const Entry* stored = state.find(game);
+    if (!stored) return fail("This game is not installed.");
+    if (stored->updates.hold) return fail(std::string(catalogue::hold_reason));
+    if (!stored->managed) return fail("This copy is managed outside Tolvu.");
+
+    Entry entry = *stored;
+    auto& [current, previous] = *entry.managed;
+    const auto found = std::ranges::find_if(previous, [&](auto& version) { return !is_same_version(version, current); });
+    if (found == previous.end()) return fail("There is no different retained version to roll back to.");
+    InstalledVersion target = std::move(*found);
+    previous.erase(found);
+
+    auto program = TRY(files::validate_windows_executable(target.executable));
+    const Path inside = target.executable.lexically_relative(target.root);
+    if (inside.empty() || inside == "." || *inside.begin() == "..") return fail("Invalid retained executable path.");
+    const bool is_unchanged = std::ranges::any_of(target.files, [&](const OwnedFile& file) {
+        return same_ignoring_ascii_case(file.path, inside.native()) && file.sha256 == program.sha256;
+    });
+    if (!is_unchanged) return fail("The retained executable changed. Reinstall a clean version before rolling back.");
+
+    entry.working_directory = TRY(retain_working_directory(entry.working_directory, &current.root, target.root));
+    entry.executable = std::move(program.path);
+    entry.sha256 = std::move(program.sha256);
+    entry.version_label = target.version;
+    if (entry.testing) entry.testing->selected = false;
+    previous.insert(previous.begin(), std::exchange(current, std::move(target)));
+    return put_library_entry(state, std::move(entry));
+}
+
+Result<> release_managed_installation(State& state, std::string_view game) {
+    const Entry* stored = state.find(game);
+    if (!stored || !stored->other_setup_target) return remove_game(state, game);
+    Entry entry = *stored;
+    if (entry.managed) exchange_setup_targets(entry);
+    entry.other_setup_target.reset();
+    entry.updates = {};
+    return put_library_entry(state, std::move(entry));
+}
+
+}
