@@ -1,7 +1,7 @@
 #include "app/load.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
-#include "community/account.h"
+#include "community/session.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "store/state_files.h"
