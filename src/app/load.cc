@@ -1,7 +1,8 @@
 #include "app/load.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
-#include "community/session.h"
+#include "community/account.h"
+#include "downloads/queue.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "store/state_files.h"
@@ -28,6 +29,7 @@ Result<Core> load(const files::Path& data_folder) {
     const bool first_start = files::kind_of(preferences) == files::Kind::missing;
     core.preferences = TRY(from(preferences, preferences::load(data_folder)));
     core.releases = Owned<catalogue::ReleaseCache>::make(catalogue::load_release_cache(data_folder / store::releases_file.name));
+    core.downloads = TRY(from(data_folder / store::downloads_file.name, downloads::load_download_queue(data_folder)));
     core.sessions = Owned<community::Sessions>::make();
     if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;

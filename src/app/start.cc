@@ -6,6 +6,7 @@
 #include "community/account.h"
 #include "community/library_pages.h"
 #include "core/core.h"
+#include "downloads/queue.h"
 #include "launch/shortcut_requests.h"
 #include "net/client.h"
 #include "shell/configuration.h"
@@ -36,7 +37,10 @@ public:
         states.add<commands::Account>(account);
         account.start_watching();
     }
-    ~Launcher() override { client.end(); }                    // nothing that still runs waits for an answer
+    ~Launcher() override {
+        client.end();                                         // nothing that still runs waits for an answer
+        if (auto core = store.lock()) downloads::pause_unfinished_downloads(*(*core)->downloads);
+    }
 
     void called(shell::Call call) override { dispatcher.call(std::move(call)); }
     // The pages decide what the main window's button does.

@@ -24,14 +24,11 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 constexpr Command rows[] = {
     // catalogue
     upcoming<Text, Text, Text, Maybe<Text>>("chart_request", task, "action", "kind", "period", "snapshot"),
-    upcoming<>("check_all_updates", task),
     upcoming<Text, Maybe<Text>, Maybe<Text>, Maybe<Texts>, Maybe<Set>>(
         "discovery_action", at_once, "action", "gameId", "expectedOwner", "refreshedTags", "tagExcludedProjects"),
     upcoming<Maybe<Text>, bool, Maybe<bool>, bool, Text, Texts, Maybe<Texts>, Maybe<Set>, Maybe<Texts>, Maybe<Texts>>(
         "save_discovery_preferences", at_once, "expectedOwner", "includeDevelopment", "useLibraryInterests",
         "managedOnly", "platform", "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres"),
-    upcoming<Text, Value>("set_game_update_policy", at_once, "gameId", "value")
-        .only("main", "Open the main library to change update policy."),
     // library
     upcoming<Text, Maybe<Text>>("choose_cover", task, "gameId", "role"),
     upcoming<>("export_backup", task),
@@ -47,15 +44,8 @@ constexpr Command rows[] = {
     upcoming<Text>("uninstall_game", task, "gameId"),
     upcoming<Text>("verify_game", task, "gameId"),
     // downloads
-    upcoming<>("clear_downloads", at_once),
-    upcoming<Text, Text>("control_download", at_once, "id", "action"),
-    upcoming<Text, Maybe<Values>>("control_downloads", at_once, "action", "selection"),
-    upcoming<Text>("prioritize_download", at_once, "id"),
-    upcoming<Text, Number>("queue_install", at_once, "gameId", "assetId"),
-    upcoming<>("queue_updates", at_once),
     upcoming<bool, Text>("remote_install_configure", task, "enabled", "label"),
     upcoming<>("remote_install_status", at_once),
-    upcoming<Text>("repair_game", at_once, "gameId"),
     // launch
     upcoming<Text>("cancel_preparation", at_once, "gameId"),
     upcoming<Text, launch::ExecutableBinding, launch::Change>("change_game_launch_profile", task, "gameId", "expected", "change")

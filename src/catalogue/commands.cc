@@ -4,7 +4,10 @@
 #include "catalogue/release_feed.h"
 #include "catalogue/releases.h"
 #include "catalogue/review.h"
+#include "catalogue/update_policy.h"
 #include "core/core.h"
+#include "downloads/updates.h"
+#include "library/document.h"
 #include "preferences/document.h"
 #include <fmt/format.h>
 
@@ -96,10 +99,56 @@ Result<ReleaseCheckSummary> check_followed_releases(Store& store, net::Client& c
     return summary;
 }
 
+Result<std::vector<std::string>> installed_games(Store& store) {
+    return store.read([](const Core& core) {
+        std::vector<std::string> installed;
+        for (const auto& [game, entry] : core.library->stored->entries) if (library::installation(*entry)) installed.push_back(game);
+        return installed;
+    });
+}
+
+Result<ReleaseCheckSummary> check_all_updates(Store& store, net::Client& client) {
+    TRY(ensure_online(store, "Enable online features to check GitHub releases."));
+    ReleaseCheckSummary summary;
+    for (const std::string& game : TRY(installed_games(store))) {
+        if (TRY(is_offline(store))) break;
+        auto release = catalogue::fetch_latest_release(client, game);
+        if (!release) {
+            summary.errors.push_back(fmt::format("{}: {}", TRY(catalogue::catalogue_game(game))->title, release.error().text));
+            continue;
+        }
+        catalogue::normalize_release_assets(*release);
+        auto core = TRY(store.lock());
+        const auto* entry = core->library->find(game);
+        if (entry && catalogue::update_available(*entry, *release)) ++summary.available;
+        TRY(catalogue::record_release(*core->releases, std::move(*release)));
+        if (auto queued = downloads::apply_update_policy(*core, game, downloads::Origin::automatic); !queued)
+            summary.errors.push_back(fmt::format("{}: {}", game, queued.error().text));
+        ++summary.checked;
+    }
+    return summary;
+}
+
+Result<> set_game_update_policy(Core& core, std::string game, library::UpdatePolicy value) {
+    const auto* entry = core.library->find(game);
+    if (!entry || !library::installation(*entry)) return fail("Install a managed package before setting its update policy.");
+    if (entry->updates == value) return {};
+    library::Entry changed = *entry;
+    changed.updates = value;
+    TRY(library::put_library_entry(*core.library, std::move(changed)));
+    downloads::reconcile_policy_pauses(core);
+    const ReleaseInfo* release = core.releases->find(game);
+    if (release && catalogue::is_fresh(*release)) (void)downloads::apply_update_policy(core, game, downloads::Origin::automatic);
+    return {};
+}
+
 constexpr Command rows[] = {
+    command<check_all_updates>("check_all_updates", Run::task).when_interrupted("Library update check stopped unexpectedly."),
     command<check_followed_releases>("check_followed_releases", Run::task).when_interrupted("Followed release check stopped unexpectedly."),
     command<check_release>("check_release", Run::task, "gameId").when_interrupted("Release check stopped unexpectedly."),
     command<open_project>("open_project", Run::at_once, "gameId", "browserEdition", "browserGameData", "browserGuide", "setupGuide"),
+    command<set_game_update_policy>("set_game_update_policy", Run::at_once, "gameId", "value")
+        .only("main", "Open the main library to change update policy."),
 };
 
 }

@@ -12,11 +12,6 @@ bool one_of(std::string_view text, std::initializer_list<std::string_view> accep
     return std::ranges::find(accepted, text) != accepted.end();
 }
 
-InstallerRegistry& registry() {
-    static auto read_once = read_document<InstallerRegistry>("installers.json", "Invalid bundled installer registry");
-    return read_once;
-}
-
 bool is_bare_file_name(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\:") == name.npos;
 }
@@ -38,7 +33,10 @@ Result<> validate_recipe(const Support& support, const Recipe& recipe) {
 
 }
 
-const InstallerRegistry& installer_registry() { return registry(); }
+const InstallerRegistry& installer_registry() {
+    static const auto read_once = read_document<InstallerRegistry>("installers.json", "Invalid bundled installer registry");
+    return read_once;
+}
 
 const Support* find_support(std::string_view game) {
     auto found = installer_registry().find(game);
@@ -53,16 +51,6 @@ const Recipe* installer_recipe(std::string_view game) {
 bool is_setup_mode(std::string_view game) {
     const Support* support = find_support(game);
     return support && support->mode == "setup";
-}
-
-SupportFor::SupportFor(std::string id, Support support) : game(std::move(id)) {
-    if (const Support* known = find_support(game)) usual = *known;
-    registry().insert_or_assign(game, std::move(support));
-}
-
-SupportFor::~SupportFor() {
-    if (usual) registry().insert_or_assign(game, std::move(*usual));
-    else registry().erase(game);
 }
 
 Result<> validate_installer_registry(const InstallerRegistry& registry) {
@@ -105,10 +93,21 @@ Result<> check_cpu_requirement(const Recipe& recipe) {
     return {};
 }
 
+const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::uint64_t asset_id, std::string_view name, std::uint64_t bytes) {
+    auto found = std::ranges::find_if(recipe.pins, [&](const Pin& pin) {
+        return pin.release_id == release_id && pin.asset_id == asset_id && pin.name == name && pin.bytes == bytes;
+    });
+    return found == recipe.pins.end() ? nullptr : &*found;
+}
+
 const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_view tag) {
     auto earlier = std::ranges::find(recipe.historical_dependencies, tag, &Dependency::required_tag);
     if (earlier != recipe.historical_dependencies.end()) return &*earlier;
     return recipe.dependency ? &*recipe.dependency : nullptr;
+}
+
+bool dependency_tag_matches(std::string_view required_tag, std::string_view game, std::string_view tag) {
+    return required_tag == tag || (required_tag.empty() && one_of(game, {"freedoom-1", "freedoom-2"}));
 }
 
 bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin, const std::optional<std::string>& sha256) {

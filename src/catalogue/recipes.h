@@ -6,22 +6,12 @@
 // How games are installed, and the rules that give a recipe's fields their force.
 namespace catalogue {
 
+inline constexpr std::uint64_t largest_package = 1'073'741'824;
+
 const InstallerRegistry& installer_registry();
 const Support* find_support(std::string_view game);
 const Recipe* installer_recipe(std::string_view game);        // nothing when the launcher does not install the game
 bool is_setup_mode(std::string_view game);                    // the playable game comes out of the project's own setup step
-
-// For tests: the game is installed in this way until the value is destroyed.
-class SupportFor {
-public:
-    SupportFor(std::string game, Support support);
-    SupportFor(const SupportFor&) = delete;
-    ~SupportFor();
-
-private:
-    std::string game;
-    std::optional<Support> usual;
-};
 
 // Whether every entry fits the catalogue and the rules. The program does not start otherwise.
 Result<> validate_installer_registry(const InstallerRegistry& registry = installer_registry());
@@ -33,8 +23,12 @@ Result<std::string> reviewed_executable_path(const Recipe& recipe);
 // Whether this computer can run the build.
 Result<> check_cpu_requirement(const Recipe& recipe);
 
+// The reviewed file that a release's file claims to be, if any.
+const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::uint64_t asset_id, std::string_view name, std::uint64_t bytes);
 // The companion package that belongs to the game's release of that tag.
 const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_view tag);
+// The levels of Freedoom fit every release of their engine.
+bool dependency_tag_matches(std::string_view required_tag, std::string_view game, std::string_view tag);
 // Whether a package serves the recipe: by its name, or by its digest where that is pinned. `pin` is the reviewed file that
 // it claims to be, if any.
 bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin, const std::optional<std::string>& sha256);

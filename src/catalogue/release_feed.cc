@@ -36,7 +36,6 @@ namespace {
 
 constexpr std::size_t most_assets = 30;
 constexpr int most_pages = 100;
-constexpr std::uint64_t largest_package = 1'073'741'824;
 
 bool is_plain_https(const Address& address) {
     return address.scheme == "https" && !address.port && address.user.empty() && address.password.empty();
@@ -110,11 +109,6 @@ bool has_any(const std::string& text, std::initializer_list<std::string_view> pi
     return std::ranges::any_of(pieces, [&](auto piece) { return text.find(piece) != text.npos; });
 }
 
-bool dependency_applies(const Dependency& dependency, const ReleaseContext& release) {
-    return dependency.required_tag == release.tag ||
-           (dependency.required_tag.empty() && (release.game == "freedoom-1" || release.game == "freedoom-2"));
-}
-
 }
 
 net::Profile github_download_profile(std::string_view site) { return github_profile(site, net::Seconds(45), is_download_host); }
@@ -143,11 +137,7 @@ std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, 
         return std::nullopt;
 
     const Recipe* recipe = release.recipe;
-    const Pin* pin = nullptr;
-    if (recipe)
-        for (const Pin& one : recipe->pins)
-            if (!pin && one.release_id == release.release_id && one.asset_id == asset.id && one.name == asset.name && one.bytes == asset.size)
-                pin = &one;
+    const Pin* pin = recipe ? find_pin(*recipe, release.release_id, asset.id, asset.name, asset.size) : nullptr;
     const std::string lower = lower_case(asset.name);
     const bool is_candidate = (pin && pin->executable) || (recipe && recipe_approves_file(*recipe, asset.name)) ||
                               has_any(lower, {"windows", "win64", "win32"});
@@ -170,7 +160,7 @@ std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, 
 
     const Dependency* dependency = recipe ? recipe_dependency_for_tag(*recipe, release.tag) : nullptr;
     offered.managed = recipe && recipe_accepts_package(*recipe, asset.name, pin, offered.sha256) &&
-                      (dependency ? dependency_applies(*dependency, release) : release.game != "doukutsu-rs");
+                      (dependency ? dependency_tag_matches(dependency->required_tag, release.game, release.tag) : release.game != "doukutsu-rs");
     if (offered.managed && dependency) offered.dependency = *dependency;
     return offered;
 }

@@ -1,4 +1,5 @@
 #include "catalogue/releases.h"
+#include "base/clock.h"
 #include "catalogue/documents.h"
 #include "catalogue/games.h"
 #include "catalogue/official.h"
@@ -80,6 +81,8 @@ ReleaseCache load_release_cache(files::Path file) {
     for (auto& [game, release] : releases) withdraw_old_promises(release);
     return {std::move(file), std::make_shared<const Releases>(std::move(releases))};
 }
+
+bool is_fresh(const ReleaseInfo& release) { return now_unix_ms() < release.checked_at + 300'000; }
 
 Result<> record_release(ReleaseCache& cache, ReleaseInfo release) {
     normalize_release_assets(release);

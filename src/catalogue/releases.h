@@ -20,6 +20,9 @@ void read_documents();
 // counts as empty.
 ReleaseCache load_release_cache(files::Path file);
 
+// Whether it was checked in the last five minutes.
+bool is_fresh(const ReleaseInfo& release);
+
 // Stores a release that was just fetched. One without any file that can be installed never takes the place of one with.
 Result<> record_release(ReleaseCache& cache, ReleaseInfo release);
 

@@ -33,16 +33,16 @@ bool is_policy_pause(const Job& job) {
 
 }
 
-std::optional<std::string_view> held_version_block(const library::Entry* entry, const Job& job) {
+std::optional<std::string_view> held_version_block(const library::Entry* entry, const ReleaseInfo& release, std::uint64_t asset_id) {
     const InstalledVersion* installed = entry && entry->updates.hold ? installed_version(*entry) : nullptr;
     if (!installed) return std::nullopt;
-    auto asset = std::ranges::find(job.release.assets, job.asset.id, &ReleaseAsset::id);
-    if (asset != job.release.assets.end() && is_installed(*installed, job.release, *asset)) return std::nullopt;
+    auto asset = std::ranges::find(release.assets, asset_id, &ReleaseAsset::id);
+    if (asset != release.assets.end() && is_installed(*installed, release, *asset)) return std::nullopt;
     return hold_reason;
 }
 
 std::optional<std::string_view> policy_block_reason(const library::Entry* entry, const Job& job) {
-    if (auto held = held_version_block(entry, job)) return held;
+    if (auto held = held_version_block(entry, job.release, job.asset.id)) return held;
     if (job.origin == Origin::manual) return std::nullopt;
     if (entry && installed_version(*entry) && admits(entry->updates.mode, job.origin)) return std::nullopt;
     return policy_reason;

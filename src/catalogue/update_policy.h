@@ -12,8 +12,8 @@ inline constexpr std::string_view policy_reason = "Paused by this game's update 
 
 using FindEntry = std::function<const library::Entry*(std::string_view game)>;
 
-// Why a job may not run; nothing when it may. `entry` is its game's, if it has one.
-std::optional<std::string_view> held_version_block(const library::Entry* entry, const downloads::Job& job);
+// Why a release's file may not be installed, or a job not run; nothing when it may. `entry` is the game's, if it has one.
+std::optional<std::string_view> held_version_block(const library::Entry* entry, const ReleaseInfo& release, std::uint64_t asset_id);
 std::optional<std::string_view> policy_block_reason(const library::Entry* entry, const downloads::Job& job);
 // Pauses the jobs that their games' policies hold back, and queues those again that were paused for it. Whether any changed.
 bool reconcile_policy_pauses(const FindEntry& find, std::vector<downloads::Job>& jobs);

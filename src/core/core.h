@@ -6,6 +6,7 @@
 
 namespace catalogue { struct ReleaseCache; }
 namespace community { struct Sessions; }
+namespace downloads { struct State; }
 namespace library { struct State; }
 namespace preferences { struct State; }
 
@@ -17,6 +18,7 @@ struct Core {
     Owned<preferences::State> preferences;
     Owned<catalogue::ReleaseCache> releases;
     Owned<community::Sessions> sessions;
+    Owned<downloads::State> downloads;
 };
 
 // The library lock. A command that takes `Core&` runs while it is held; one that takes `Store&` locks it by itself.

@@ -39,6 +39,11 @@ struct Job {
     static const json::Record table;
 };
 
+constexpr bool is_finished(Status status) { return status == Status::complete || status == Status::cancelled; }
+constexpr bool is_active(Status status) { return !is_finished(status) && status != Status::failed; }
+constexpr bool is_waiting(Status status) { return status == Status::queued || status == Status::scheduled; }
+constexpr bool is_running(Status status) { return is_active(status) && !is_waiting(status) && status != Status::paused; }
+
 // How an install request from the player's account ended.
 struct RemoteOutcome {
     std::uint64_t created_at = 0;

@@ -77,6 +77,14 @@ Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<st
     });
 }
 
+Result<> save_game_to_library(State& state, const std::string& id) {
+    GamePreferences game = game_preferences(state.document(), id);
+    if (game.library_saved && !game.hidden) return {};
+    game.library_saved = true;
+    game.hidden = false;
+    return store_game_preferences(state, id, std::move(game));
+}
+
 GamePreferences game_preferences(const PreferencesDocument& document, std::string_view id) {
     auto game = document.games.find(id);
     return game == document.games.end() ? GamePreferences{} : game->second;

@@ -6,6 +6,8 @@ namespace preferences {
 
 // Puts `record` in the place of the game's whole record.
 Result<> store_game_preferences(State& state, const std::string& game, GamePreferences record);
+// Keeps the game in the player's library, and shows it there.
+Result<> save_game_to_library(State& state, const std::string& game);
 // One change to all of the games, or to none.
 Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games,
                                               const std::string& action, const std::string& value);

@@ -1,18 +1,19 @@
 #pragma once
 #include "store/state_file.h"
+#include <atomic>
 #include <memory>
 #include <type_traits>
 
 namespace store {
 
 // A document that a feature keeps in memory and in its file, the same in both. Whoever holds the lock around it reads
-// it in place; who needs it for longer shares it, for a document never changes: a new one takes its place.
+// it in place; who needs it for longer shares it, for what is shared never changes: a new one takes its place.
 template <class T> class Document {
 public:
     using Check = Result<> (*)(const T&);
 
     Document(Path path, std::uint64_t limit, Check check, T content)
-        : path(std::move(path)), limit(limit), check(check), current(std::make_shared<const T>(std::move(content))) {}
+        : path(std::move(path)), limit(limit), check(check), current(std::make_shared<T>(std::move(content))) {}
 
     const T& operator*() const { return *current; }
     const T* operator->() const { return current.get(); }
@@ -38,15 +39,24 @@ public:
     Result<> replace(T next) {
         TRY(check(next));
         TRY(write_state_file(path, next, limit));
-        current = std::make_shared<const T>(std::move(next));
+        current = std::make_shared<T>(std::move(next));
         return {};
     }
+
+    // Changes what may be lost, like the progress of a download: it reaches the file when the document is saved next.
+    template <class F> decltype(auto) touch(F&& edit) {
+        if (current.use_count() > 1) current = std::make_shared<T>(*current);
+        std::atomic_thread_fence(std::memory_order_acquire);  // whoever shared it last has read it
+        return edit(*current);
+    }
+
+    Result<> save() const { return write_state_file(path, *current, limit); }
 
 private:
     Path path;
     std::uint64_t limit;
     Check check;
-    std::shared_ptr<const T> current;
+    std::shared_ptr<T> current;
 };
 
 }

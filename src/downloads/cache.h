@@ -1,0 +1,23 @@
+#pragma once
+#include "downloads/records.h"
+#include "files/files.h"
+
+// Where packages lie while they arrive: the folder "downloads" beside the state files.
+namespace downloads {
+
+using files::Path;
+
+// One file that a job fetches.
+struct DownloadPart {
+    std::string url, sha256;
+    std::uint64_t id = 0, size = 0;
+};
+// The package, then its companion where it has one.
+std::vector<DownloadPart> job_download_parts(const Job& job);
+
+Path download_cache_path(const Path& data_folder, std::string_view name);
+Path part_path(const Path& data_folder, const Job& job, const DownloadPart& part);
+// Of a finished job. Fails when something else lies in their place or they cannot go.
+Result<> remove_job_cache_files(const Path& data_folder, const Job& job);
+
+}

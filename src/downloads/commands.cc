@@ -1,0 +1,81 @@
+#include "commands/command.h"
+#include "catalogue/update_policy.h"
+#include "downloads/install_request.h"
+#include "downloads/updates.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "storage/busy.h"
+
+namespace downloads {
+namespace {
+
+using std::string;
+
+bool is_offline(const Core& core) { return core.preferences->document().settings.offline; }
+
+Result<string> queue_install(Core& core, string game, std::uint64_t asset_id) { return queue_game_install(core, game, asset_id); }
+Result<string> repair_game(Core& core, string game) { return repair_recorded_package(core, game); }
+
+struct QueuedUpdates {
+    std::uint64_t queued = 0;
+    std::uint64_t skipped = 0;                                // the game was busy
+    std::uint64_t held = 0;                                   // by its policy
+    static const json::Record table;
+};
+
+constinit const json::Record QueuedUpdates::table = {"QueuedUpdates", json::strict, {
+    json::required("queued", &QueuedUpdates::queued),
+    json::required("skipped", &QueuedUpdates::skipped),
+    json::required("held", &QueuedUpdates::held)}};
+
+Result<QueuedUpdates> queue_updates(Core& core) {
+    if (is_offline(core)) return fail("Enable online features first.");
+    QueuedUpdates answer;
+    for (auto& [release, asset_id] : list_pending_updates(core)) {
+        const string& game = release->game_id;
+        if (catalogue::held_version_block(core.library->find(game), *release, asset_id)) ++answer.held;
+        else if (!storage::ensure_game_not_busy(core, game)) ++answer.skipped;
+        else {
+            TRY(enqueue_download(*core.downloads, {.release = *release, .asset_id = asset_id}));
+            ++answer.queued;
+        }
+    }
+    return answer;
+}
+
+Result<> control_download(Core& core, string id, string action) {
+    const Job* job = core.downloads->find(id);
+    if (job && action == "resume")
+        if (auto reason = job_hold_reason(core, *job)) return fail(string(*reason));
+    return control_job(*core.downloads, id, action, is_offline(core));
+}
+
+Result<std::uint64_t> control_downloads(Core& core, string action, std::optional<std::vector<RecoveryPick>> selection) {
+    if (action == "recover_selected") {
+        if (!selection) return fail("Choose downloads to recover.");
+        return recover_selected_jobs(*core.downloads, *selection, is_offline(core), held_job_ids(core));
+    }
+    if (selection) return fail("Unexpected download selection.");
+    if (action == "resume_all" && is_offline(core)) return fail("Enable online features first.");
+    return apply_bulk_action(*core.downloads, action, held_job_ids(core));
+}
+
+Result<> prioritize_download(Core& core, string id) { return prioritize_job(*core.downloads, id); }
+Result<> clear_downloads(Core& core) { return clear_finished_downloads(*core.downloads); }
+
+using namespace commands;
+constexpr Command rows[] = {
+    command<clear_downloads>("clear_downloads", Run::at_once),
+    command<control_download>("control_download", Run::at_once, "id", "action"),
+    command<control_downloads>("control_downloads", Run::at_once, "action", "selection"),
+    command<prioritize_download>("prioritize_download", Run::at_once, "id"),
+    command<queue_install>("queue_install", Run::at_once, "gameId", "assetId"),
+    command<queue_updates>("queue_updates", Run::at_once),
+    command<repair_game>("repair_game", Run::at_once, "gameId"),
+};
+
+}
+}
+
+extern const std::span<const commands::Command> download_commands;
+constinit const std::span<const commands::Command> download_commands = downloads::rows;

@@ -1,0 +1,235 @@
+#include "downloads/queue.h"
+#include "base/clock.h"
+#include "base/text.h"
+#include "catalogue/games.h"
+#include "catalogue/recipes.h"
+#include "catalogue/review.h"
+#include "downloads/cache.h"
+#include "downloads/checks.h"
+#include "store/state_files.h"
+#include <algorithm>
+#include <fmt/format.h>
+#include <limits>
+
+namespace downloads {
+namespace {
+
+constexpr std::size_t most_stored_jobs = 100, most_jobs = 60, most_remote_requests = 2048;
+constexpr std::uint64_t day = 86'400'000;
+constexpr std::string_view remote_prefix = "download-remote-";
+constexpr const char* under_review = "This download is on hold for distribution review.";
+
+Result<> validate(const Document& document) {
+    if (document.version != 1 || document.jobs.size() > most_stored_jobs || document.remote_receipts.size() > most_remote_requests ||
+        document.remote_outcomes.size() > most_remote_requests)
+        return fail("Unsupported download queue.");
+    return {};
+}
+
+std::uint64_t age(std::uint64_t time) { return now_unix_ms() - std::min(time, now_unix_ms()); }
+
+std::uint64_t total_size(const catalogue::ReleaseAsset& asset) {
+    std::uint64_t total;
+    if (__builtin_add_overflow(asset.size, asset.dependency ? asset.dependency->bytes : 0, &total)) return std::numeric_limits<std::uint64_t>::max();
+    return total;
+}
+
+void add_missing_dependency(Job& job) {
+    if (job.asset.dependency || !(job.asset.dependency = missing_dependency(job.game_id, job.release.tag))) return;
+    for (auto& asset : job.release.assets) if (asset.id == job.asset.id) asset.dependency = job.asset.dependency;
+    if (!is_finished(job.status)) job.total = total_size(job.asset);
+}
+
+void halt(Job& job, Status status, std::string reason = "") {
+    job.status = status;
+    job.error = std::move(reason);
+    job.speed = 0;
+}
+
+// A job as it goes on after a restart.
+Result<> resume_after_start(Job& job) {
+    job.speed = 0;
+    if (!is_name(job.id, 1, 100) || job.release.game_id != job.game_id) return fail("Invalid managed download metadata.");
+    add_missing_dependency(job);
+    if (is_finished(job.status)) return {};
+    if (auto valid = validate_managed_job(job); !valid) halt(job, Status::failed, valid.error().text);      // the catalogue has moved on
+    else if (!released_for_distribution(job)) halt(job, Status::cancelled, under_review);
+    else if (!is_waiting(job.status) && !is_running(job.status)) return {};
+    else if (job.origin == Origin::manual) halt(job, Status::paused, "Paused when the app closed. Resume when ready.");
+    else halt(job, Status::queued);
+    return {};
+}
+
+// Lets go of finished jobs and of what is too old to matter. False when some of their files could not be removed: those
+// jobs stay.
+bool prune_finished_jobs(Document& document, const Path& data_folder) {
+    auto& outcomes = document.remote_outcomes;
+    std::erase_if(outcomes, [](auto& outcome) { return age(outcome.second.created_at) >= 2 * day; });
+    bool all_removed = true;
+    std::erase_if(document.jobs, [&](const Job& job) {
+        if (!is_finished(job.status)) return false;
+        if (!remove_job_cache_files(data_folder, job)) return all_removed = false;
+        auto request = job.id.starts_with(remote_prefix) ? Uuid::parse_any(job.id.substr(remote_prefix.size())) : std::nullopt;
+        if (request && age(job.created_at) < 2 * day) outcomes[*request] = {job.created_at, job.status == Status::complete};
+        return true;
+    });
+    while (outcomes.size() > most_remote_requests)
+        outcomes.erase(std::ranges::min_element(outcomes, {}, [](auto& outcome) { return outcome.second.created_at; }));
+    return all_removed;
+}
+
+auto find_job(Document& document, std::string_view id) { return std::ranges::find(document.jobs, id, &Job::id); }
+
+}
+
+void queue_again(Job& job) {
+    halt(job, Status::queued);
+    job.retry.attempts = 0;
+}
+
+const Job* State::find(std::string_view id) const {
+    auto found = std::ranges::find(jobs(), id, &Job::id);
+    return found == jobs().end() ? nullptr : &*found;
+}
+
+Result<Owned<State>> load_download_queue(const Path& data_folder) {
+    const auto& [name, limit] = store::downloads_file;
+    auto document = TRY(store::load_state_file<Document>(data_folder / name, limit));
+    TRY(validate(document));
+    for (Job& job : document.jobs) TRY(resume_after_start(job));
+    return Owned<State>::make(data_folder, store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
+}
+
+bool has_active_download(const State& state, std::string_view game) {
+    return std::ranges::any_of(state.jobs(), [&](const Job& job) { return job.game_id == game && is_active(job.status); });
+}
+
+Result<std::string> enqueue_download(State& state, Order order) {
+    const std::string game_id = order.release.game_id;
+    if (const auto* recipe = catalogue::installer_recipe(game_id)) TRY(catalogue::check_cpu_requirement(*recipe));
+    if (has_active_download(state, game_id)) return fail("This game already has a queued download.");
+    const auto asset = std::ranges::find_if(order.release.assets, [&](auto& one) { return one.id == order.asset_id && one.managed; });
+    if (asset == order.release.assets.end()) return fail("Choose a supported Windows package with a SHA-256 digest.");
+    const catalogue::Game* game = TRY(catalogue::catalogue_game(game_id));
+    if (!catalogue::is_reviewed_release_asset(*game, order.release.tag, *asset)) return fail(under_review);
+
+    Job job{.id = order.remote_request ? fmt::format("{}{}", remote_prefix, order.remote_request->text()) : "download-" + Uuid::random().text(),
+            .game_id = game_id,
+            .title = game->title,
+            .asset = *asset,
+            .total = total_size(*asset),
+            .created_at = now_unix_ms(),
+            .origin = order.origin,
+            .adoption_source = std::move(order.adoption_source)};
+    job.release = std::move(order.release);
+    TRY(validate_managed_job(job));
+
+    std::string id = job.id;
+    TRY(state.stored.change([&](Document& next) -> Result<> {
+        std::erase_if(next.remote_receipts, [](auto& receipt) { return age(receipt.second) >= day; });
+        if (order.remote_request) {
+            if (next.remote_receipts.size() >= most_remote_requests) return fail("Too many remote installs were received today.");
+            next.remote_receipts[*order.remote_request] = job.created_at;
+        }
+        prune_finished_jobs(next, state.data_folder);
+        if (next.jobs.size() >= most_jobs) return fail("The queue is full. Clear completed downloads first.");
+        next.jobs.push_back(std::move(job));
+        return {};
+    }));
+    state.bell.ring();
+    return id;
+}
+
+Result<> prioritize_job(State& state, std::string_view id) {
+    return state.stored.change([&](Document& next) -> Result<> {
+        auto job = find_job(next, id);
+        if (job == next.jobs.end()) return fail("Download not found.");
+        if (!is_waiting(job->status)) return fail("Only waiting downloads can be reordered.");
+        std::rotate(next.jobs.begin(), job, job + 1);
+        return {};
+    });
+}
+
+Result<> control_job(State& state, std::string_view id, std::string_view action, bool offline) {
+    const Job* job = state.find(id);
+    if (!job) return fail("Download not found.");
+    auto change = [&](auto edit) { return state.stored.change([&](Document& next) { edit(*find_job(next, id)); }); };
+
+    if (action == "pause") {
+        if (!is_active(job->status)) return {};
+        return change([](Job& job) { halt(job, Status::paused); });
+    }
+    if (action == "cancel") {
+        if (job->status == Status::complete) return {};
+        return change([](Job& job) { job.status = Status::cancelled, job.speed = 0; });
+    }
+    if (action != "resume") return fail("Unknown download action.");
+    if (offline) return fail("Enable online features first.");
+    if (job->status != Status::paused && job->status != Status::failed) return {};
+    if (job->status == Status::failed && has_active_download(state, job->game_id)) return fail("This game already has a queued download.");
+    TRY(change(queue_again));
+    state.bell.ring();
+    return {};
+}
+
+Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, const HeldJobs& held) {
+    const bool resume = action == "resume_all";
+    if (!resume && action != "pause_all") return fail("Unknown bulk download action.");
+    std::uint64_t changed = 0;
+    TRY(state.stored.change([&](Document& next) {
+        for (Job& job : next.jobs) {
+            if (resume ? job.status != Status::paused || held.contains(job.id) : !is_waiting(job.status) && !is_running(job.status)) continue;
+            resume ? queue_again(job) : halt(job, Status::paused);
+            ++changed;
+        }
+    }));
+    if (resume) state.bell.ring();
+    return changed;
+}
+
+Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline, const HeldJobs& held) {
+    if (offline) return fail("Enable online features first.");
+    if (picks.empty() || picks.size() > state.jobs().size()) return fail("Review the current download selection.");
+    TRY(state.stored.change([&](Document& next) -> Result<> {
+        std::vector<Job*> picked;
+        for (const RecoveryPick& pick : picks) {
+            auto job = std::ranges::find_if(next.jobs, [&](const Job& job) {
+                return job.id == pick.id && job.created_at == pick.created_at && job.downloaded == pick.downloaded &&
+                       json::names<Status>[std::size_t(job.status)].text == pick.status && (job.status == Status::paused || job.status == Status::failed);
+            });
+            if (job == next.jobs.end()) return fail("A download changed. Review the selection again.");
+            const bool has_other = std::ranges::any_of(next.jobs, [&](const Job& other) {
+                return &other != &*job && other.game_id == job->game_id && is_active(other.status);
+            });
+            if (has_other || std::ranges::find(picked, job->game_id, &Job::game_id) != picked.end())
+                return fail(fmt::format("Choose only one download for {}. Check for an existing job.", job->title));
+            if (held.contains(job->id)) return fail(fmt::format("Check the update policy or version hold for {} before retrying.", job->title));
+            TRY(validate_managed_job(*job));
+            if (!released_for_distribution(*job)) return fail(under_review);
+            picked.push_back(&*job);
+        }
+        for (Job* job : picked) queue_again(*job);
+        return {};
+    }));
+    state.bell.ring();
+    return picks.size();
+}
+
+Result<> clear_finished_downloads(State& state) {
+    bool all_removed = true;
+    TRY(state.stored.change([&](Document& next) { all_removed = prune_finished_jobs(next, state.data_folder); }));
+    if (!all_removed) return fail("Some download files could not be cleared. Close anything using them and try again.");
+    return {};
+}
+
+void pause_unfinished_downloads(State& state) {
+    state.stored.touch([](Document& now) {
+        for (Job& job : now.jobs) {
+            job.speed = 0;
+            if (is_active(job.status)) job.status = job.origin == Origin::manual || job.status == Status::paused ? Status::paused : Status::queued;
+        }
+    });
+    (void)state.stored.save();
+}
+
+}

@@ -1,0 +1,51 @@
+#pragma once
+#include "base/owned.h"
+#include "base/workers.h"
+#include "downloads/records.h"
+#include "files/files.h"
+#include "store/document.h"
+#include <set>
+
+// The download queue as the player and the update policies steer it. Whoever calls holds the library lock.
+namespace downloads {
+
+using files::Path;
+
+struct State {
+    Path data_folder;
+    store::Document<Document> stored;                         // a running job's progress reaches the file now and then
+    Bell bell;                                                // wakes the worker
+
+    const std::vector<Job>& jobs() const { return stored->jobs; }
+    const Job* find(std::string_view id) const;
+};
+
+Result<Owned<State>> load_download_queue(const Path& data_folder);
+bool has_active_download(const State& state, std::string_view game);
+
+// What is to be installed, and who asked.
+struct Order {
+    catalogue::ReleaseInfo release;
+    std::uint64_t asset_id = 0;
+    Origin origin = Origin::manual;
+    std::optional<Path> adoption_source = {};
+    std::optional<Uuid> remote_request = {};
+};
+// Answers the new job's id.
+Result<std::string> enqueue_download(State& state, Order order);
+
+void queue_again(Job& job);
+Result<> prioritize_job(State& state, std::string_view id);
+Result<> control_job(State& state, std::string_view id, std::string_view action, bool offline);
+
+// Jobs that an update policy holds back stay as they are. The answers count the jobs that changed.
+using HeldJobs = std::set<std::string, std::less<>>;
+Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, const HeldJobs& held);
+Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline, const HeldJobs& held);
+
+Result<> clear_finished_downloads(State& state);
+
+// At the end of the program. Updates that policies brought in go on by themselves next time.
+void pause_unfinished_downloads(State& state);
+
+}

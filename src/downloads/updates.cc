@@ -1,0 +1,87 @@
+#include "downloads/updates.h"
+#include "catalogue/releases.h"
+#include "catalogue/update_policy.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include <algorithm>
+
+namespace downloads {
+namespace {
+
+using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
+using library::Entry, library::UpdateMode;
+
+bool is_offline(const Core& core) { return core.preferences->document().settings.offline; }
+bool is_testing(const Entry& entry) { return entry.testing && entry.testing->selected; }
+
+}
+
+std::vector<Update> list_pending_updates(const Core& core) {
+    std::vector<Update> updates;
+    for (auto& [game, entry] : core.library->stored->entries) {
+        const ReleaseInfo* release = core.releases->find(game);
+        if (!release || !catalogue::update_available(*entry, *release)) continue;
+        auto asset = std::ranges::find(release->assets, true, &ReleaseAsset::managed);
+        updates.push_back({release, asset->id});
+    }
+    return updates;
+}
+
+std::optional<std::string_view> job_hold_reason(const Core& core, const Job& job) {
+    return catalogue::policy_block_reason(core.library->find(job.game_id), job);
+}
+
+HeldJobs held_job_ids(const Core& core) {
+    HeldJobs held;
+    for (const Job& job : core.downloads->jobs()) if (job_hold_reason(core, job)) held.insert(job.id);
+    return held;
+}
+
+void reconcile_policy_pauses(Core& core) {
+    const auto find = [&](std::string_view game) { return core.library->find(game); };
+    const bool any_changed = core.downloads->stored.touch([&](Document& queue) { return catalogue::reconcile_policy_pauses(find, queue.jobs); });
+    if (any_changed) (void)core.downloads->stored.save();
+}
+
+Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin) {
+    const Entry* entry = core.library->find(game);
+    const ReleaseInfo* release = core.releases->find(game);
+    if (is_offline(core) || !entry || entry->updates.hold || !release) return false;
+    const UpdateMode mode = entry->updates.mode;
+    if (origin == Origin::automatic && mode != UpdateMode::automatic && mode != UpdateMode::priority) return false;
+    if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || is_testing(*entry))) return false;
+    const auto asset = catalogue::policy_update_candidate(*entry, *release);
+    if (!asset) return false;
+
+    State& queue = *core.downloads;
+    const auto is_same = [&](const Job& job) {
+        return job.game_id == game && job.release.release_id == release->release_id && job.asset.id == *asset;
+    };
+    if (!has_active_download(queue, game)) {
+        // What failed, or what the player did not want, does not come back by itself.
+        if (std::ranges::any_of(queue.jobs(), [&](const Job& job) { return is_same(job) && job.status != Status::complete; })) return false;
+        TRY(enqueue_download(queue, {.release = *release, .asset_id = *asset, .origin = origin}));
+        return true;
+    }
+    // A job of an earlier policy goes on under the new one.
+    const auto paused = std::ranges::find_if(queue.jobs(), [&](const Job& job) {
+        return is_same(job) && job.status == Status::paused && job.error == catalogue::policy_reason;
+    });
+    if (origin != Origin::on_launch || paused == queue.jobs().end()) return false;
+    const std::string id = paused->id;
+    TRY(queue.stored.change([&](Document& next) {
+        Job& job = *std::ranges::find(next.jobs, id, &Job::id);
+        job.origin = origin;
+        queue_again(job);
+    }));
+    queue.bell.ring();
+    return true;
+}
+
+bool wants_launch_update(const Core& core, std::string_view game) {
+    const Entry* entry = core.library->find(game);
+    return !is_offline(core) && entry && entry->managed && entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold &&
+           !is_testing(*entry);
+}
+
+}

@@ -1,0 +1,22 @@
+#pragma once
+#include "core/core.h"
+#include "downloads/queue.h"
+
+// Newer releases of installed games: which there are, and how the games' policies bring them into the queue.
+namespace downloads {
+
+struct Update { const catalogue::ReleaseInfo* release; std::uint64_t asset_id; };
+std::vector<Update> list_pending_updates(const Core& core);   // by game
+
+// Why the game's policy holds the job back, if it does.
+std::optional<std::string_view> job_hold_reason(const Core& core, const Job& job);
+HeldJobs held_job_ids(const Core& core);
+// Brings the queue in line with the policies.
+void reconcile_policy_pauses(Core& core);
+
+// Queues the game's update, or resumes it, if its policy wants that now. Whether it did.
+Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin);
+// Whether the game's policy takes updates before it is played.
+bool wants_launch_update(const Core& core, std::string_view game);
+
+}

@@ -1,0 +1,226 @@
+#include "base/clock.h"
+#include "catalogue/official.h"
+#include "catalogue/releases.h"
+#include "downloads/queue.h"
+#include "json/read.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "support/profile.h"
+#include <algorithm>
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using namespace downloads;
+
+namespace {
+
+Order order(std::string_view game) {
+    auto release = catalogue::reviewed_official_release(game).value();
+    const auto asset = release.assets.at(0).id;
+    return {.release = std::move(release), .asset_id = asset};
+}
+
+// A player's queue, with games that are in every build.
+struct Queue : Profile {
+    State& operator*() { return *(*store.lock())->downloads; }
+    std::string add(std::string_view game) { return enqueue_download(**this, order(game)).value(); }
+    void set(std::string_view id, Status status, std::string error = "") {
+        (**this).stored.touch([&](Document& now) {
+            Job& job = *std::ranges::find(now.jobs, id, &Job::id);
+            job.status = status;
+            job.error = std::move(error);
+        });
+    }
+    // What a start makes of the file.
+    std::vector<Job> restarted() {
+        REQUIRE((**this).stored.save());
+        return load_download_queue(folder.path).value()->jobs();
+    }
+    void go_online() { REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; })); }
+};
+
+}
+
+TEST_CASE("a game has one download, of a package that was reviewed") {
+    Queue queue;
+    const std::string id = queue.add("dolphin");
+    const Job& job = (*queue).jobs().at(0);
+    CHECK(job.id == id);
+    CHECK(job.title == "Dolphin");
+    CHECK(job.total == job.asset.size);
+    CHECK(enqueue_download(*queue, order("dolphin")).error().text == "This game already has a queued download.");
+    queue.set(id, Status::failed);
+    queue.add("dolphin");
+
+    Order wrong = order("retroarch");
+    wrong.asset_id = 1;
+    CHECK(enqueue_download(*queue, wrong).error().text == "Choose a supported Windows package with a SHA-256 digest.");
+    wrong = order("retroarch");
+    wrong.release.assets[0].url = "https://github.com/libretro/RetroArch/releases/download/1/RetroArch.7z";
+    CHECK(enqueue_download(*queue, wrong).error().text == "Invalid managed download metadata.");
+    wrong = order("retroarch");
+    wrong.release.prerelease = true;
+    wrong.adoption_source = queue.folder.path;
+    CHECK(enqueue_download(*queue, wrong).error().text == "Choose a reviewed Stable package to adopt an existing install.");
+    CHECK((*queue).jobs().size() == 2);
+}
+
+TEST_CASE("finished downloads make room, and take their files along") {
+    Queue queue;
+    const std::string id = queue.add("dolphin");
+    const auto part = queue.folder / "downloads" / fmt::format("{}-{}.part", id, (*queue).jobs()[0].asset.id);
+    std::filesystem::create_directory(part.parent_path());
+    write_text(part, "package");
+    CHECK(queue("clear_downloads") == "null");
+    CHECK((*queue).jobs().size() == 1);
+    queue.set(id, Status::cancelled);
+    CHECK(queue("clear_downloads") == "null");
+    CHECK((*queue).jobs().empty());
+    CHECK_FALSE(std::filesystem::exists(part));
+
+    const std::string other = queue.add("dolphin");
+    std::filesystem::create_directory(queue.folder / "downloads" / (other + ".part"));
+    queue.set(other, Status::complete);
+    CHECK(queue("clear_downloads") == "! Some download files could not be cleared. Close anything using them and try again.");
+    CHECK((*queue).jobs().size() == 1);
+    std::filesystem::remove(queue.folder / "downloads" / (other + ".part"));
+
+    (*queue).stored.touch([](Document& now) {
+        now.jobs.resize(60, now.jobs[0]);
+        for (Job& job : now.jobs) job.status = Status::failed;
+    });
+    CHECK(enqueue_download(*queue, order("retroarch")).error().text == "The queue is full. Clear completed downloads first.");
+    (*queue).stored.touch([](Document& now) { now.jobs.back().status = Status::complete; });
+    queue.add("retroarch");
+    CHECK((*queue).jobs().size() == 60);
+}
+
+TEST_CASE("install requests from elsewhere are counted for a day, and their ends told for two") {
+    Queue queue;
+    Order remote = order("dolphin");
+    remote.remote_request = Uuid::random();
+    const std::string id = enqueue_download(*queue, remote).value();
+    CHECK(id == "download-remote-" + remote.remote_request->text());
+    queue.set(id, Status::complete);
+    (*queue).stored.touch([](Document& now) { while (now.remote_receipts.size() < 2048) now.remote_receipts[Uuid::random()] = now_unix_ms(); });
+    remote.remote_request = Uuid::random();
+    CHECK(enqueue_download(*queue, remote).error().text == "Too many remote installs were received today.");
+    CHECK((*queue).jobs().size() == 1);
+    CHECK(queue("clear_downloads") == "null");
+    CHECK((*queue).stored->remote_outcomes.begin()->second.installed);
+
+    ClocksAhead tomorrow{std::chrono::hours(24)};
+    CHECK(enqueue_download(*queue, remote));
+    CHECK((*queue).stored->remote_receipts.size() == 1);
+    CHECK((*queue).stored->remote_outcomes.size() == 1);
+    ClocksAhead day_after{std::chrono::hours(24)};
+    CHECK(queue("clear_downloads") == "null");
+    CHECK((*queue).stored->remote_outcomes.empty());
+}
+
+TEST_CASE("the player pauses, resumes, cancels and reorders downloads") {
+    Queue queue;
+    const std::string dolphin = queue.add("dolphin"), retroarch = queue.add("retroarch");
+    auto control = [&](std::string_view id, std::string_view action) {
+        return queue("control_download", fmt::format(R"({{"id":"{}","action":"{}"}})", id, action));
+    };
+    auto status = [&](std::string_view id) { return (*queue).find(id)->status; };
+
+    CHECK(control("gone", "pause") == "! Download not found.");
+    CHECK(control(dolphin, "Resume") == "! Unknown download action.");
+    CHECK(control(dolphin, "resume") == "! Enable online features first.");
+    queue.go_online();
+    CHECK(control(dolphin, "pause") == "null");
+    CHECK(status(dolphin) == Status::paused);
+    CHECK(control(dolphin, "resume") == "null");
+    CHECK(status(dolphin) == Status::queued);
+
+    const std::string front = fmt::format(R"({{"id":"{}"}})", retroarch);
+    CHECK(queue("prioritize_download", front) == "null");
+    CHECK((*queue).jobs()[0].id == retroarch);
+    queue.set(retroarch, Status::downloading);
+    CHECK(queue("prioritize_download", front) == "! Only waiting downloads can be reordered.");
+
+    CHECK(control(retroarch, "cancel") == "null");
+    CHECK(control(retroarch, "pause") == "null");
+    CHECK(status(retroarch) == Status::cancelled);
+    CHECK(queue("control_downloads", R"({"action":"pause_all"})") == "1");
+    CHECK(queue("control_downloads", R"({"action":"resume_all"})") == "1");
+    CHECK(queue("control_downloads", R"({"action":"stop_all"})") == "! Unknown bulk download action.");
+    CHECK(queue("control_downloads", R"({"action":"pause_all","selection":[]})") == "! Unexpected download selection.");
+
+    files::interfere([](auto step, auto&) { return step == files::Step::rename ? std::make_error_code(std::errc::io_error) : files::Failure(); });
+    CHECK(control(dolphin, "pause") == "! Could not replace the local data file.");
+    files::interfere({});
+    CHECK(status(dolphin) == Status::queued);
+}
+
+TEST_CASE("stopped downloads are recovered as the player saw them, or not at all") {
+    Queue queue;
+    queue.go_online();
+    const std::string failed = queue.add("dolphin"), paused = queue.add("retroarch");
+    queue.set(failed, Status::failed, "No.");
+    queue.set(paused, Status::paused);
+    auto pick = [&](const std::string& id, std::string_view status, int downloaded = 0) {
+        return fmt::format(R"({{"id":"{}","status":"{}","downloaded":{},"createdAt":{}}})", id, status, downloaded, (*queue).find(id)->created_at);
+    };
+    auto recover = [&](std::string picks) {
+        return queue("control_downloads", fmt::format(R"({{"action":"recover_selected","selection":[{}]}})", picks));
+    };
+    CHECK(queue("control_downloads", R"({"action":"recover_selected"})") == "! Choose downloads to recover.");
+    CHECK(recover("") == "! Review the current download selection.");
+    CHECK(recover(pick(failed, "failed", 1)) == "! A download changed. Review the selection again.");
+    CHECK(recover(pick(paused, "paused") + "," + pick(failed, "paused")) == "! A download changed. Review the selection again.");
+    CHECK(recover(pick(paused, "paused") + "," + pick(paused, "paused")) == "! Choose only one download for RetroArch. Check for an existing job.");
+    CHECK((*queue).find(paused)->status == Status::paused);
+    CHECK(recover(pick(paused, "paused") + "," + pick(failed, "failed")) == "2");
+    CHECK((*queue).find(failed)->status == Status::queued);
+    CHECK((*queue).find(failed)->error.empty());
+}
+
+TEST_CASE("after a start, the player's downloads wait for him and automatic ones go on") {
+    Queue queue;
+    for (auto game : {"dolphin", "retroarch"}) queue.add(game);
+    auto edit = [&](auto change) { (*queue).stored.touch([&](Document& now) { for (Job& job : now.jobs) change(job); }); };
+    edit([](Job& job) { job.status = Status::downloading, job.speed = 5, job.origin = job.game_id == "dolphin" ? Origin::manual : Origin::automatic; });
+    auto jobs = queue.restarted();
+    CHECK(jobs[0].status == Status::paused);
+    CHECK(jobs[0].error == "Paused when the app closed. Resume when ready.");
+    CHECK(jobs[0].speed == 0);
+    CHECK(jobs[1].status == Status::queued);
+
+    pause_unfinished_downloads(*queue);                       // a quiet end leaves the same
+    CHECK(load_download_queue(queue.folder.path).value()->jobs()[1].status == Status::queued);
+
+    // The catalogue has moved on: what is finished stays, the rest cannot go on.
+    edit([](Job& job) { job.asset.size += 1, job.status = job.game_id == "dolphin" ? Status::complete : Status::paused; });
+    jobs = queue.restarted();
+    CHECK(jobs[0].status == Status::complete);
+    CHECK(jobs[1].status == Status::failed);
+    CHECK(jobs[1].error == "Invalid managed download metadata.");
+
+    edit([](Job& job) { job.release.game_id = "other"; });
+    REQUIRE((*queue).stored.save());
+    CHECK(load_download_queue(queue.folder.path).error().text == "Invalid managed download metadata.");
+    write_text(queue.folder / "downloads-v1.json", R"({"version":2,"jobs":[]})");
+    CHECK(load_download_queue(queue.folder.path).error().text == "Unsupported download queue.");
+}
+
+TEST_CASE("a game is installed from the newest release that is known") {
+    Queue queue;
+    auto install = [&](std::string_view game, std::uint64_t asset) {
+        return queue("queue_install", fmt::format(R"({{"gameId":"{}","assetId":{}}})", game, asset));
+    };
+    const std::uint64_t asset = order("dolphin").asset_id;
+    CHECK(install("dolphin", asset) == "! Enable online features first.");
+    queue.go_online();
+    CHECK(install("ares", 1) == "! Check the developer's latest release first.");
+    CHECK(install("dolphin", 1) == "! Choose a supported Windows package.");
+    CHECK(install("dolphin", asset).starts_with("\"download-"));
+    CHECK(install("dolphin", asset) == "! Finish or cancel this game's download first.");
+    CHECK((*queue.store.lock())->preferences->document().games.at("dolphin").library_saved);
+    CHECK(queue("queue_updates") == R"({"queued":0,"skipped":0,"held":0})");
+    CHECK(queue("repair_game", R"({"gameId":"retroarch"})") == "! This copy is managed outside Tolvu.");
+    auto snapshot = json::read<json::Object>(queue("snapshot"));
+    CHECK(std::get<json::Array>(snapshot->at("downloads")).size() == 1);
+}

@@ -1,0 +1,76 @@
+#include "base/clock.h"
+#include "catalogue/releases.h"
+#include "catalogue/update_policy.h"
+#include "downloads/updates.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "support/profile.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using namespace downloads;
+using library::UpdateMode;
+
+namespace {
+
+// A player with an old RetroArch.
+struct Player : Profile {
+    Player() {
+        Core& core = **this;
+        const auto& release = *core.releases->find("retroarch");
+        library::Entry entry{.game_id = "retroarch", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
+        entry.managed->current = {.root = folder / "games/retroarch/release-1", .version = "1.0", .release_id = 1, .asset_id = 1, .digest = "old"};
+        REQUIRE(library::put_library_entry(*core.library, entry));
+        REQUIRE(core.preferences->change([](auto& next) { next.settings.offline = false; }));
+        asset = release.assets.at(0).id;
+    }
+    Core& operator*() { return **store.lock(); }
+    void set(UpdateMode mode, bool hold = false) {
+        library::Entry entry = *(**this).library->find("retroarch");
+        entry.updates = {.mode = mode, .hold = hold};
+        REQUIRE(library::put_library_entry(*(**this).library, entry));
+    }
+    const std::vector<Job>& jobs() { return (**this).downloads->jobs(); }
+    std::uint64_t asset;
+};
+
+}
+
+TEST_CASE("all updates are queued at once, but for those that are held or busy") {
+    Player player;
+    player.set(UpdateMode::manual, true);
+    CHECK(player("queue_updates") == R"({"queued":0,"skipped":0,"held":1})");
+    CHECK(player("queue_install", fmt::format(R"({{"gameId":"retroarch","assetId":{}}})", player.asset)) == "! " + std::string(catalogue::hold_reason));
+    player.set(UpdateMode::manual);
+    CHECK(player("queue_updates") == R"({"queued":1,"skipped":0,"held":0})");
+    CHECK(player("queue_updates") == R"({"queued":0,"skipped":1,"held":0})");
+    CHECK(player.jobs().at(0).asset.id == player.asset);
+}
+
+TEST_CASE("a policy brings an update into the queue, and takes it back") {
+    Player player;
+    auto set_policy = [&](std::string_view mode) {
+        return player("set_game_update_policy", fmt::format(R"({{"gameId":"retroarch","value":{{"mode":"{}","hold":false,"duringPlay":"inherit"}}}})", mode));
+    };
+    CHECK(apply_update_policy(*player, "retroarch", Origin::automatic) == false);
+    CHECK(set_policy("automatic") == "null");                 // the release was checked a moment ago
+    REQUIRE(player.jobs().size() == 1);
+    CHECK(player.jobs()[0].origin == Origin::automatic);
+
+    CHECK(set_policy("on-launch") == "null");
+    CHECK(player.jobs()[0].status == Status::paused);
+    CHECK(player.jobs()[0].error == catalogue::policy_reason);
+    const std::string resume = fmt::format(R"({{"id":"{}","action":"resume"}})", player.jobs()[0].id);
+    CHECK(player("control_download", resume) == "! " + std::string(catalogue::policy_reason));
+    CHECK(player("control_downloads", R"({"action":"resume_all"})") == "0");
+    CHECK(wants_launch_update(*player, "retroarch"));
+    CHECK(apply_update_policy(*player, "retroarch", Origin::on_launch) == true);
+    CHECK(player.jobs()[0].status == Status::queued);
+    CHECK(player.jobs()[0].origin == Origin::on_launch);
+
+    // What did not come to an end does not come back with every Play.
+    REQUIRE(control_job(*(*player).downloads, player.jobs()[0].id, "cancel", false));
+    CHECK(apply_update_policy(*player, "retroarch", Origin::on_launch) == false);
+    CHECK(player.jobs().size() == 1);
+    CHECK(player("set_game_update_policy", R"({"gameId":"dolphin","value":{}})") == "! Install a managed package before setting its update policy.");
+}
