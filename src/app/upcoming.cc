@@ -252,7 +252,6 @@ constexpr Command rows[] = {
     upcoming<Text, Value>("guide_request", task, "action", "data"),
     upcoming<Text, Value>("hub_request", task, "action", "data"),
     upcoming<Text, Value>("message_request", task, "action", "data"),
-    upcoming<>("native_offline_library", at_once).only("main", "Open the main Tolvu window to play offline."),
     upcoming<Text, Text, Maybe<bool>>("notification_action", at_once, "action", "id", "enabled"),
     upcoming<Maybe<Value>>("open_friends_chat", task, "target"),
     upcoming<Text, Value>("overlay_notes_request", task, "action", "data"),

@@ -36,8 +36,7 @@ bool is_offline_mode(const Core& core) { return core.preferences->document().set
 
 std::optional<OfflineReceipt> offline_receipt(const TokenAnswer& answer, std::uint64_t now) {
     if (!answer.refresh_token) return std::nullopt;
-    const auto until = answer.offline_until.value_or(now + std::chrono::milliseconds(answer.expires_in).count());
-    OfflineReceipt receipt{answer.authorization_id, answer.account_key, answer.display_name, now, until};
+    OfflineReceipt receipt{answer.authorization_id, answer.account_key, answer.display_name, now, answer.offline_until};
     return offline_receipt_valid_at(receipt, now) ? std::optional(std::move(receipt)) : std::nullopt;
 }
 
@@ -50,12 +49,6 @@ void Account::State::drop_browser_sign_in() {
     browser.reset();
 }
 
-bool Account::State::is_signed_in(const Core& core) const {
-    auto& community = core.sessions->service;
-    return player && player->session.is_live() && community && community->is_live() &&
-           same_secret(community->token, player->session.token);
-}
-
 bool Account::State::is_offline(const Core& core) const {
     return is_offline_mode(core) && !checking && !browser && receipt &&
            offline_receipt_valid_at(*receipt, now_unix_ms());
@@ -65,11 +58,11 @@ Result<AccountStatus> Account::account_status() {
     auto core = TRY(store.lock());
     auto account = TRY(state.lock());
     AccountStatus status{.pending = account->browser.has_value(), .error = account->error};
-    if (account->is_signed_in(*core)) {
+    if (auto* session = core->sessions->signed_in()) {
         status.phase = Phase::signed_in;
-        status.account_key = account->player->account_key;
-        status.display_name = account->player->display_name;
-        status.remembered = account->player->refresh_token.has_value();
+        status.account_key = session->account_key;
+        status.display_name = session->display_name;
+        status.remembered = session->refresh_token.has_value();
     } else if (account->is_offline(*core)) {
         status.phase = Phase::offline;
         status.account_key = account->receipt->account_key;
@@ -143,15 +136,13 @@ Result<> Account::complete_sign_in(std::uint64_t attempt, const Connection::Tick
     if (account->attempt != attempt) return fail("This sign-in was cancelled or replaced.");
 
     auto receipt = offline_receipt(answer, now_unix_ms());
-    TRY(connection.finish_connection_attempt(ticket, answer.access_token, answer.account_key, [&]() -> Result<> {
+    TRY(connection.finish_connection_attempt(ticket, answer.token, answer.account_key, [&]() -> Result<> {
         TRY(remember(answer, receipt));
         return account->browser ? leave_offline_mode(*core) : Result<>();
     }));
 
-    const Session session{answer.access_token, steady_now() + answer.expires_in};
-    core->sessions->service = session;
-    const auto previous = std::exchange(account->player, SignedIn{answer, session});
-    if (!previous || previous->account_key != answer.account_key) ++account->identity;
+    const auto previous = std::exchange(core->sessions->account, answer);
+    if (!previous || previous->account_key != answer.account_key) ++core->sessions->identity;
     account->receipt = std::move(receipt);
     account->checking = false;
     account->browser.reset();
@@ -195,8 +186,9 @@ Result<std::string> Account::browser_sign_in_link() {
 }
 
 Result<AccountStatus> Account::cancel_sign_in() {
+    const bool has_session = TRY(store.read([](const Core& core) { return core.sessions->account.has_value(); }));
     auto account = TRY(state.lock());
-    if (account->checking && !account->player) TRY(files.forget_remembered_account());
+    if (account->checking && !has_session) TRY(files.forget_remembered_account());
     ++account->attempt;
     account->drop_browser_sign_in();
     account->checking = false;
@@ -213,24 +205,23 @@ Result<> Account::sign_out() {
     auto account = TRY(state.lock());
     TRY(files.forget_remembered_account());
     ++account->attempt;
-    ++account->identity;
     account->drop_browser_sign_in();
-    const auto player = std::exchange(account->player, std::nullopt);
     account->receipt.reset();
     account->checking = false;
     account->error.reset();
-    core->sessions->service.reset();
+    const auto session = std::exchange(core->sessions->account, std::nullopt);
+    ++core->sessions->identity;
     connection.clear_connection();
     account.release();
     core.release();
     notify_account_changed();
-    if (player) revoke_in_background(*player);
+    if (session) revoke_in_background(*session);
     return {};
 }
 
-void Account::revoke_in_background(const TokenAnswer& granted) {
-    revocations->run([this, granted] {
-        service.revoke_authorization(granted.authorization_id, granted.strongest_token());
+void Account::revoke_in_background(const AccountSession& session) {
+    revocations->run([this, session] {
+        service.revoke_authorization(session.authorization_id, session.strongest_token());
     });
 }
 
@@ -296,19 +287,20 @@ Result<> Account::refresh_remembered_sign_in(std::uint64_t attempt, const Rememb
 }
 
 void Account::renew_session_if_due() {
-    if (store.read(is_offline_mode).value_or(true)) return;
     Remembered renewable;
     std::uint64_t attempt = 0;
     {
+        auto core = store.lock();
+        if (!core || is_offline_mode(**core) || !(*core)->sessions->account) return;
+        const AccountSession& session = *(*core)->sessions->account;
+        if (session.until - steady_now() > renewal_window || (session.is_live() && !session.refresh_token)) return;
         auto account = state.lock();
-        if (!account || (*account)->browser || (*account)->checking || !(*account)->player) return;
-        const SignedIn& player = *(*account)->player;
-        if (player.session.until - steady_now() > renewal_window) return;
-        if (player.refresh_token) {
-            renewable = {player.authorization_id, *player.refresh_token, player.account_key};
+        if (!account || (*account)->browser || (*account)->checking) return;
+        if (session.refresh_token) {
+            renewable = {session.authorization_id, *session.refresh_token, session.account_key};
             attempt = ++(*account)->attempt;
             (*account)->checking = true;
-        } else if (player.session.is_live()) return;
+        }
     }
     if (!attempt) return (void)sign_out();
 
@@ -336,14 +328,6 @@ Account::~Account() {
 
 // --- What other features ask
 
-Result<std::string> Account::discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner) {
-    auto account = TRY(state.lock());
-    if (!account->is_signed_in(core)) return fail("Sign in again to open Discovery.");
-    if (expected_owner && *expected_owner != account->player->account_key)
-        return fail("Your account changed. Reopen Discovery.");
-    return account->player->account_key;
-}
-
 Result<Account::PlayMode> Account::shortcut_play_mode() {
     const auto phase = TRY(account_status()).phase;
     if (phase == Phase::signed_in) return PlayMode::online;
@@ -354,11 +338,6 @@ Result<Account::PlayMode> Account::shortcut_play_mode() {
 Result<> Account::check_offline_play(const Core& core) {
     if (TRY(state.lock())->is_offline(core)) return {};
     return fail("Offline play needs a previously verified remembered account.");
-}
-
-std::optional<std::uint64_t> Account::current_identity(const Core& core) {
-    auto account = state.lock();
-    return account && (*account)->is_signed_in(core) ? std::optional((*account)->identity) : std::nullopt;
 }
 
 // --- What the gate asks

@@ -40,36 +40,29 @@ public:
     Result<> sign_out();
     Result<AccountStatus> account_status();
 
-    // For the other features. Those that take the core are called while it is held.
-    Result<std::string> discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner);
+    // For the features that work offline too. Who is signed in stands in the core.
     enum class PlayMode : std::uint8_t { online, offline };
     Result<PlayMode> shortcut_play_mode();
     Result<> check_offline_play(const Core& core);
-    // Counts the changes of the identity, so that what belongs to a former one can be told. Nothing: signed out.
-    std::optional<std::uint64_t> current_identity(const Core& core);
 
     std::string_view phase() override;
     bool may_play_offline() override;
     bool has_identity() override;
 
 private:
-    struct SignedIn : TokenAnswer { Session session; };
     struct Attempt {
         std::stop_source cancelled;
         std::string link;
     };
     struct State {
-        std::optional<SignedIn> player;
         std::optional<OfflineReceipt> receipt;
         std::optional<std::string> error;
         std::optional<Attempt> browser;                       // that is expected back
         // Raised by whatever makes the work of before worthless, which then changes nothing any more.
         std::uint64_t attempt = 0;
-        std::uint64_t identity = 0;
         bool checking = true;
 
         void drop_browser_sign_in();
-        bool is_signed_in(const Core& core) const;
         bool is_offline(const Core& core) const;
     };
 
@@ -81,7 +74,7 @@ private:
     Result<> leave_offline_mode(Core& core);
     void fail_sign_in(std::uint64_t attempt, std::string message);
     bool is_current_attempt(std::uint64_t attempt);
-    void revoke_in_background(const TokenAnswer& granted);
+    void revoke_in_background(const AccountSession& session);
     void notify_account_changed();
 
     Store& store;

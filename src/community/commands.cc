@@ -1,5 +1,8 @@
+#include "catalogue/recipes.h"
 #include "community/account.h"
 #include "community/library_pages.h"
+#include "library/document.h"
+#include <algorithm>
 
 using namespace commands;
 using namespace community;
@@ -17,6 +20,28 @@ Status sign_out(community::Account& account) {
     return account.account_status();
 }
 
+struct OfflineGame {
+    std::string game_id, title;
+    bool running = false;                                     // no game can be started yet
+    static const json::Record table;
+};
+
+constinit const json::Record OfflineGame::table = {"OfflineGame", json::strict, {
+    json::required("gameId", &OfflineGame::game_id),
+    json::required("title", &OfflineGame::title),
+    json::required("running", &OfflineGame::running)}};
+
+Result<std::vector<OfflineGame>> offline_library(community::Account& account, Core& core) {
+    TRY(account.check_offline_play(core));
+    std::vector<OfflineGame> games;
+    for (auto& [id, entry] : core.library->stored->entries) {
+        const bool is_wizard = entry->managed && catalogue::is_setup_mode(id);      // the game itself is not there yet
+        if (!is_wizard) games.push_back({id, entry->title});
+    }
+    std::ranges::sort(games, {}, [](const OfflineGame& game) { return std::tie(game.title, game.game_id); });
+    return games;
+}
+
 Result<std::optional<LibraryTarget>> take_target(LibraryPages& pages) { return pages.take(); }
 
 Result<> open_library(LibraryPages& pages, std::optional<LibraryTarget> target) {
@@ -30,6 +55,8 @@ constexpr Command rows[] = {
     command<sign_in_link>("native_auth_link", Run::at_once).only("main", "Open sign-in from the main library window."),
     command<sign_out>("native_auth_sign_out", Run::at_once),
     command<account_status>("native_auth_status", Run::at_once),
+    command<offline_library>("native_offline_library", Run::at_once)
+        .only("main", "Open the main Tolvu window to play offline."),
     command<take_target>("take_social_library_target", Run::at_once).only("main", "Open these pages in your library."),
     command<open_library>("social_open_library", Run::task, "target")
         .when_interrupted("Opening your library was interrupted."),

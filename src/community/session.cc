@@ -11,9 +11,15 @@ Result<Token> community_session(Store& store) {
     auto core = TRY(store.lock());
     if (core->preferences->document().settings.offline)
         return fail("Turn off offline mode in Settings to use community features.");
-    auto& session = core->sessions->service;
-    if (session && !session->is_live()) session.reset();
-    return session ? Token(session->token) : std::nullopt;
+    auto* account = core->sessions->signed_in();
+    return account ? Token(account->token) : std::nullopt;
+}
+
+Result<std::string> discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner) {
+    auto* account = core.sessions->signed_in();
+    if (!account) return fail("Sign in again to open Discovery.");
+    if (expected_owner && *expected_owner != account->account_key) return fail("Your account changed. Reopen Discovery.");
+    return account->account_key;
 }
 
 std::string session_tag(std::string_view token) { return sha256_hex(token).substr(0, 32); }

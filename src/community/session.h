@@ -12,11 +12,24 @@ struct Session {
     bool is_live() const;
 };
 
+// With the community service, by the account that is signed in.
+struct AccountSession : Session {
+    std::string authorization_id, account_key, display_name;
+    std::optional<std::string> refresh_token;                 // of a sign-in that is remembered
+    const std::string& strongest_token() const { return refresh_token ? *refresh_token : token; }
+};
+
 // What the library lock guards of the account.
 struct Sessions {
-    std::optional<Session> service;                           // with the community service
+    std::optional<AccountSession> account;                    // may be over, see `signed_in`
     std::optional<Session> collection;                        // with the collection service
+    std::uint64_t identity = 0;                               // raised when another account signs in, or nobody is left
+
+    const AccountSession* signed_in() const { return account && account->is_live() ? &*account : nullptr; }
 };
+
+// Whose discovery this is, when it is still that of `expected_owner`.
+Result<std::string> discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner = {});
 
 using Token = std::optional<std::string>;                     // none: nobody is signed in
 

@@ -1,4 +1,5 @@
 #include "community/token_service.h"
+#include "base/clock.h"
 #include "base/text.h"
 #include "base/uuid.h"
 #include "community/browser_sign_in.h"
@@ -99,14 +100,15 @@ Result<TokenAnswer> TokenService::check_token_answer(std::string_view text, bool
         if (can_be_revoked) revoke_authorization(answer->authorization_id, answer->access_token);
         return fail("The account response did not match this desktop sign-in.");
     }
-    return TokenAnswer{
-        .access_token = answer->access_token,
-        .authorization_id = answer->authorization_id,
-        .account_key = answer->account_key,
-        .display_name = answer->display_name,
-        .refresh_token = refresh_token ? std::optional(*refresh_token) : std::nullopt,
-        .expires_in = std::chrono::seconds(seconds),
-        .offline_until = refresh_token ? answer->offline_until.whole() : std::nullopt};
+    TokenAnswer granted;
+    granted.token = answer->access_token;
+    granted.until = steady_now() + std::chrono::seconds(seconds);
+    granted.authorization_id = answer->authorization_id;
+    granted.account_key = answer->account_key;
+    granted.display_name = answer->display_name;
+    if (refresh_token) granted.refresh_token = *refresh_token;
+    granted.offline_until = answer->offline_until.whole().value_or(now_unix_ms() + seconds * 1000);
+    return granted;
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "community/account_files.h"
+#include "community/session.h"
 #include "net/client.h"
 #include "net/endpoints.h"
 
@@ -12,13 +13,8 @@ inline constexpr std::string_view sign_in_scope =
     "collectibles profiles forums friends messages creators curators project-media marketplace support guides";
 
 // What the service grants for a sign-in.
-struct TokenAnswer {
-    std::string access_token, authorization_id, account_key, display_name;
-    std::optional<std::string> refresh_token;                 // of a sign-in that is to be remembered
-    std::chrono::seconds expires_in{0};
-    std::optional<std::uint64_t> offline_until = {};          // milliseconds since 1970
-
-    const std::string& strongest_token() const { return refresh_token ? *refresh_token : access_token; }
+struct TokenAnswer : AccountSession {
+    std::uint64_t offline_until = 0;                          // milliseconds since 1970, for a remembered account
 };
 
 // The part of the community service that turns codes and refresh tokens into sessions, and ends them.

@@ -1,4 +1,5 @@
 #include "catalogue/releases.h"
+#include "community/session.h"
 #include "core/core.h"
 #include "downloads/queue.h"
 #include "preferences/discovery.h"
@@ -45,7 +46,7 @@ constinit const json::Record Snapshot::table = {"LauncherSnapshot", json::strict
 
 Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
     auto core = TRY(store.lock());
-    Snapshot now;
+    Snapshot now{.discovery_owner = TRY(community::discovery_account_key(*core))};
     const auto stored = core->preferences->stored.share();
     if (include_releases.value_or(true)) now.releases = core->releases->releases;
     now.storage = core->data_folder / "games";

@@ -1,7 +1,10 @@
 #include "community/account.h"
+#include "app/load.h"
 #include "base/clock.h"
 #include "base/digest.h"
+#include "library/document.h"
 #include "preferences/document.h"
+#include "support/ask.h"
 #include "support/folder.h"
 #include "support/local_service.h"
 #include <doctest/doctest.h>
@@ -25,15 +28,8 @@ bool soon(auto&& happens) {
 
 // A launcher as far as its account goes. Made anew on the same folder, it is the next start.
 struct Player {
-    static Core load(const files::Path& folder) {
-        Core core;
-        core.preferences = preferences::load(folder).value();
-        core.sessions = Owned<Sessions>::make();
-        return core;
-    }
-
     Player(LocalService& service, const TemporaryFolder& folder)
-        : service(service), store(Rank::core, "Library busy.", load(folder.path)),
+        : service(service), store(Rank::core, "Library busy.", app::load(folder.path).value()),
           account(store, connection, service.endpoints(), {folder.path, platform::Vault(folder / "config/key")},
                    [this](std::string_view event, std::string_view payload) {
                        std::lock_guard lock(mutex);
@@ -64,6 +60,7 @@ struct Player {
             return last_event == "tolvu-community-connection {\"accountKey\":" + key + "}";
         });
     }
+    std::uint64_t identity() { return (*store.lock())->sessions->identity; }
     bool set_offline(bool on) {
         auto core = store.lock();
         return (*core)->preferences->change([&](auto& next) { next.settings.offline = on; }).has_value();
@@ -149,8 +146,17 @@ TEST_CASE("a remembered account plays offline for a while, and only in offline m
         CHECK_FALSE(may_play(player));
         CHECK(player.status().phase == Phase::signed_out);
     }
+
+    commands::States states;
+    states.add(player.store, player.account);
+    for (auto [game, title] : {std::pair("b", "Same"), std::pair("c", "Other"), std::pair("a", "Same")})
+        REQUIRE(put_library_entry(*(*player.store.lock())->library, {.game_id = game, .title = title, .sha256 = std::string(64, 'a')}));
+    CHECK(ask(states, "native_offline_library") ==
+          R"([{"gameId":"c","title":"Other","running":false},{"gameId":"a","title":"Same","running":false},{"gameId":"b","title":"Same","running":false}])");
+    CHECK(ask(states, "native_offline_library", "{}", "game-overlay") == "! Open the main Tolvu window to play offline.");
     player.set_offline(false);
     CHECK_FALSE(may_play(player));
+    CHECK(ask(states, "native_offline_library") == "! Offline play needs a previously verified remembered account.");
 }
 
 TEST_CASE("a sign-in that is not to be remembered forgets the account of before") {
@@ -158,14 +164,13 @@ TEST_CASE("a sign-in that is not to be remembered forgets the account of before"
     LocalService service({outside.path});
     Player player(service, folder);
     player.sign_in(true);
-    const auto identity = player.account.current_identity(**player.store.lock());
+    const auto identity = player.identity();
     CHECK_FALSE(player.sign_in(false).remembered);
     CHECK(everything_in(folder.path).find("native-") == std::string::npos);
     CHECK(soon([&] { return service.asked("POST /api/native/revoke").size() == 1; }));
-    CHECK(player.account.current_identity(**player.store.lock()) == identity);
+    CHECK(player.identity() == identity);
 
     ClocksAhead later(8h + 1s);
-    CHECK_FALSE(player.account.current_identity(**player.store.lock()));
     player.account.renew_session_if_due();
     CHECK(player.status().phase == Phase::signed_out);
     CHECK_FALSE(player.status().error);
@@ -273,7 +278,7 @@ TEST_CASE("a session is renewed in time, and ends when that is refused") {
     Player player(service, folder);
     player.sign_in();
     const auto token = community_session(player.store).value();
-    const auto identity = player.account.current_identity(**player.store.lock());
+    const auto identity = player.identity();
     {
         ClocksAhead later(299s);
         player.account.renew_session_if_due();
@@ -287,7 +292,7 @@ TEST_CASE("a session is renewed in time, and ends when that is refused") {
     player.account.renew_session_if_due();
     CHECK(community_session(player.store).value() != token);
     CHECK(player.status().phase == Phase::signed_in);
-    CHECK(player.account.current_identity(**player.store.lock()) == identity);
+    CHECK(player.identity() == identity);
 
     service.script("POST /api/native/token", {401, "{}"});
     ClocksAhead much_later(301s);

@@ -1,5 +1,5 @@
 #include "community/connection.h"
-#include "community/session.h"
+#include "support/profile.h"
 #include <doctest/doctest.h>
 
 using namespace community;
@@ -26,9 +26,8 @@ TEST_CASE("of two attempts to connect an account only the later one counts") {
 }
 
 TEST_CASE("the account of the collection service is taken from its answer, or everything stays") {
-    Core core;
-    core.sessions = Owned<Sessions>::make();
-    Store store(Rank::core, "Library busy.", std::move(core));
+    Profile profile;
+    Store& store = profile.store;
     Connection connection;
     const auto ticket = connection.begin_connection_attempt().value();
     auto verify = [&](json::Value key) {

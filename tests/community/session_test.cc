@@ -1,17 +1,15 @@
 #include "community/session.h"
 #include "base/clock.h"
 #include "preferences/document.h"
-#include "support/folder.h"
+#include "support/profile.h"
 #include <doctest/doctest.h>
 
 using namespace community;
 
 TEST_CASE("a request goes out only under the session that it was prepared for") {
-    TemporaryFolder folder;
-    Core core;
-    core.preferences = preferences::load(folder.path).value();
-    core.sessions = Owned<Sessions>::make();
-    Store store(Rank::core, "Library busy.", std::move(core));
+    Profile profile;
+    Store& store = profile.store;
+    (*store.lock())->sessions->account.reset();
     int sent = 0;
     auto send = [&](Token expected) {
         auto result = with_session_check(store, expected, [&]() -> Result<int> { return ++sent; });
@@ -22,7 +20,7 @@ TEST_CASE("a request goes out only under the session that it was prepared for") 
     CHECK(send({}) == "sent");
     CHECK(send("a") == "changed");
 
-    (*store.lock())->sessions->service = Session{"a", steady_now() + std::chrono::minutes(1)};
+    (*store.lock())->sessions->account = {{"a", steady_now() + std::chrono::minutes(1)}};
     CHECK(send("a") == "sent");
     CHECK(send("b") == "changed");
     CHECK(send({}) == "changed");

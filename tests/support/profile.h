@@ -1,14 +1,23 @@
 #pragma once
 #include "app/load.h"
+#include "base/clock.h"
+#include "community/session.h"
 #include "support/ask.h"
 #include "support/folder.h"
 
 // A player's data folder with what the features share over it, as a start of the launcher leaves them; and its commands.
+// The player is signed in.
 struct Profile {
     TemporaryFolder folder;
     Store store{Rank::core, "Library busy.", app::load(folder.path).value()};
     commands::States states;
 
-    Profile() { states.add(store); }
+    Profile() {
+        states.add(store);
+        community::AccountSession session{{std::string(64, 'a'), steady_now() + std::chrono::hours(8)}};
+        session.account_key = std::string(32, 'b');
+        session.display_name = "Robin Vale";
+        (*store.lock())->sessions->account = std::move(session);
+    }
     std::string operator()(std::string_view command, std::string_view arguments = "{}") const { return ask(states, command, arguments); }
 };
