@@ -7,8 +7,10 @@
 namespace catalogue { struct ReleaseCache; }
 namespace community { struct Sessions; }
 namespace downloads { struct State; }
+namespace launch { struct State; }
 namespace library { struct State; }
 namespace preferences { struct State; }
+namespace storage { struct State; }
 
 // The state that the features share. Each feature owns its part and alone knows what is in it; a feature that is new
 // adds its line here and its loading in `app/load.cc`.
@@ -19,6 +21,8 @@ struct Core {
     Owned<catalogue::ReleaseCache> releases;
     Owned<community::Sessions> sessions;
     Owned<downloads::State> downloads;
+    Owned<storage::State> storage;
+    Owned<launch::State> launch;
 };
 
 // The library lock. A command that takes `Core&` runs while it is held; one that takes `Store&` locks it by itself.

@@ -1,0 +1,36 @@
+#include "downloads/queue.h"
+#include "launch/state.h"
+#include "storage/busy.h"
+#include "storage/state.h"
+#include "support/profile.h"
+#include <doctest/doctest.h>
+
+TEST_CASE("whoever has a game's files is named, and the lasting activities come first") {
+    Profile profile;
+    auto core = *profile.store.lock();
+    const auto answer = [&](std::string_view game) {
+        auto free = storage::ensure_game_not_busy(*core, game);
+        return free ? "" : free.error().text;
+    };
+    CHECK(answer("openttd") == "");
+    const auto download = [&](downloads::Status status) {
+        REQUIRE(core->downloads->stored.change([&](auto& next) { next.jobs = {{.id = "download-1", .game_id = "openttd", .status = status}}; }));
+    };
+    for (auto finished : {downloads::Status::failed, downloads::Status::cancelled, downloads::Status::complete}) {
+        download(finished);
+        CHECK(answer("openttd") == "");
+    }
+    download(downloads::Status::paused);
+    CHECK(answer("openttd") == "Finish or cancel this game's download first.");
+    core->launch->games["openttd"];
+    CHECK(answer("openttd") == "Close the tracked game before changing its files.");
+    core->launch->preparations["openttd"];
+    CHECK(answer("openttd") == "Wait for original-data preparation to finish, or cancel it first.");
+    core->storage->moves["openttd"];
+    CHECK(answer("openttd") == "Wait for the library storage operation to finish.");
+    core->storage->moves.clear();
+    core->storage->operations.insert("openttd");
+    CHECK(answer("openttd") == "Wait for the library storage operation to finish.");
+    CHECK(answer("openttd-2") == "");
+    CHECK(answer("open") == "");
+}
