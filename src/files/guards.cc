@@ -39,7 +39,7 @@ bool is_device(std::string_view segment) {
 bool is_safe(std::string_view segment) {
     return !segment.empty() && segment != "." && segment != ".." && segment.back() != ' ' && segment.back() != '.' &&
            segment.find_first_of("<>\"|?*") == segment.npos && !is_device(segment) &&
-           !segment.starts_with(".quellspire-");
+           !segment.starts_with(own_file_prefix);
 }
 
 }
@@ -133,6 +133,17 @@ Path rebase_relocated_path(const RelocatedRoots& roots, const Path& path) {
         return moved;
     }
     return path;
+}
+
+std::optional<Path> path_inside(const Path& folder, const Path& path) {
+    auto [part, last] = std::ranges::mismatch(path, folder);
+    if (last != folder.end() && !last->empty()) return std::nullopt;
+    Path inside;
+    for (; part != path.end(); ++part) {
+        if (*part == "..") return std::nullopt;
+        inside /= *part;
+    }
+    return inside;
 }
 
 Result<Path> archive_entry_path(std::string_view name) {

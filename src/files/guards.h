@@ -17,6 +17,12 @@ Result<std::vector<std::string>> parse_launch_arguments(std::string_view text);
 using RelocatedRoots = std::map<std::string, std::string>;    // old folder to the one that replaced it
 Path rebase_relocated_path(const RelocatedRoots& roots, const Path& path);
 
+// What follows the folder in a path that lies in it, as the two are written: empty for the folder itself.
+std::optional<Path> path_inside(const Path& folder, const Path& path);
+
+// The launcher's own files in a game's folders have names that begin so.
+inline constexpr std::string_view own_file_prefix = ".quellspire-";
+
 // The name of an archive's member as a safe relative path.
 Result<Path> archive_entry_path(std::string_view name);
 // The same below `base`, when no folder on the way is a link.

@@ -1,6 +1,7 @@
 #pragma once
-#include <cstdint>
-#include <string>
+#include "files/files.h"
+#include <stop_token>
+#include <vector>
 
 namespace json { struct Record; }
 
@@ -14,5 +15,18 @@ struct OwnedFile {
     bool operator==(const OwnedFile&) const = default;
     static const json::Record table;
 };
+
+struct IntegrityResult {
+    std::uint64_t checked = 0, healthy = 0;
+    std::vector<std::string> missing, changed;                // the first 100 of each
+    static const json::Record table;
+};
+// Whether the files below `root` are still as they were installed.
+Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const OwnedFile> files, std::stop_token stop = {});
+
+struct Removal { std::uint64_t removed = 0, kept = 0; };
+// Removes those that are; whatever the player changed or added stays, and so do the folders. When it fails half-way, it
+// can be done again. `root` must lie in the library folder `library`.
+Result<Removal> remove_unchanged_owned_files(const Path& root, std::span<const OwnedFile> files, const Path& library);
 
 }

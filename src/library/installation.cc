@@ -31,9 +31,9 @@ Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& 
     if (!folder || !old_root) return folder;
     files::Failure no_root, no_folder;
     const Path root = std::filesystem::canonical(*old_root, no_root);
-    const Path inside = std::filesystem::canonical(*folder, no_folder).lexically_relative(root);
-    if (no_root || no_folder || inside.empty() || *inside.begin() == "..") return folder;
-    const Path retained = inside == "." ? new_root : new_root / inside;
+    const auto inside = files::path_inside(root, std::filesystem::canonical(*folder, no_folder));
+    if (no_root || no_folder || !inside) return folder;
+    const Path retained = inside->empty() ? new_root : new_root / *inside;
     if (files::make_folders(retained)) return fail("Could not retain the custom working folder in the new version.");
     return retained;
 }
@@ -88,10 +88,10 @@ Result<> rollback_game(State& state, std::string_view game) {
     previous.erase(found);
 
     auto program = TRY(files::validate_windows_executable(target.executable));
-    const Path inside = target.executable.lexically_relative(target.root);
-    if (inside.empty() || inside == "." || *inside.begin() == "..") return fail("Invalid retained executable path.");
+    const auto inside = files::path_inside(target.root, target.executable);
+    if (!inside || inside->empty()) return fail("Invalid retained executable path.");
     const bool is_unchanged = std::ranges::any_of(target.files, [&](const OwnedFile& file) {
-        return same_ignoring_ascii_case(file.path, inside.native()) && file.sha256 == program.sha256;
+        return same_ignoring_ascii_case(file.path, inside->native()) && file.sha256 == program.sha256;
     });
     if (!is_unchanged) return fail("The retained executable changed. Reinstall a clean version before rolling back.");
 
