@@ -1,5 +1,7 @@
 #include "archive/input.h"
 #include "base/digest.h"
+#include "base/relay.h"
+#include "base/workers.h"
 #include <algorithm>
 #include <cstring>
 #include <isa-l/igzip_lib.h>
@@ -22,6 +24,13 @@ bool Input::read(std::uint64_t offset, std::span<std::byte> into) const {
     return true;
 }
 
+std::optional<std::string> Input::text(std::uint64_t offset, std::uint64_t size) const {
+    if (offset > length || size > length - offset) return std::nullopt;
+    std::string text(size, '\0');
+    if (!read(offset, std::as_writable_bytes(std::span(text)))) return std::nullopt;
+    return text;
+}
+
 std::optional<std::size_t> Stretch::read(std::span<std::byte> into) {
     into = into.first(std::min<std::uint64_t>(into.size(), left));
     if (!input.read(offset, into)) return std::nullopt;
@@ -41,6 +50,15 @@ std::optional<std::string> read_rest(Source& source, std::uint64_t most) {
         text.resize(before + *got);
         return text;
     }
+}
+
+bool skip(Source& source, std::uint64_t count) {
+    std::array<std::byte, 4096> dropped;
+    for (std::size_t part; count > 0; count -= part) {
+        part = std::min<std::uint64_t>(count, dropped.size());
+        if (source.read(std::span(dropped).first(part)) != part) return false;
+    }
+    return true;
 }
 
 namespace {
@@ -77,6 +95,59 @@ private:
     inflate_state state;
 };
 
+class Front : public Source {
+public:
+    Front(std::shared_ptr<Source> source, std::uint64_t length) : source(std::move(source)), left(length) {}
+
+    std::optional<std::size_t> read(std::span<std::byte> into) override {
+        auto got = source->read(into.first(std::min<std::uint64_t>(into.size(), left)));
+        left -= got.value_or(0);
+        return got;
+    }
+
+private:
+    std::shared_ptr<Source> source;
+    std::uint64_t left;
+};
+
+class ReadAhead : public Source {
+public:
+    explicit ReadAhead(std::unique_ptr<Source> from) : source(std::move(from)) {
+        has_thread = thread.start("unpack", [this](std::stop_token) { work(); });
+    }
+    ~ReadAhead() override { relay.stop(); }
+
+    std::optional<std::size_t> read(std::span<std::byte> into) override {
+        if (!has_thread) return source->read(into);
+        std::size_t done = 0;
+        while (done < into.size() && !has_ended) {
+            if (left.empty()) left = relay.next(0);
+            has_ended = left.empty();
+            const std::size_t count = std::min(left.size(), into.size() - done);
+            std::ranges::copy(left.first(count), into.begin() + done);
+            left = left.subspan(count);
+            done += count;
+        }
+        return relay.is_stopped() ? std::nullopt : std::optional(done);
+    }
+
+private:
+    void work() {
+        std::optional<std::size_t> got = 1;
+        for (auto room = relay.room(); got > 0 && !room.empty(); room = relay.room()) {
+            got = source->read(room);
+            if (!got) return relay.stop();
+            relay.pass(*got);
+        }
+    }
+
+    std::unique_ptr<Source> source;
+    Relay relay{4, 256 * 1024, 1};
+    std::span<const std::byte> left;
+    bool has_thread, has_ended = false;
+    Worker thread;                                            // last, so that it ends first
+};
+
 class CheckedSource : public Source {
 public:
     CheckedSource(std::unique_ptr<Source> source, std::uint32_t expected) : source(std::move(source)), expected(expected) {}
@@ -95,6 +166,12 @@ private:
 };
 
 }
+
+std::unique_ptr<Source> first(std::shared_ptr<Source> source, std::uint64_t length) {
+    return std::make_unique<Front>(std::move(source), length);
+}
+
+std::unique_ptr<Source> read_ahead(std::unique_ptr<Source> source) { return std::make_unique<ReadAhead>(std::move(source)); }
 
 std::unique_ptr<Source> inflate(std::unique_ptr<Source> packed) { return std::make_unique<Inflater>(std::move(packed)); }
 

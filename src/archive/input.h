@@ -11,6 +11,7 @@ public:
     static std::optional<Input> of(files::File file);         // nothing when its size cannot be read
     std::uint64_t size() const { return length; }
     bool read(std::uint64_t offset, std::span<std::byte> into) const;           // all of `into`, or false
+    std::optional<std::string> text(std::uint64_t offset, std::uint64_t length) const;
 
 private:
     std::shared_ptr<const files::File> file;
@@ -38,6 +39,14 @@ private:
 
 // All that is left, or nothing when it is damaged or more than `most` bytes.
 std::optional<std::string> read_rest(Source& source, std::uint64_t most);
+
+bool skip(Source& source, std::uint64_t count);               // false when there is less
+
+// The front of what `source` has. What follows can be read afterwards.
+std::unique_ptr<Source> first(std::shared_ptr<Source> source, std::uint64_t length);
+
+// Lets a thread of its own read `source`, a little ahead.
+std::unique_ptr<Source> read_ahead(std::unique_ptr<Source> source);
 
 // Undoes deflate compression.
 std::unique_ptr<Source> inflate(std::unique_ptr<Source> packed);

@@ -18,7 +18,13 @@ using Progress = std::function<Result<>(std::uint64_t done, std::uint64_t total)
 
 struct ZipLimits { std::uint64_t entries = 50'000, bytes = 4'294'967'296; };
 
-// The files in the order of the directory. After a failure the staging folder stays, for the caller to remove.
+// The files come in the order of the directory. After a failure the staging folder stays, for the caller to remove.
 Result<std::vector<OwnedFile>> extract_zip_package(const Path& package, const Path& staging, const Progress& progress = {}, ZipLimits limits = {});
+
+// How much memory a decoder may take, which depends on the game: 65,536, 262,144 or 524,288 KiB.
+struct SevenZipLimits { std::uint32_t decoder_kib = 65'536; bool large_catalogue = false; };
+
+// The empty files come last. After a failure the staging folder is gone.
+Result<std::vector<OwnedFile>> extract_7z_package(const Path& package, const Path& staging, const Progress& progress = {}, SevenZipLimits limits = {});
 
 }

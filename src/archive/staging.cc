@@ -1,10 +1,11 @@
 #include "archive/staging.h"
 #include "base/digest.h"
-#include "base/relay.h"
 #include "base/text.h"
 #include "files/guards.h"
 
 namespace archive {
+
+constexpr std::uint64_t usual_piece = 256 * 1024, largest_piece = 1'048'576;
 
 Layout::Clash Layout::add(std::string& path, Kind kind) {
     const std::string key = lower_case(path);
@@ -58,27 +59,24 @@ Result<> Counter::finish() {
 }
 
 Result<OwnedFile> write_entry(Source& data, const Path& staging, const std::string& path, std::uint64_t size, Counter& counter, const Wording& wording) {
-    constexpr std::uint64_t piece = 256 * 1024, large_piece = 1'048'576, large = 32 * large_piece;
     auto file = files::create(TRY(files::join_archive_entry(staging, path)), true);
     if (!file) return fail("A staging file already exists or cannot be written.");
-    Sha256 digest;
-    auto hash = [&](std::span<const std::byte> bytes) { return digest.add(bytes), true; };
-    auto write = [&](std::span<const std::byte> bytes) { return !file->write(bytes); };
+    if (size >= large) file->avoid_cache();
     // One byte more than announced is enough to see that there is more.
-    Relay relay = size > large ? Relay(4, large_piece, {hash, write}) : Relay(1, std::min(piece, size + 1), {hash, write});
-    if (size > large) file->avoid_cache();
+    const std::size_t pages = (size >= large ? largest_piece : std::min(size, usual_piece)) / sizeof(files::Page) + 1;
+    const auto memory = std::make_unique_for_overwrite<files::Page[]>(pages);
+    const auto piece = std::as_writable_bytes(std::span(memory.get(), pages));
+    Sha256 digest;
     std::uint64_t done = 0;
     for (bool more = true; more;) {
-        auto room = relay.room();
-        room = room.first(std::min<std::uint64_t>(room.size(), size + 1 - done));
-        auto got = room.empty() ? std::nullopt : data.read(room);
-        if (!got) return fail(wording.unreadable);
-        relay.pass(*got);
+        const auto room = piece.first(std::min<std::uint64_t>(piece.size(), size + 1 - done));
+        const auto got = data.read(room);
+        if (!got || file->write(room.first(*got))) return fail(wording.unreadable);
+        digest.add(room.first(*got));
         done += *got;
         more = *got == room.size() && done <= size;
         TRY(counter.go_on());
     }
-    if (!relay.finish()) return fail(wording.unreadable);
     if (done != size) return fail(wording.wrong_size);
     file->start_flush();
     return OwnedFile{path, hex(digest.finish()), size};

@@ -40,6 +40,8 @@ private:
     Result<> answer;
 };
 
+inline constexpr std::uint64_t large = 32 * 1'048'576;        // entries from here on are read ahead and pass the cache by
+
 // What the formats call the same failure.
 struct Wording { const char *unreadable, *wrong_size; };
 

@@ -15,13 +15,6 @@ constexpr char16_t code_page_437[] =                          // from 128 on
     u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0";
 static_assert(std::size(code_page_437) == 129);
 
-std::optional<std::string> read_text(const Input& input, std::uint64_t offset, std::uint64_t length) {
-    if (offset > input.size() || length > input.size() - offset) return std::nullopt;
-    std::string text(length, '\0');
-    if (!input.read(offset, std::as_writable_bytes(std::span(text)))) return std::nullopt;
-    return text;
-}
-
 struct Directory { std::uint64_t offset, size, entries, end; };
 
 // What large archives say in place of the plain record, or the plain record's own words.
@@ -29,14 +22,14 @@ std::optional<Directory> find_directory(const Input& input) {
     auto end = ZipEnd::find(input);
     if (!end || end->disk != 0 || end->directory_disk != 0 || end->entries_here != end->entries) return std::nullopt;
     Directory plain{end->directory_offset, end->directory_size, end->entries, end->position};
-    auto locator = read_text(input, end->position - std::min<std::uint64_t>(20, end->position), 20);
+    auto locator = input.text(end->position - std::min<std::uint64_t>(20, end->position), 20);
     if (!locator) return plain;
     Cursor words(*locator);
     if (words.number<std::uint32_t>() != large_end_locator) return plain;
 
     const auto disk = words.number<std::uint32_t>();
     const auto position = words.number<std::uint64_t>();
-    auto record = read_text(input, position, 56);
+    auto record = input.text(position, 56);
     if (disk != 0 || !record) return std::nullopt;
     Cursor large(*record);
     if (large.number<std::uint32_t>() != large_end_record) return std::nullopt;
@@ -107,7 +100,7 @@ std::optional<std::uint32_t> ZipEntry::unix_mode() const {
 std::optional<ZipEnd> ZipEnd::find(const Input& input) {
     constexpr std::uint64_t length = 22, longest_comment = 65'535;
     const std::uint64_t begin = input.size() - std::min(input.size(), length + longest_comment);
-    auto tail = read_text(input, begin, input.size() - begin);
+    auto tail = input.text(begin, input.size() - begin);
     if (!tail || tail->size() < length) return std::nullopt;
     for (std::size_t at = tail->size() - length + 1; at-- > 0;) {
         Cursor record(std::string_view(*tail).substr(at));
@@ -127,7 +120,7 @@ std::optional<Zip> Zip::open(const Input& input) {
     // The directory ends where the end record begins. Something may stand before the archive that its offsets leave out.
     const std::uint64_t begin = found->end - found->size;
     if (found->offset > begin) return std::nullopt;
-    auto text = read_text(input, begin, found->size);
+    auto text = input.text(begin, found->size);
     if (!text) return std::nullopt;
     Zip zip(input);
     Cursor directory(*text);
@@ -161,7 +154,7 @@ const ZipEntry* Zip::find(std::string_view raw_name) const {
 
 std::unique_ptr<Source> Zip::read_packed(const ZipEntry& entry) const {
     constexpr std::uint64_t length = 30;
-    auto header = read_text(input, entry.begin, length);
+    auto header = input.text(entry.begin, length);
     if (!header) return nullptr;
     Cursor words(*header);
     if (words.number<std::uint32_t>() != local_header) return nullptr;

@@ -68,6 +68,7 @@ Result<std::vector<OwnedFile>> extract_zip_package(const Path& package, const Pa
         if (entries[i].is_folder()) return {};
         auto data = zip->read(entries[i]);
         if (!data) return fail("Could not open a ZIP entry.");
+        if (entries[i].size >= large) data = read_ahead(std::move(data));
         written[i] = TRY(write_entry(*data, staging, reviewed.paths[i], entries[i].size, counter, wording));
         return {};
     }));

@@ -1,24 +1,35 @@
 #pragma once
+#include <condition_variable>
 #include <cstddef>
-#include <functional>
-#include <memory>
+#include <cstdint>
+#include <mutex>
 #include <span>
 #include <vector>
 
-// Passes bytes from the thread that makes them to others, in pieces. Each taker has a thread of its own and sees every
-// piece, in order; a few pieces may wait, so that nobody stands still for long. With one piece only, all happens on the
-// thread that passes.
+// Hands bytes from the thread that makes them to others, in pieces. Every taker sees every piece, in order. A few pieces
+// may wait, so that nobody stands still for long.
 class Relay {
 public:
-    using Taker = std::function<bool(std::span<const std::byte>)>;       // false: it failed, and wants no more
-    Relay(std::size_t pieces, std::size_t piece_size, std::vector<Taker> takers);
-    ~Relay();                                                 // waits for the takers; what was not passed is dropped
+    Relay(std::size_t pieces, std::size_t piece_size, std::size_t takers);
 
-    std::span<std::byte> room();                              // the piece to fill next; empty once a taker failed
-    void pass(std::size_t filled);                            // hands on the first `filled` bytes of it
-    bool finish();                                            // waits until all is taken; false when a taker failed
+    std::span<std::byte> room();                              // the piece to fill next; empty once stopped
+    void pass(std::size_t filled);                            // hands it on; nothing filled is the end
+
+    // The next piece; what the taker had before is given back. Empty at the end, or once stopped.
+    std::span<const std::byte> next(std::size_t taker);
+
+    void stop();                                              // by any side that cannot go on
+    bool is_stopped() const;
 
 private:
-    struct Line;
-    std::unique_ptr<Line> line;
+    std::span<std::byte> piece(std::uint64_t number) { return std::span(memory).subspan(number % filled.size() * piece_size, piece_size); }
+
+    const std::size_t piece_size;
+    std::vector<std::byte> memory;
+    std::vector<std::size_t> filled;                          // by piece
+    std::vector<std::uint64_t> taken;                         // by taker; the last one may still be in use
+    mutable std::mutex mutex;
+    std::condition_variable moved;
+    std::uint64_t passed = 0;
+    bool stopped = false;
 };

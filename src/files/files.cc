@@ -55,13 +55,11 @@ void File::avoid_cache() { is_direct = ::fcntl(descriptor, F_SETFL, ::fcntl(desc
 
 Failure File::write(std::span<const std::byte> bytes) {
     if (auto failure = before(Step::write, path)) return failure;
-    // Past the cache go only whole blocks that lie at a block's border in memory, and not on every disk.
-    constexpr std::size_t block = 4096;
     auto use_cache = [&] { is_direct = ::fcntl(descriptor, F_SETFL, ::fcntl(descriptor, F_GETFL) & ~O_DIRECT) != 0; };
-    if (is_direct && (bytes.size() % block || reinterpret_cast<std::uintptr_t>(bytes.data()) % block)) use_cache();
+    if (is_direct && (bytes.size() % sizeof(Page) || reinterpret_cast<std::uintptr_t>(bytes.data()) % alignof(Page))) use_cache();
     while (!bytes.empty()) {
         ssize_t written = persist([&] { return ::write(descriptor, bytes.data(), bytes.size()); });
-        if (written < 0 && errno == EINVAL && is_direct) { use_cache(); continue; }
+        if (written < 0 && errno == EINVAL && is_direct) { use_cache(); continue; }       // this disk wants larger ones
         if (written < 0) return last_failure();
         bytes = bytes.subspan(written);
     }

@@ -19,6 +19,8 @@ enum class Step : std::uint8_t { create, write, flush, rename, make_folder, remo
 // The hook is asked before each step and may answer an error in its place. For tests only.
 void interfere(std::function<Failure(Step, const Path&)> hook);
 
+struct alignas(4096) Page { std::byte bytes[4096]; };
+
 // A file that is open; closed with the value.
 class File {
 public:
@@ -35,7 +37,7 @@ public:
     std::expected<std::size_t, Failure> read(std::span<std::byte> into);
     std::expected<std::size_t, Failure> read_at(std::uint64_t offset, std::span<std::byte> into) const;
     std::expected<std::string, Failure> read_rest(std::uint64_t most);          // `file_too_large` beyond that
-    void avoid_cache();                                       // for a large file, which would fill the memory
+    void avoid_cache();                                       // for a large file, which would fill the memory; wants whole pages
     Failure flush();                                          // to the disk
     void start_flush() const;                                 // the disk may begin; nobody waits
     std::expected<std::uint64_t, Failure> size() const;

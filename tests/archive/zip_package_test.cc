@@ -1,5 +1,5 @@
 #include "archive/package.h"
-#include "support/folder.h"
+#include "archive/package_folder.h"
 #include "support/zip.h"
 #include <algorithm>
 #include <doctest/doctest.h>
@@ -9,23 +9,12 @@ using archive::OwnedFile;
 
 namespace {
 
-struct Unpacking : TemporaryFolder {
-    std::filesystem::path package = path / "package.zip", staging = path / "game/payload";
-
-    explicit Unpacking(std::string_view archive) { write_text(package, archive); }
+struct Unpacking : PackageFolder {
+    using PackageFolder::PackageFolder;
     auto run(archive::Progress progress = {}, archive::ZipLimits limits = {}) {
         return archive::extract_zip_package(package, staging, progress, limits);
     }
-    std::string refusal() {
-        auto result = run();
-        return result ? "" : result.error().text;
-    }
-    std::vector<std::string> left() const {
-        std::vector<std::string> names;
-        for (auto& entry : std::filesystem::recursive_directory_iterator(staging)) names.push_back(entry.path().lexically_relative(staging));
-        std::ranges::sort(names);
-        return names;
-    }
+    std::string refusal() { return sentence(run()); }
 };
 
 std::string noise(std::size_t size) {                         // does not deflate

@@ -1,49 +1,46 @@
 #include "base/relay.h"
-#include "base/digest.h"
 #include <cstring>
 #include <doctest/doctest.h>
-#include <utility>
+#include <thread>
 
 namespace {
 
-// Passes `count` numbers and answers whether all were taken.
-bool pass_numbers(Relay& relay, int count) {
+// Passes the numbers from 0 on, and answers how many were wanted.
+int pass_numbers(Relay& relay, int count) {
     for (int i = 0; i < count; ++i) {
         auto room = relay.room();
-        if (room.empty()) return false;
+        if (room.empty()) return i;
         std::memcpy(room.data(), &i, sizeof i);
         relay.pass(sizeof i);
     }
-    return relay.finish();
+    if (!relay.room().empty()) relay.pass(0);
+    return count;
 }
 
-Relay::Taker add_up(int& sum, int& last) {
-    return [&](std::span<const std::byte> piece) {
-        int number;
-        std::memcpy(&number, piece.data(), sizeof number);
-        sum += number;
-        return std::exchange(last, number) == number - 1;
-    };
+// Takes numbers as long as they come in order, and answers how many there were.
+int take_numbers(Relay& relay, std::size_t taker) {
+    for (int expected = 0;; ++expected) {
+        auto piece = relay.next(taker);
+        if (piece.empty() || std::memcmp(piece.data(), &expected, sizeof expected) != 0) return expected;
+    }
 }
 
 }
 
 TEST_CASE("every taker sees every piece once and in order") {
-    int sums[2] = {}, last[2] = {-1, -1};
-    Relay relay(3, 64, {add_up(sums[0], last[0]), add_up(sums[1], last[1])});
-    CHECK(pass_numbers(relay, 10'000));
-    CHECK(sums[0] == 49'995'000);
-    CHECK(sums[1] == sums[0]);
+    Relay relay(3, 64, 2);
+    int taken = 0;
+    std::jthread other([&] { taken = take_numbers(relay, 0); });
+    std::jthread maker([&] { pass_numbers(relay, 20'000); });
+    CHECK(take_numbers(relay, 1) == 20'000);
+    other.join();
+    CHECK(taken == 20'000);
 }
 
-TEST_CASE("a taker that fails or throws stops whoever passes") {
-    int sum = 0, last = -1;
-    auto refuse = [&](std::span<const std::byte>) { return false; };
-    auto throws = [&](std::span<const std::byte>) -> bool { throw std::bad_alloc(); };
-    for (Relay::Taker bad : {Relay::Taker(refuse), Relay::Taker(throws)}) {
-        Relay relay(2, 64, {add_up(sum, last), bad});
-        CHECK_FALSE(pass_numbers(relay, 10'000));
-        CHECK_FALSE(relay.finish());
-        sum = 0, last = -1;
-    }
+TEST_CASE("whoever stops lets all others go") {
+    Relay relay(2, 64, 2);
+    std::jthread idle([&] { while (!relay.next(0).empty()) {} });
+    std::jthread stopping([&] { relay.next(1), relay.next(1), relay.stop(); });
+    CHECK(pass_numbers(relay, 20'000) < 5);
+    CHECK(relay.is_stopped());
 }

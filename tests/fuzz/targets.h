@@ -5,5 +5,7 @@
 void fuzz_address(std::string_view input);
 void fuzz_paths(std::string_view input);
 void fuzz_records(std::string_view input);
+void fuzz_seven_zip(std::string_view input);
+void fuzz_zip(std::string_view input);
 
 inline void must(bool holds) { if (!holds) __builtin_trap(); }
