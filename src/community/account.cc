@@ -310,8 +310,8 @@ void Account::renew_session_if_due() {
     fail_sign_in(state.read([](const State& account) { return account.attempt; }).value_or(0), renewed.error().text);
 }
 
-Account::Account(Store& store, Connection& connection, std::shared_ptr<const net::Endpoints> endpoints, AccountFiles files,
-                 Emit emit)
+Account::Account(Store& store, Connection& connection, std::shared_ptr<const net::Endpoints> endpoints,
+                 AccountFiles files, Emit emit)
     : store(store), connection(connection), files(std::move(files)), emit(std::move(emit)), site(endpoints->site),
       service(endpoints, exit.get_token()) {}
 

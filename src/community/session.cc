@@ -18,7 +18,8 @@ Result<Token> community_session(Store& store) {
 Result<std::string> discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner) {
     auto* account = core.sessions->signed_in();
     if (!account) return fail("Sign in again to open Discovery.");
-    if (expected_owner && *expected_owner != account->account_key) return fail("Your account changed. Reopen Discovery.");
+    if (expected_owner && *expected_owner != account->account_key)
+        return fail("Your account changed. Reopen Discovery.");
     return account->account_key;
 }
 

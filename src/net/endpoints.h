@@ -14,8 +14,10 @@ struct Endpoints {
     std::string updates = "https://updates.tolvu.example";            // the launcher's own releases
     std::string packages = "https://packages.tolvu.example";          // private packages, by signed links
     std::string update_key;                                           // Base64 of a minisign public-key file
-    std::string certificate_authority;                                // trusted on the connections below, besides the system's
-    std::map<std::string, std::string> connect;                       // host, or host with the start of a path, to ADDRESS:PORT
+    // Requests for a host, or for the addresses that begin with a host and a path, can be sent to an ADDRESS:PORT
+    // instead. On those connections one more authority is trusted.
+    std::map<std::string, std::string> connect;
+    std::string certificate_authority;
     static const json::Record table;
 
     // The defaults when the file does not exist.

@@ -150,10 +150,12 @@ TEST_CASE("a remembered account plays offline for a while, and only in offline m
     commands::States states;
     states.add(player.store, player.account);
     for (auto [game, title] : {std::pair("b", "Same"), std::pair("c", "Other"), std::pair("a", "Same")})
-        REQUIRE(put_library_entry(*(*player.store.lock())->library, {.game_id = game, .title = title, .sha256 = std::string(64, 'a')}));
+        REQUIRE(put_library_entry(*(*player.store.lock())->library,
+                                  {.game_id = game, .title = title, .sha256 = std::string(64, 'a')}));
     CHECK(ask(states, "native_offline_library") ==
-          R"([{"gameId":"c","title":"Other","running":false},{"gameId":"a","title":"Same","running":false},{"gameId":"b","title":"Same","running":false}])");
-    CHECK(ask(states, "native_offline_library", "{}", "game-overlay") == "! Open the main Tolvu window to play offline.");
+          R"([{"gameId":"c","title":"Other","running":false},{"gameId":"a","title":"Same","running":false},)"
+          R"({"gameId":"b","title":"Same","running":false}])");
+    CHECK(ask(states, "native_offline_library", "{}", "tray") == "! Open the main Tolvu window to play offline.");
     player.set_offline(false);
     CHECK_FALSE(may_play(player));
     CHECK(ask(states, "native_offline_library") == "! Offline play needs a previously verified remembered account.");
@@ -255,8 +257,7 @@ TEST_CASE("only the newest attempt can finish") {
     const auto first = player.account.browser_sign_in_link().value();
     REQUIRE(player.account.begin_browser_sign_in(true));
     CHECK(player.account.browser_sign_in_link().value() != first);
-    std::this_thread::sleep_for(150ms);
-    CHECK(player.visit(service.approve(first)) == "");
+    CHECK(soon([&] { return player.visit(service.approve(first)) == ""; }));
     CHECK(player.status().phase == Phase::waiting);
 
     // Cancelled while the service is thinking: what it grants is given back.

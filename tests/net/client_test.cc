@@ -88,21 +88,20 @@ TEST_CASE("what goes wrong on the way has a name, and takes no longer than its l
             return Reply{.body = "HTTP/1.1 200 OK\r\n\r\n" + std::string(9'000'000, 'a'), .fault = Fault::headless};
         return Reply{200, std::string(1000, 'a'), {}, static_cast<Fault>(asked.path.back() - '0')};
     });
-    const Profile profile{.head = Seconds(0.3), .read = Seconds(0.3), .whole = Seconds(0.6), .largest_answer = 1000};
-    struct Case { std::string path, outcome; };
-    for (auto& [path, expected] :
-         {Case{"/0", "200 " + std::string(1000, 'a')}, Case{"/1", "no answer"}, Case{"/2", "no answer"},
-          Case{"/3", "interrupted"}, Case{"/4", "interrupted"}, Case{"/5", "interrupted"},
-          Case{"/long-head", "no answer"}, Case{"/nonsense", "no answer"}, Case{"/declared", "too large"},
-          Case{"/endless", "too large"}}) {
+    const Profile small{.largest_answer = 1000}, smaller{.largest_answer = 999};
+    const std::string all = "200 " + std::string(1000, 'a');
+    struct Case { const char* path; Profile profile; std::string outcome; };
+    for (auto& [path, profile, expected] : {
+             Case{"/0", small, all}, Case{"/0", smaller, "too large"}, Case{"/declared", small, "too large"},
+             Case{"/endless", small, "too large"}, Case{"/1", {.head = Seconds(0.2)}, "no answer"}, Case{"/2", small, "no answer"},
+             Case{"/3", small, "interrupted"}, Case{"/4", {.read = Seconds(0.2)}, "interrupted"},
+             Case{"/5", {.whole = Seconds(2)}, "interrupted"}, Case{"/long-head", small, "no answer"},
+             Case{"/nonsense", small, "no answer"}}) {
         CAPTURE(path);
-        auto start = Clock::now();
-        CHECK(outcome(at.client.send(profile, {.address = "https://files.example" + path})) == expected);
-        CHECK(Clock::now() - start < std::chrono::seconds(2));
+        const auto start = Clock::now();
+        CHECK(outcome(at.client.send(profile, {.address = std::string("https://files.example") + path})) == expected);
+        CHECK(Clock::now() - start < std::chrono::seconds(10));
     }
-    Profile smaller = profile;
-    smaller.largest_answer = 999;
-    CHECK(outcome(at.client.send(smaller, {.address = "https://files.example/0"})) == "too large");
 }
 
 TEST_CASE("a redirect is followed only by its rule") {

@@ -78,10 +78,12 @@ constexpr const char* sign_in_page = R"(<!doctype html>
   body {{ min-height: 100svh; margin: 0; display: grid; place-items: center }}
   main {{ width: min(100% - 48px, 480px) }}
   p {{ color: #b0b0b0 }}
-  button {{ font: inherit; width: 100%; padding: 14px; border: 0; border-radius: 10px; background: #21d2ed; color: #09090b; cursor: pointer }}
+  button {{ font: inherit; width: 100%; padding: 14px; border: 0; border-radius: 10px; cursor: pointer }}
+  button {{ background: #21d2ed; color: #09090b }}
 </style>
 <main><h1>Sign in to Tolvu</h1><p>This service runs on your own computer and needs no password.</p>
-<form method="post" action="/desktop-sign-in"><input type="hidden" name="link" value="{}"><button autofocus>Continue as {}</button></form></main>
+<form method="post" action="/desktop-sign-in"><input type="hidden" name="link" value="{}">
+<button autofocus>Continue as {}</button></form></main>
 )";
 
 std::string escape_html(std::string_view text) {
