@@ -1,4 +1,5 @@
 #include "catalogue/cartridges.h"
+#include "base/text.h"
 #include <algorithm>
 #include <array>
 
@@ -18,12 +19,39 @@ constexpr CartridgePort ports[] = {
     {"pc-oskel-varnum-jungle-strike-snes-static-raradu", CrcSnesImage{}, "Choose your USA/Canada Jungle Strike ROM", snes, "--game"},
 };
 
+const PinnedN64Image* pinned_image(const CartridgePort& port) { return std::get_if<PinnedN64Image>(&port.verification); }
+
+// Whether the arguments are of the kind that choosing a cartridge writes.
+bool name_cartridge(const CartridgePort& port, std::span<const std::string> arguments) {
+    if (port.rom_flag.empty()) return arguments.size() == 1 && has_cartridge_extension(port, arguments[0]);
+    if (arguments[0] != port.rom_flag) return false;
+    const auto* pinned = pinned_image(port);
+    return arguments.size() == 2 ||
+           (pinned && arguments.size() == 3 && has_cartridge_extension(port, arguments[1]) && arguments[2] == pinned->boot_flag);
+}
+
 }
 
 Result<CartridgePort> cartridge_port(std::string_view game) {
     auto port = std::ranges::find(ports, game, &CartridgePort::game);
     if (port == std::end(ports)) return fail("This port has no reviewed cartridge launch command.");
     return *port;
+}
+
+bool has_cartridge_extension(const CartridgePort& port, const std::filesystem::path& path) {
+    const std::string extension = ascii_lower(path.extension().native());
+    return path.is_absolute() && std::ranges::any_of(port.extensions, [&](auto accepted) { return extension == "." + std::string(accepted); });
+}
+
+Result<> check_cartridge_arguments(const CartridgePort& port, std::uint64_t installed_asset, std::span<const std::string> arguments,
+                                   std::optional<std::uint64_t> arguments_asset) {
+    const auto* pinned = pinned_image(port);
+    if (pinned && installed_asset != pinned->build_asset_id)
+        return fail("Choose the ROM in this build's launcher, or update to a supported build.");
+    if (arguments.empty()) return {};
+    if (!name_cartridge(port, arguments) || (pinned && arguments_asset != pinned->build_asset_id))
+        return fail("Custom launch arguments are active. Edit the ROM path in Manage files.");
+    return {};
 }
 
 bool normalize_rom_byte_order(std::span<std::byte> image) {

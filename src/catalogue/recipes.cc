@@ -12,6 +12,11 @@ bool one_of(std::string_view text, std::initializer_list<std::string_view> accep
     return std::ranges::find(accepted, text) != accepted.end();
 }
 
+InstallerRegistry& registry() {
+    static auto read_once = read_document<InstallerRegistry>("installers.json", "Invalid bundled installer registry");
+    return read_once;
+}
+
 bool is_bare_file_name(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\:") == name.npos;
 }
@@ -33,10 +38,7 @@ Result<> validate_recipe(const Support& support, const Recipe& recipe) {
 
 }
 
-const InstallerRegistry& installer_registry() {
-    static const auto read_once = read_document<InstallerRegistry>("installers.json", "Invalid bundled installer registry");
-    return read_once;
-}
+const InstallerRegistry& installer_registry() { return registry(); }
 
 const Support* find_support(std::string_view game) {
     auto found = installer_registry().find(game);
@@ -51,6 +53,16 @@ const Recipe* installer_recipe(std::string_view game) {
 bool is_setup_mode(std::string_view game) {
     const Support* support = find_support(game);
     return support && support->mode == "setup";
+}
+
+SupportFor::SupportFor(std::string id, Support support) : game(std::move(id)) {
+    if (const Support* known = find_support(game)) usual = *known;
+    registry().insert_or_assign(game, std::move(support));
+}
+
+SupportFor::~SupportFor() {
+    if (usual) registry().insert_or_assign(game, std::move(*usual));
+    else registry().erase(game);
 }
 
 Result<> validate_installer_registry(const InstallerRegistry& registry) {

@@ -13,6 +13,18 @@ const Support* find_support(std::string_view game);
 const Recipe* installer_recipe(std::string_view game);        // nothing when the launcher does not install the game
 bool is_setup_mode(std::string_view game);                    // the playable game comes out of the project's own setup step
 
+// For tests: the game is installed in this way until the value is destroyed.
+class SupportFor {
+public:
+    SupportFor(std::string game, Support support);
+    SupportFor(const SupportFor&) = delete;
+    ~SupportFor();
+
+private:
+    std::string game;
+    std::optional<Support> usual;
+};
+
 // Whether every entry fits the catalogue and the rules. The program does not start otherwise.
 Result<> validate_installer_registry(const InstallerRegistry& registry = installer_registry());
 

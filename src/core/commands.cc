@@ -2,6 +2,8 @@
 #include "community/session.h"
 #include "core/core.h"
 #include "downloads/queue.h"
+#include "library/document.h"
+#include "library/entry_view.h"
 #include "preferences/discovery.h"
 #include "preferences/document.h"
 
@@ -17,7 +19,7 @@ struct Snapshot {
     json::Value notifications = json::Object{{"enabled", json::Object{}}, {"items", json::Array{}}};
     std::optional<std::string> notification_warning;
     json::Value automatic_progress = json::Object{};
-    json::Array entries;
+    std::vector<library::EntryView> entries;
     std::shared_ptr<const preferences::PreferencesDocument> preferences;
     json::Array running;
     std::shared_ptr<const std::vector<downloads::Job>> downloads;
@@ -48,11 +50,13 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
     auto core = TRY(store.lock());
     Snapshot now{.discovery_owner = TRY(community::discovery_account_key(*core))};
     const auto stored = core->preferences->stored.share();
+    const auto library = core->library->stored.share();
     if (include_releases.value_or(true)) now.releases = core->releases->releases;
     now.storage = core->data_folder / "games";
     now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};
     core.release();
 
+    now.entries = library_entry_views(*library);
     now.preferences = stored->discovery_accounts.empty()
                           ? std::shared_ptr<const preferences::PreferencesDocument>(stored, &stored->document)
                           : std::make_shared<const preferences::PreferencesDocument>(preferences_for_account(*stored, now.discovery_owner));

@@ -45,7 +45,7 @@ void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
     gtk_window_set_destroy_with_parent(GTK_WINDOW(box), TRUE);
     gtk_dialog_set_default_response(GTK_DIALOG(box), GTK_RESPONSE_ACCEPT);
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
-    if (dialog.folder) gtk_file_chooser_set_current_folder(chooser, dialog.folder->c_str());
+    gtk_file_chooser_set_current_folder(chooser, dialog.folder ? dialog.folder->c_str() : g_get_home_dir());
     if (!dialog.file_name.empty()) gtk_file_chooser_set_current_name(chooser, dialog.file_name.c_str());
     for (auto& [name, extensions] : dialog.filters) {
         GtkFileFilter* filter = gtk_file_filter_new();

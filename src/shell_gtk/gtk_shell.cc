@@ -14,10 +14,10 @@ namespace shell {
 namespace {
 
 Ref<GdkPixbuf> load_icon() {
-    std::string drawing = asset("/icon.svg").value_or("");
-    Ref<GInputStream> stream(g_memory_input_stream_new_from_data(drawing.data(), static_cast<gssize>(drawing.size()), nullptr));
+    std::string picture = asset("/icon.png").value_or("");
+    Ref<GInputStream> stream(g_memory_input_stream_new_from_data(picture.data(), static_cast<gssize>(picture.size()), nullptr));
     GError* error = nullptr;
-    Ref<GdkPixbuf> icon(gdk_pixbuf_new_from_stream_at_scale(stream.get(), 128, 128, TRUE, nullptr, &error));
+    Ref<GdkPixbuf> icon(gdk_pixbuf_new_from_stream(stream.get(), nullptr, &error));
     if (error) {
         fmt::print(stderr, "failed to load the default window icon from the application icon resource: {}\n", error->message);
         g_error_free(error);
@@ -29,7 +29,11 @@ class GtkShell final : public Shell {
 public:
     GtkShell() : icon(load_icon()) {
         if (icon) gtk_window_set_default_icon(icon.get());
-        g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", TRUE, nullptr);
+        // For dialogs and menus. It reads the whole theme once more, so the first page goes first.
+        auto darken = [](gpointer) -> gboolean {
+            return g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", TRUE, nullptr), G_SOURCE_REMOVE;
+        };
+        g_timeout_add_seconds(2, darken, nullptr);
         for (int signal : {SIGINT, SIGTERM, SIGHUP})
             g_unix_signal_add(signal, [](gpointer self) -> gboolean { return static_cast<GtkShell*>(self)->quit(0), G_SOURCE_CONTINUE; }, this);
     }
@@ -38,6 +42,7 @@ public:
     void serve(std::string scheme, MediaHandler handler) override { pages.serve(scheme, std::move(handler)); }
     int run() override {
         g_main_loop_run(loop.get());
+        opened.clear();                                       // with the dialogs for which others wait
         thread.end();
         return code;
     }
@@ -101,9 +106,8 @@ public:
         auto picked = answer.get_future();
         auto promised = std::make_shared<decltype(answer)>(std::move(answer));
         thread.post([this, dialog, promised] {
-            auto found = opened.find(dialog.window);
-            open_file_dialog(dialog, found == opened.end() ? nullptr : found->second->frame,
-                             [promised](auto path) { promised->set_value(std::move(path)); });
+            if (auto found = opened.find(dialog.window); found != opened.end())
+                open_file_dialog(dialog, found->second->frame, [promised](auto path) { promised->set_value(std::move(path)); });
         });
         promised.reset();
         try { return picked.get(); } catch (const std::future_error&) { return {}; }     // the window went first

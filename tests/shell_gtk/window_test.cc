@@ -1,11 +1,11 @@
 #include "shell/configuration.h"
 #include "shell_gtk/gtk_shell.h"
 #include "shell_gtk/ref.h"
+#include "shell_gtk/view.h"
 #include "support/folder.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <thread>
-#include <webkit2/webkit2.h>
 
 using namespace shell;
 
@@ -25,6 +25,7 @@ struct Core : Listener {
         else calls.emplace(call.command, call);
     }
     bool may_close(const std::string& window) override { return window != "main"; }
+    void exiting() override { told.push_back("exiting"); }
     void destroyed(const std::string& window) override { told.push_back("destroyed " + window); }
 };
 
@@ -53,48 +54,15 @@ struct Desktop {
 };
 Desktop& desktop() { static Desktop one; return one; }
 
-// Lets the window thread work until something holds; false after ten seconds.
-bool comes(std::function<bool()> holds) {
-    for (gint64 end = g_get_monotonic_time() + 10 * G_USEC_PER_SEC; !holds();) {
-        if (g_get_monotonic_time() > end) return false;
-        if (!g_main_context_iteration(nullptr, FALSE)) g_usleep(1000);
-    }
-    return true;
-}
-
-WebKitWebView* view_of(std::string_view title) {
-    WebKitWebView* found = nullptr;
-    GList* windows = gtk_window_list_toplevels();
-    for (GList* window = windows; window; window = window->next)
-        if (auto* name = gtk_window_get_title(GTK_WINDOW(window->data)); name && title == name)
-            gtk_container_forall(GTK_CONTAINER(gtk_bin_get_child(GTK_BIN(window->data))), [](GtkWidget* child, gpointer into) {
-                if (WEBKIT_IS_WEB_VIEW(child)) *static_cast<WebKitWebView**>(into) = WEBKIT_WEB_VIEW(child);
-            }, &found);
-    g_list_free(windows);
-    return found;
-}
-
-// What the script, the body of an asynchronous function, answers as a text.
-std::string run(std::string_view script, std::string_view title = main_window.title) {
-    struct Done { bool is = false; std::string text; } done;
-    webkit_web_view_call_async_javascript_function(view_of(title), script.data(), static_cast<gssize>(script.size()), nullptr, nullptr, nullptr, nullptr,
-        [](GObject* view, GAsyncResult* result, gpointer into) {
-            GError* error = nullptr;
-            JSCValue* value = webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view), result, &error);
-            g_autofree char* text = value ? jsc_value_to_string(value) : nullptr;
-            *static_cast<Done*>(into) = {true, text ? text : "! " + std::string(error->message)};
-        }, &done);
-    REQUIRE(comes([&] { return done.is; }));
-    return done.text;
-}
+std::string run(std::string_view script) { return run_script(find_view(main_window.title), script); }
 
 bool loads() {
     desktop();
-    return comes([] { return !webkit_web_view_is_loading(view_of(main_window.title)); }) && comes([] { return run("return typeof __tolvu") == "object"; });
+    return comes([] { return !webkit_web_view_is_loading(find_view(main_window.title)); }) && comes([] { return run("return typeof __tolvu") == "object"; });
 }
 
 void click(int x, int y) {
-    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(view_of(main_window.title)));
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(find_view(main_window.title)));
     GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(surface)));
     for (auto type : {GDK_BUTTON_PRESS, GDK_BUTTON_RELEASE}) {
         GdkEvent* event = gdk_event_new(type);
@@ -160,7 +128,7 @@ TEST_CASE("a page comes back after its process died, and answers for the old one
     REQUIRE(loads());
     run(std::string(ask) + "window.isOld = true; ask('slow')");
     REQUIRE(comes([&] { return core.calls.contains("slow"); }));
-    webkit_web_view_terminate_web_process(view_of(main_window.title));
+    webkit_web_view_terminate_web_process(find_view(main_window.title));
     CHECK(comes([] { return run("return !window.isOld && typeof __tolvu") == "object"; }));
     core.calls["slow"].answer(Reply{"1"});
     core.answers = {{"next", Reply{"2"}}};
@@ -281,4 +249,17 @@ TEST_CASE("panels that draw the tray icon themselves are told of it, and their c
     CHECK(std::string(text).contains("'Tolvu', '')>"));       // the tooltip
     CHECK(std::string(text).contains("'IconPixmap': <[(128, 128, "));
     g_variant_unref(read.properties);
+}
+
+// The last one: it takes the windows with it.
+TEST_CASE("quitting ends the loop, and nobody goes on waiting for the player") {
+    auto& [home, bus, core, shell] = desktop();
+    std::optional<std::filesystem::path> picked = "not yet";
+    std::jthread waiting([&] { picked = shell->pick({.title = "Pick a game"}); });
+    g_timeout_add(200, [](gpointer shell) -> gboolean { return static_cast<Shell*>(shell)->quit(3), G_SOURCE_REMOVE; }, shell.get());
+    CHECK(shell->run() == 3);
+    waiting.join();
+    CHECK(!picked);
+    CHECK(!shell->window("main"));
+    CHECK(core.told.back() == "exiting");
 }

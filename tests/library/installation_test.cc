@@ -1,0 +1,157 @@
+#include "library/installation.h"
+#include "catalogue/recipes.h"
+#include "library/launch_target.h"
+#include "support/program.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using namespace library;
+
+namespace {
+
+// Any game that the launcher installs, and one without reviewed launch arguments.
+const std::string game = "freedoom-1";
+
+struct Installed : TemporaryFolder {
+    Owned<State> state = load_local_library(path).value();
+
+    // What a download leaves behind: a folder with the program, and what is known of it.
+    InstalledVersion version(std::uint64_t release, std::string_view content = {}) const {
+        const Path root = path / "games" / game / fmt::format("release-{}", release);
+        InstalledVersion version{.root = root, .executable = root / "bin" / "Game.exe", .version = fmt::format("v{}", release), .release_id = release};
+        write_program(version.executable, fmt::format("{}{}", release, content));
+        version.files = {{"BIN/game.exe", files::sha256_file(version.executable).value(), 1}};
+        return version;
+    }
+    std::string install(std::uint64_t release) { return told(record_managed_installation(*state, game, "Doom", version(release))); }
+    std::string roll_back() { return told(rollback_game(*state, game)); }
+
+    const Entry& entry() const { return *state->find(game); }
+    // The version that is started, and those that are retained.
+    std::string versions() const {
+        const auto* managed = installation(entry());
+        std::string text = managed->current.version + ":";
+        for (auto& version : managed->previous) text += " " + version.version;
+        return text;
+    }
+    static std::string told(const Result<>& result) { return result ? "" : result.error().text; }
+};
+
+}
+
+TEST_CASE("three earlier versions are retained, copies of the new one last") {
+    Installed library;
+    for (int release : {1, 2, 3, 4}) CHECK(library.install(release) == "");
+    CHECK(library.versions() == "v4: v3 v2 v1");
+    CHECK(library.install(5) == "");
+    CHECK(library.versions() == "v5: v4 v3 v2");
+    CHECK(library.install(3) == "");
+    CHECK(library.versions() == "v3: v5 v4 v2");
+    CHECK(library.install(3) == "");
+    CHECK(library.versions() == "v3: v5 v4 v2");
+    CHECK(library.entry().version_label == "v3");
+}
+
+TEST_CASE("a new version takes over what the player set") {
+    Installed library;
+    CHECK(library.install(1) == "");
+    CHECK(library.entry().arguments == std::vector<std::string>{"-iwad", "freedoom1.wad"});
+    const auto added = library.entry().added_at;
+
+    std::filesystem::create_directories(library.version(1).root / "my" / "mods");
+    CHECK(save_launch_options(*library.state, game, "-fast", "mine"));
+    CHECK(set_working_directory(*library.state, game, library.version(1).root / "my" / "mods"));
+    Entry entry = library.entry();
+    entry.updates.mode = UpdateMode::automatic;
+    CHECK(put_library_entry(*library.state, entry));
+
+    CHECK(library.install(2) == "");
+    CHECK(library.entry().arguments == std::vector<std::string>{"-fast"});
+    CHECK(library.entry().working_directory == library.version(2).root / "my" / "mods");
+    CHECK(std::filesystem::is_directory(*library.entry().working_directory));
+    CHECK(library.entry().updates.mode == UpdateMode::automatic);
+    CHECK(library.entry().added_at == added);
+
+    CHECK(set_working_directory(*library.state, game, library.path));
+    CHECK(library.install(3) == "");
+    CHECK(library.entry().working_directory == library.path);
+}
+
+TEST_CASE("a rollback starts the newest other version, if its program is as it was installed") {
+    Installed library;
+    CHECK(library.roll_back() == "This game is not installed.");
+    CHECK(library.install(1) == "");
+    CHECK(library.install(1) == "");
+    CHECK(library.roll_back() == "There is no different retained version to roll back to.");
+    CHECK(library.install(2) == "");
+    CHECK(library.roll_back() == "");
+    CHECK(library.versions() == "v1: v2 v1");
+    CHECK(library.entry().executable == library.version(1).executable);
+    CHECK(library.entry().version_label == "v1");
+    CHECK(library.roll_back() == "");
+    CHECK(library.versions() == "v2: v1 v1");
+
+    library.version(1, "changed");
+    CHECK(library.roll_back() == "The retained executable changed. Reinstall a clean version before rolling back.");
+    CHECK(library.versions() == "v2: v1 v1");
+
+    Entry held = library.entry();
+    held.updates.hold = true;
+    CHECK(put_library_entry(*library.state, held));
+    CHECK(library.roll_back() == "This installed version is held. Turn off the hold in Update policy to switch versions.");
+}
+
+TEST_CASE("a game that its wizard builds keeps both, and Play starts what the player chose") {
+    catalogue::SupportFor setup(game, {.mode = "setup", .recipe = catalogue::Recipe{.executable = "pythonw.exe", .arguments = {"-m", "wizard"}}});
+    Installed library;
+    const auto select = [&](bool wizard) { return Installed::told(select_setup_target(*library.state, game, wizard)); };
+    const auto import = [&](const Path& program) { return Installed::told(import_executable(*library.state, game, "Doom", program)); };
+    CHECK(select(true) == "Add this game first.");
+    CHECK(library.install(1) == "");
+    CHECK(select(false) == "Choose a built game first.");
+    CHECK(import(library.version(1).executable) == "Choose the game executable created by setup. This file runs the setup wizard.");
+
+    const Path built = write_program(library.path / "built" / "doom.exe", "built");
+    CHECK(import(built) == "");
+    CHECK(library.entry().executable == built);
+    CHECK(library.entry().arguments.empty());
+    CHECK(library.entry().other_setup_target->arguments == std::vector<std::string>{"-m", "wizard"});
+
+    CHECK(library.install(2) == "");                          // a new wizard, while the built game is played
+    CHECK(library.entry().executable == built);
+    CHECK(library.versions() == "v2: v1");
+    CHECK(select(true) == "");
+    CHECK(library.entry().executable == library.version(2).executable);
+    CHECK(select(true) == "");
+    CHECK(library.entry().managed);
+
+    CHECK(release_managed_installation(*library.state, game));
+    CHECK(library.entry().executable == built);
+    CHECK_FALSE(library.entry().other_setup_target);
+
+    CHECK(library.install(3) == "");                          // the built game moves aside for a wizard that is new again
+    CHECK(library.entry().executable == library.version(3).executable);
+    CHECK(library.entry().other_setup_target->executable == built);
+}
+
+TEST_CASE("a pair stays usable when the catalogue no longer knows of a wizard") {
+    Installed library;
+    const Path built = write_program(library.path / "built" / "doom.exe");
+    {
+        catalogue::SupportFor setup(game, {.mode = "setup"});
+        CHECK(library.install(1) == "");
+        CHECK(import_executable(*library.state, game, "Doom", built));
+        CHECK(select_setup_target(*library.state, game, true));
+    }
+    CHECK(select_setup_target(*library.state, game, false).error() == Error("This library entry does not have a paired setup wizard and game."));
+
+    SUBCASE("after an import the next start reads the library") {
+        CHECK(import_executable(*library.state, game, "Doom", built));
+        CHECK_FALSE(library.entry().other_setup_target);
+        CHECK(load_local_library(library.path));
+    }
+    SUBCASE("after the wizard is uninstalled the game is there") {
+        CHECK(release_managed_installation(*library.state, game));
+        CHECK(library.entry().executable == built);
+    }
+}

@@ -1,0 +1,74 @@
+#include "library/launch_target.h"
+#include "library/entry_view.h"
+#include "support/program.h"
+#include <doctest/doctest.h>
+
+using namespace library;
+
+namespace {
+
+std::string told(const Result<>& result) { return result ? "" : result.error().text; }
+
+}
+
+TEST_CASE("a program of the player's own joins the library, and another can take its place") {
+    TemporaryFolder folder;
+    auto state = load_local_library(folder.path).value();
+    const Path first = write_program(folder / "first.exe", "1"), second = write_program(folder / "second.exe", "2");
+    CHECK(told(import_executable(*state, "Custom", "Tool", first)) == "Unknown game identifier.");
+    CHECK(told(import_executable(*state, "custom-tool", " ", first)) == "Give this game a title.");
+    CHECK(told(import_executable(*state, "custom-tool", std::string(121, 'x'), first)) == "Use text up to 120 characters, without control characters.");
+    CHECK(told(import_executable(*state, "custom-tool", " Tool ", folder / "none.exe")) == "The executable cannot be found.");
+    CHECK(state->stored->entries.empty());
+
+    CHECK(told(import_executable(*state, "custom-tool", " Tool ", first)) == "");
+    CHECK(told(import_executable(*state, "custom", "Tool", first)) == "");
+    CHECK(state->find("custom-tool")->title == "Tool");
+    CHECK(state->find("custom-tool")->custom);
+    CHECK_FALSE(state->find("custom")->custom);
+
+    CHECK(told(save_launch_options(*state, "custom-tool", "-x 'a b'", " 1.0 ")) == "");
+    CHECK(told(import_executable(*state, "custom-tool", "Tool", second)) == "");
+    CHECK(state->find("custom-tool")->executable == second);
+    CHECK(state->find("custom-tool")->arguments == std::vector<std::string>{"-x", "a b"});
+    CHECK(state->find("custom-tool")->version_label == "1.0");
+}
+
+TEST_CASE("arguments that choosing a cartridge wrote are known until the player edits them") {
+    TemporaryFolder folder;
+    auto state = load_local_library(folder.path).value();
+    CHECK(told(save_launch_options(*state, "custom-a", "", "")) == "Add this game first.");
+    Entry entry{.game_id = "custom-a", .sha256 = std::string(64, '0'), .arguments = {"--rom", "/a.z64"}, .cartridge_arguments_asset = 7};
+    CHECK(put_library_entry(*state, entry));
+    CHECK(told(save_launch_options(*state, "custom-a", "--rom /a.z64", "new label")) == "");
+    CHECK(state->find("custom-a")->cartridge_arguments_asset == 7);
+    CHECK(told(save_launch_options(*state, "custom-a", "--rom '/a.z64", "")) == "Close the quotation marks in your launch arguments.");
+    CHECK(told(save_launch_options(*state, "custom-a", "", std::string(81, 'x'))) == "Use text up to 80 characters, without control characters.");
+    CHECK(state->find("custom-a")->version_label == "new label");
+    CHECK(told(save_launch_options(*state, "custom-a", "--rom /b.z64", "")) == "");
+    CHECK_FALSE(state->find("custom-a")->cartridge_arguments_asset);
+}
+
+TEST_CASE("pages see the installation of whichever side of a pair has one") {
+    const InstalledVersion current{.version = "v2", .release_id = 5, .asset_id = 6, .digest = "d", .bytes = 7}, previous{.version = "v1"};
+    Entry entry{.game_id = "custom-a", .title = "A", .executable = "/a.exe", .sha256 = "0"};
+    CHECK(json::compact(library_entry_view(entry)) ==
+          R"({"gameId":"custom-a","title":"A","executable":"/a.exe","sha256":"0","addedAt":0,"arguments":[],"workingDirectory":null,"versionLabel":"",)"
+          R"("custom":false,"managed":false,"hasOtherSetupTarget":false,"setupPackageVersion":null,"canChooseCartridge":false,"installedBytes":0,)"
+          R"("releaseId":null,"assetId":null,"packageSha256":null,"dependencySha256":null,"dataPrepared":false,"previousVersions":[],)"
+          R"("testingVersion":null,"testingSelected":false,"updates":{"mode":"manual","hold":false,"duringPlay":"inherit"}})");
+
+    entry.other_setup_target = SetupTarget{.managed = ManagedInstallation{current, {previous, previous}}};
+    auto view = library_entry_view(entry);
+    CHECK_FALSE(view.managed);
+    CHECK(view.setup_package_version == "v2");
+    CHECK(view.asset_id == 6);
+    CHECK(view.previous_versions == std::vector<std::string>{"v1", "v1"});
+
+    entry.managed = std::move(entry.other_setup_target->managed);
+    entry.other_setup_target.reset();
+    view = library_entry_view(entry);
+    CHECK(view.managed);
+    CHECK_FALSE(view.setup_package_version);
+    CHECK(view.installed_bytes == 7);
+}
