@@ -1,10 +1,7 @@
 #pragma once
+#include "storage/locations.h"
 #include <atomic>
-#include <cstdint>
-#include <map>
-#include <memory>
 #include <set>
-#include <string>
 
 namespace storage {
 
@@ -17,6 +14,7 @@ struct Move {
 
 // What the library lock guards of the library's folders and of the work on them.
 struct State {
+    Locations locations;
     std::set<std::string, std::less<>> operations;            // games that are being backed up or restored
     std::map<std::string, std::shared_ptr<Move>, std::less<>> moves;
 };
