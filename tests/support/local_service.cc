@@ -366,7 +366,7 @@ std::vector<Asked> LocalService::asked(std::string_view what) const {
 Reply LocalService::answer(const Asked& asked) {
     const auto name = name_of(asked, *own_endpoints);
     std::unique_lock lock(state->mutex);
-    state->log.push_back(asked);
+    if (state->options.keeps_log) state->log.push_back(asked);
     if (auto script = state->scripts.find(name); script != state->scripts.end()) {
         auto handler = script->second;
         lock.unlock();
