@@ -1,7 +1,7 @@
 #include "app/load.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
-#include "community/account.h"
+#include "community/session.h"
 #include "downloads/queue.h"
 #include "launch/state.h"
 #include "library/document.h"

@@ -34,7 +34,6 @@ constexpr Command rows[] = {
     upcoming<>("export_backup", task),
     upcoming<>("import_backup", task),
     upcoming<Maybe<Text>, Maybe<Text>, Maybe<bool>>("import_executable", task, "gameId", "title", "autoEnableRtx"),
-    upcoming<Text, Maybe<Value>, Maybe<Text>>("library_layout_backup", task, "action", "layout", "expected"),
     upcoming<Maybe<Text>>("open_folder", at_once, "gameId"),
     upcoming<Text>("remove_game", at_once, "gameId"),
     upcoming<Text>("rollback_game", at_once, "gameId"),
