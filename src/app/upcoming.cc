@@ -79,20 +79,12 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text>("cancel_library_move", at_once, "gameId")
         .only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<>("choose_library_storage", task).only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<Text>("game_library_storage", at_once, "gameId")
-        .only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<>("library_storage", at_once).only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text, Maybe<Value>>("library_sync_control", task, "action", "expected"),
-    upcoming<Text>("measure_game_storage", task, "gameId")
-        .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text, Text>("move_library_game", at_once, "gameId", "location")
         .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text, Number>("queue_adopt_game", task, "gameId", "assetId")
         .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<>("restore_game_files", task).only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<Text>("set_default_library_storage", at_once, "id")
-        .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Value>("verify_library_collection_handoff", task, "target")
         .only("main", "Open synced collections in your library."),
     // saves

@@ -409,4 +409,9 @@ std::string exchange(std::uint16_t port, std::string_view bytes) {
     return answer;
 }
 
+std::string browse(std::string_view text) {
+    const auto address = Address::parse(text).value();
+    return support::exchange(*address.port, fmt::format("GET {}?{} HTTP/1.1\r\nHost: {}:{}\r\n\r\n", address.path, *address.query, address.host, *address.port));
+}
+
 }
