@@ -26,6 +26,7 @@ Result<int> launch(const Arguments& arguments, const std::function<std::unique_p
 
 int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
     std::signal(SIGPIPE, SIG_IGN);                            // a closed pipe is an error where it is written to
+    std::signal(SIGCHLD, SIG_DFL);                            // whoever started the launcher may have it ignored: no exit codes then
     if (!arguments.empty() && arguments[0] == "--tolvu-browser-game") {
         fmt::print(stderr, "Tolvu player: This part of Tolvu is not available yet.\n");
         return 1;

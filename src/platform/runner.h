@@ -1,0 +1,13 @@
+#pragma once
+#include "platform/processes.h"
+
+// Windows programs start through another program, the runner. It is `wine`, unless `runner.json` in the configuration
+// folder names one: {"command": ["/path/to/runner", "first argument"]}. The program's path and arguments follow.
+namespace platform {
+
+Result<Process> start_windows_program(const Command& program, const files::Path& configuration_folder);
+
+// Where such programs find what belongs to their system, if it can be told.
+std::optional<files::Path> windows_folder();
+
+}

@@ -1,0 +1,107 @@
+#include "platform/runner.h"
+#include "support/folder.h"
+#include <csignal>
+#include <doctest/doctest.h>
+#include <fcntl.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace platform;
+
+namespace {
+
+// What the script says on its way, once it has ended with `code`.
+std::string run(const TemporaryFolder& folder, std::string script, int code = 0, std::vector<std::string> more = {}) {
+    Command command{"/bin/sh", {"-c", "exec > said\n" + script}, folder.path, {{"TOLVU_NEW", "a b"}, {"TOLVU_OLD", std::nullopt}}};
+    command.arguments.insert(command.arguments.end(), more.begin(), more.end());
+    auto process = Process::start(command).value();
+    while (!process.exit_code()) std::this_thread::yield();
+    CHECK(process.exit_code() == code);
+    return text_in(folder / "said");
+}
+
+bool exists(std::uint32_t pid) { return ::kill(int(pid), 0) == 0; }
+bool runs(std::uint32_t pid) {                                // a zombie does not
+    const std::string state = text_in("/proc/" + std::to_string(pid) + "/stat");
+    return !state.empty() && state.find(") Z ") == state.npos;
+}
+
+}
+
+TEST_CASE("a program gets its arguments, folder and environment as they are") {
+    TemporaryFolder folder;
+    setenv("TOLVU_OLD", "x", 1);
+    CHECK(run(folder, R"(printf '<%s>' "$@" "$PWD" "$TOLVU_NEW" "${TOLVU_OLD-none}"; exit 3)", 3, {"0", "", "a b", "'$HOME\"", "é\\"}) ==
+          "<><a b><'$HOME\"><é\\><" + folder.path.string() + "><a b><none>");
+    unsetenv("TOLVU_OLD");
+    CHECK_FALSE(Process::start({"/no/such/program"}));
+    CHECK_FALSE(Process::start({"/bin/sh", {"-c", ":"}, "/no/such/folder"}));
+}
+
+TEST_CASE("a program has no part in the launcher's files, signals and session") {
+    TemporaryFolder folder;
+    const int open_file = open("/", O_RDONLY);                // not closed by itself
+    const auto usual = std::signal(SIGPIPE, SIG_IGN);
+    sigset_t one, before;
+    sigemptyset(&one), sigaddset(&one, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &one, &before);
+    const std::string said = run(folder, R"sh(
+        grep -E 'SigBlk|SigIgn' /proc/self/status | grep -o '.......$' | tr -d '\n'      # signals 1 to 28
+        for file in /proc/$$/fd/*; do [ -e "$file" ] && printf ' %s' "$(readlink "$file")"; done
+        [ "$(cut -d' ' -f6 /proc/$$/stat)" = $$ ] && printf ' own session')sh");
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    std::signal(SIGPIPE, usual);
+    close(open_file);
+    CHECK(said == "00000000000000 /dev/null " + (folder / "said").string() + " /dev/null own session");
+}
+
+TEST_CASE("ending a program ends what it started, and nothing stays behind") {
+    TemporaryFolder folder;
+    auto process = Process::start({"/bin/sh", {"-c", "sleep 60 & echo $! > child.new; mv child.new child; wait"}, folder.path}).value();
+    while (!std::filesystem::exists(folder / "child")) std::this_thread::yield();
+    const auto child = std::uint32_t(std::stoi(text_in(folder / "child")));
+    CHECK_FALSE(process.exit_code());
+    CHECK(process.stop());
+    while (!process.exit_code()) std::this_thread::yield();
+    CHECK(process.exit_code() == 1);
+    CHECK(process.stop());
+    CHECK_FALSE(exists(process.id()));
+    while (runs(child)) std::this_thread::yield();
+
+    auto killed = Process::start({"/bin/sh", {"-c", "kill -SEGV $$"}}).value();
+    while (!killed.exit_code()) std::this_thread::yield();
+    CHECK(killed.exit_code() == 128 + SIGSEGV);
+
+    std::uint32_t left;
+    {
+        auto forgotten = Process::start({"/bin/sleep", {"0.1"}}).value();
+        left = forgotten.id();
+    }
+    CHECK(exists(left));                                      // goes on
+    while (exists(left)) std::this_thread::yield();           // and is no zombie afterwards
+}
+
+TEST_CASE("a Windows program starts through the player's runner") {
+    TemporaryFolder folder;
+    const auto start = [&] { return start_windows_program({"/games/Boats.exe", {"-w", "a b"}, folder.path}, folder.path); };
+    const auto play = [&] {
+        auto process = start().value();
+        while (!process.exit_code()) std::this_thread::yield();
+        return text_in(folder / "said");
+    };
+    write_text(folder / "runner.json", R"({"command":["/bin/sh","-c","printf '<%s>' \"$@\" > said","runner"]})");
+    CHECK(play() == "</games/Boats.exe><-w><a b>");
+    for (auto wrong : {"{", R"({"command":[]})", R"({"command":["/no/such/runner"]})"}) {
+        write_text(folder / "runner.json", wrong);
+        CHECK(start().error() == Error("Could not start the game."));
+    }
+
+    const std::string path = std::getenv("PATH");
+    std::filesystem::remove(folder / "runner.json");
+    setenv("PATH", folder.path.c_str(), 1);
+    CHECK(start().error() == Error("Could not start the game."));
+    write_text(folder / "wine", "#!/bin/sh\necho \"wine $1\" > said\n");
+    std::filesystem::permissions(folder / "wine", std::filesystem::perms(0755));
+    CHECK(play() == "wine /games/Boats.exe\n");
+    setenv("PATH", path.c_str(), 1);
+}
