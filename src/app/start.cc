@@ -7,6 +7,7 @@
 #include "community/library_pages.h"
 #include "core/core.h"
 #include "downloads/queue.h"
+#include "downloads/worker.h"
 #include "launch/shortcut_requests.h"
 #include "net/client.h"
 #include "shell/configuration.h"
@@ -36,8 +37,10 @@ public:
         states.add(shell, store, client, connection, account, site, pages, shortcuts, tray);
         states.add<commands::Account>(account);
         account.start_watching();
+        downloader.start();
     }
     ~Launcher() override {
+        downloader.stop();
         client.end();                                         // nothing that still runs waits for an answer
         if (auto core = store.lock()) downloads::pause_unfinished_downloads(*(*core)->downloads);
     }
@@ -52,6 +55,7 @@ private:
     shell::Shell& shell;
     Store store;
     net::Client client;
+    downloads::Downloader downloader{store, client};
     community::Connection connection;
     community::Account account;
     website::Website site;

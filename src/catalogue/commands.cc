@@ -19,7 +19,8 @@ namespace {
 using Wanted = std::optional<bool>;
 
 // Which of a game's pages the player wants: the first that is asked for.
-Result<std::string> page_of(const std::string& game, Wanted edition, Wanted game_data, Wanted edition_guide, Wanted setup_guide) {
+Result<std::string> page_of(const std::string& game, Wanted edition, Wanted game_data, Wanted edition_guide,
+                            Wanted setup_guide) {
     if (setup_guide == true) return catalogue::developer_setup_guide(game);
     if (game_data == true) {
         auto page = TRY(catalogue::browser_edition(game)).game_data_page;
@@ -31,7 +32,8 @@ Result<std::string> page_of(const std::string& game, Wanted edition, Wanted game
     return catalogue::public_documentation_url(TRY(catalogue::catalogue_game(game))->source);
 }
 
-Result<> open_project(shell::Shell& shell, std::string game, Wanted edition, Wanted game_data, Wanted edition_guide, Wanted setup_guide) {
+Result<> open_project(shell::Shell& shell, std::string game, Wanted edition, Wanted game_data, Wanted edition_guide,
+                      Wanted setup_guide) {
     const auto page = TRY(page_of(game, edition, game_data, edition_guide, setup_guide));
     if (!shell.open(page)) return fail("Could not open the developer’s site.");
     return {};
@@ -75,7 +77,8 @@ constinit const json::Record ReleaseCheckSummary::table = {"ReleaseCheckSummary"
 Result<std::vector<std::string>> followed_games(Store& store) {
     return store.read([](const Core& core) {
         std::vector<std::string> followed;
-        for (const auto& [game, preferences] : core.preferences->document().games) if (preferences.followed) followed.push_back(game);
+        for (const auto& [game, preferences] : core.preferences->document().games)
+            if (preferences.followed) followed.push_back(game);
         return followed;
     });
 }
@@ -102,7 +105,8 @@ Result<ReleaseCheckSummary> check_followed_releases(Store& store, net::Client& c
 Result<std::vector<std::string>> installed_games(Store& store) {
     return store.read([](const Core& core) {
         std::vector<std::string> installed;
-        for (const auto& [game, entry] : core.library->stored->entries) if (library::installation(*entry)) installed.push_back(game);
+        for (const auto& [game, entry] : core.library->stored->entries)
+            if (library::installation(*entry)) installed.push_back(game);
         return installed;
     });
 }
@@ -114,7 +118,8 @@ Result<ReleaseCheckSummary> check_all_updates(Store& store, net::Client& client)
         if (TRY(is_offline(store))) break;
         auto release = catalogue::fetch_latest_release(client, game);
         if (!release) {
-            summary.errors.push_back(fmt::format("{}: {}", TRY(catalogue::catalogue_game(game))->title, release.error().text));
+            summary.errors.push_back(
+                fmt::format("{}: {}", TRY(catalogue::catalogue_game(game))->title, release.error().text));
             continue;
         }
         catalogue::normalize_release_assets(*release);
@@ -131,26 +136,31 @@ Result<ReleaseCheckSummary> check_all_updates(Store& store, net::Client& client)
 
 Result<> set_game_update_policy(Core& core, std::string game, library::UpdatePolicy value) {
     const auto* entry = core.library->find(game);
-    if (!entry || !library::installation(*entry)) return fail("Install a managed package before setting its update policy.");
+    if (!entry || !library::installation(*entry))
+        return fail("Install a managed package before setting its update policy.");
     if (entry->updates == value) return {};
     library::Entry changed = *entry;
     changed.updates = value;
     TRY(library::put_library_entry(*core.library, std::move(changed)));
     downloads::reconcile_policy_pauses(core);
     const ReleaseInfo* release = core.releases->find(game);
-    if (release && catalogue::is_fresh(*release)) (void)downloads::apply_update_policy(core, game, downloads::Origin::automatic);
+    if (release && catalogue::is_fresh(*release))
+        (void)downloads::apply_update_policy(core, game, downloads::Origin::automatic);
     return {};
 }
 
 constexpr Command rows[] = {
-    command<check_all_updates>("check_all_updates", Run::task).when_interrupted("Library update check stopped unexpectedly."),
-    command<check_followed_releases>("check_followed_releases", Run::task).when_interrupted("Followed release check stopped unexpectedly."),
-    command<check_release>("check_release", Run::task, "gameId").when_interrupted("Release check stopped unexpectedly."),
-    command<open_project>("open_project", Run::at_once, "gameId", "browserEdition", "browserGameData", "browserGuide", "setupGuide"),
+    command<check_all_updates>("check_all_updates", Run::task)
+        .when_interrupted("Library update check stopped unexpectedly."),
+    command<check_followed_releases>("check_followed_releases", Run::task)
+        .when_interrupted("Followed release check stopped unexpectedly."),
+    command<check_release>("check_release", Run::task, "gameId")
+        .when_interrupted("Release check stopped unexpectedly."),
+    command<open_project>("open_project", Run::at_once, "gameId", "browserEdition", "browserGameData", "browserGuide",
+                          "setupGuide"),
     command<set_game_update_policy>("set_game_update_policy", Run::at_once, "gameId", "value")
         .only("main", "Open the main library to change update policy."),
 };
-
 }
 
 extern const std::span<const Command> catalogue_commands;

@@ -31,7 +31,8 @@ Result<> validate_recipe(const Support& support, const Recipe& recipe) {
             return fail("Invalid pinned archive executable.");
     }
     if (support.mode == "manual" || recipe.includes.empty() || !one_of(recipe.format, {"zip", "7z", "exe"}) ||
-        !one_of(recipe.channel, {"stable", "nightly", "prerelease", "stable-windows"}) || !is_bare_file_name(recipe.executable))
+        !one_of(recipe.channel, {"stable", "nightly", "prerelease", "stable-windows"}) ||
+        !is_bare_file_name(recipe.executable))
         return fail("Invalid bundled installer recipe.");
     return {};
 }
@@ -80,7 +81,8 @@ bool recipe_approves_file(const Recipe& recipe, std::string_view name) {
     auto occurs = [&](const std::string& piece) { return lower.find(piece) != lower.npos; };
     if (!lower.ends_with("." + recipe.format) || std::ranges::any_of(recipe.excludes, occurs)) return false;
     if (recipe.managed_profile == ManagedProfile::playnite)
-        return std::ranges::any_of(recipe.pins, [&](const Pin& pin) { return same_ignoring_ascii_case(pin.name, lower); });
+        return std::ranges::any_of(recipe.pins,
+                                   [&](const Pin& pin) { return same_ignoring_ascii_case(pin.name, lower); });
     return std::ranges::all_of(recipe.includes, occurs);
 }
 
@@ -105,7 +107,8 @@ Result<> check_cpu_requirement(const Recipe& recipe) {
     return {};
 }
 
-const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::uint64_t asset_id, std::string_view name, std::uint64_t bytes) {
+const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::uint64_t asset_id, std::string_view name,
+                    std::uint64_t bytes) {
     auto found = std::ranges::find_if(recipe.pins, [&](const Pin& pin) {
         return pin.release_id == release_id && pin.asset_id == asset_id && pin.name == name && pin.bytes == bytes;
     });
@@ -122,7 +125,8 @@ bool dependency_tag_matches(std::string_view required_tag, std::string_view game
     return required_tag == tag || (required_tag.empty() && one_of(game, {"freedoom-1", "freedoom-2"}));
 }
 
-bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin, const std::optional<std::string>& sha256) {
+bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin,
+                            const std::optional<std::string>& sha256) {
     const bool is_pinned = pin && sha256 == pin->sha256;
     if (recipe.installer_payload) return is_pinned && recipe_approves_file(recipe, name);
     return pin && pin->executable ? is_pinned : recipe_approves_file(recipe, name);

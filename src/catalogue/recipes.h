@@ -11,7 +11,7 @@ inline constexpr std::uint64_t largest_package = 1'073'741'824;
 const InstallerRegistry& installer_registry();
 const Support* find_support(std::string_view game);
 const Recipe* installer_recipe(std::string_view game);        // nothing when the launcher does not install the game
-bool is_setup_mode(std::string_view game);                    // the playable game comes out of the project's own setup step
+bool is_setup_mode(std::string_view game); // the playable game comes out of the project's own setup step
 
 // For tests: the game is installed in this way until the value is destroyed.
 class SupportFor {
@@ -36,14 +36,16 @@ Result<std::string> reviewed_executable_path(const Recipe& recipe);
 Result<> check_cpu_requirement(const Recipe& recipe);
 
 // The reviewed file that a release's file claims to be, if any.
-const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::uint64_t asset_id, std::string_view name, std::uint64_t bytes);
+const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::uint64_t asset_id, std::string_view name,
+                    std::uint64_t bytes);
 // The companion package that belongs to the game's release of that tag.
 const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_view tag);
 // The levels of Freedoom fit every release of their engine.
 bool dependency_tag_matches(std::string_view required_tag, std::string_view game, std::string_view tag);
-// Whether a package serves the recipe: by its name, or by its digest where that is pinned. `pin` is the reviewed file that
-// it claims to be, if any.
-bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin, const std::optional<std::string>& sha256);
+// Whether a package serves the recipe: by its name, or by its digest where that is pinned. `pin` is the reviewed file
+// that it claims to be, if any.
+bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin,
+                            const std::optional<std::string>& sha256);
 // Whether the program is a builder that makes the game out of the player's own data.
 bool is_builder_module_launch(const Recipe& recipe);
 

@@ -48,15 +48,15 @@ bool is_download_host(const Address& next) {
                                     next.host == "release-assets.githubusercontent.com");
 }
 
-net::Profile github_profile(std::string_view site, net::Seconds whole, bool (*follows)(const Address&)) {
+net::Profile github_profile(std::string_view site) {
     return {.connect = net::Seconds(15),
             .head = net::Seconds::zero(),
             .read = net::Seconds::zero(),
-            .whole = whole,
+            .whole = net::Seconds(35),
             .largest_answer = 2'097'152,
             .agent = fmt::format("tolvu/0.36.223 (+{})", site),
             .most_redirects = 5,
-            .follows = follows};
+            .follows = is_api_host};
 }
 
 // Whether the answer's links name a next page: `<https://…>; rel="next"`.
@@ -73,7 +73,7 @@ bool announces_next_page(const net::Head& head) {
 struct GitHubAnswer { std::string body; bool has_next_page; };
 
 Result<GitHubAnswer> get_github_json(net::Client& client, std::string address) {
-    auto stream = client.open(github_profile(client.endpoints().site, net::Seconds(35), is_api_host), {.address = std::move(address), .headers = {
+    auto stream = client.open(github_profile(client.endpoints().site), {.address = std::move(address), .headers = {
         {"Accept", "application/vnd.github+json"}, {"X-GitHub-Api-Version", "2022-11-28"}}});
     if (!stream) return fail("Could not reach GitHub. Check the connection and try again.");
     const net::Head& head = stream->head();
@@ -111,7 +111,14 @@ bool has_any(const std::string& text, std::initializer_list<std::string_view> pi
 
 }
 
-net::Profile github_download_profile(std::string_view site) { return github_profile(site, net::Seconds(45), is_download_host); }
+net::Profile github_download_profile(std::string_view site) {
+    net::Profile profile = github_profile(site);
+    profile.head = profile.read = net::Seconds(45);
+    profile.whole = net::Seconds::zero();                     // a large file may take as long as it needs
+    profile.largest_answer = net::no_limit;
+    profile.follows = is_download_host;
+    return profile;
+}
 
 bool is_repository_release_url(std::string_view text, std::string_view repository, std::string_view kind) {
     auto address = Address::parse(text);

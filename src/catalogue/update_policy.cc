@@ -13,13 +13,16 @@ using library::UpdateMode;
 using downloads::Job, downloads::Origin, downloads::Status;
 
 bool is_installed(const InstalledVersion& installed, const ReleaseInfo& release, const ReleaseAsset& asset) {
-    auto digest = [](const std::optional<Dependency>& dependency) { return dependency ? std::optional(dependency->sha256) : std::nullopt; };
-    return installed.release_id == release.release_id && installed.asset_id == asset.id && asset.sha256 == installed.digest &&
-           digest(asset.dependency) == digest(installed.dependency);
+    auto digest = [](const std::optional<Dependency>& dependency) {
+        return dependency ? std::optional(dependency->sha256) : std::nullopt;
+    };
+    return installed.release_id == release.release_id && installed.asset_id == asset.id &&
+           asset.sha256 == installed.digest && digest(asset.dependency) == digest(installed.dependency);
 }
 
 bool admits(UpdateMode mode, Origin origin) {
-    return origin == Origin::on_launch ? mode != UpdateMode::manual : mode == UpdateMode::automatic || mode == UpdateMode::priority;
+    return origin == Origin::on_launch ? mode != UpdateMode::manual
+                                       : mode == UpdateMode::automatic || mode == UpdateMode::priority;
 }
 
 const InstalledVersion* installed_version(const library::Entry& entry) {
@@ -33,7 +36,8 @@ bool is_policy_pause(const Job& job) {
 
 }
 
-std::optional<std::string_view> held_version_block(const library::Entry* entry, const ReleaseInfo& release, std::uint64_t asset_id) {
+std::optional<std::string_view> held_version_block(const library::Entry* entry, const ReleaseInfo& release,
+                                                   std::uint64_t asset_id) {
     const InstalledVersion* installed = entry && entry->updates.hold ? installed_version(*entry) : nullptr;
     if (!installed) return std::nullopt;
     auto asset = std::ranges::find(release.assets, asset_id, &ReleaseAsset::id);
@@ -85,8 +89,10 @@ std::optional<DottedVersion> parse_dotted_version(std::string_view text) {
 
 std::optional<std::uint64_t> policy_update_candidate(const library::Entry& entry, const ReleaseInfo& release) {
     if (release.prerelease || !update_available(entry, release)) return std::nullopt;
-    const auto installed = parse_dotted_version(installed_version(entry)->version), offered = parse_dotted_version(release.tag);
-    if (!installed || !offered || !same_ignoring_ascii_case(installed->prefix, offered->prefix) || offered->numbers <= installed->numbers)
+    const auto installed = parse_dotted_version(installed_version(entry)->version),
+               offered = parse_dotted_version(release.tag);
+    if (!installed || !offered || !same_ignoring_ascii_case(installed->prefix, offered->prefix) ||
+        offered->numbers <= installed->numbers)
         return std::nullopt;
     const Game* game = find_game(entry.game_id);
     std::optional<std::uint64_t> only;

@@ -7,15 +7,19 @@
 // How eagerly a newer release of an installed game is fetched, and which downloads a game's policy holds back.
 namespace catalogue {
 
-inline constexpr std::string_view hold_reason = "This installed version is held. Turn off the hold in Update policy to switch versions.";
+inline constexpr std::string_view hold_reason =
+    "This installed version is held. Turn off the hold in Update policy to switch versions.";
 inline constexpr std::string_view policy_reason = "Paused by this game's update policy.";
 
 using FindEntry = std::function<const library::Entry*(std::string_view game)>;
 
-// Why a release's file may not be installed, or a job not run; nothing when it may. `entry` is the game's, if it has one.
-std::optional<std::string_view> held_version_block(const library::Entry* entry, const ReleaseInfo& release, std::uint64_t asset_id);
+// Why a release's file may not be installed, or a job not run; nothing when it may. `entry` is the game's, if it has
+// one.
+std::optional<std::string_view> held_version_block(const library::Entry* entry, const ReleaseInfo& release,
+                                                   std::uint64_t asset_id);
 std::optional<std::string_view> policy_block_reason(const library::Entry* entry, const downloads::Job& job);
-// Pauses the jobs that their games' policies hold back, and queues those again that were paused for it. Whether any changed.
+// Pauses the jobs that their games' policies hold back, and queues those again that were paused for it. Whether any
+// changed.
 bool reconcile_policy_pauses(const FindEntry& find, std::vector<downloads::Job>& jobs);
 
 // Whether the release offers anything but what is installed.

@@ -21,14 +21,18 @@ bool is_digest(std::string_view text) {
 // Cave Story's own data lie with the publisher of its first translation.
 bool is_game_data(std::string_view game, std::string_view text) {
     auto address = game == "doukutsu-rs" ? Address::parse(text) : std::nullopt;
-    return address && address->scheme == "https" && !address->port && !address->query && address->path == "/binaries/dou_1006.zip";
+    return address && address->scheme == "https" && !address->port && !address->query &&
+           address->path == "/binaries/dou_1006.zip";
 }
 
-Result<> check_dependency(const Recipe& recipe, std::string_view game, std::string_view tag, const std::optional<Dependency>& dependency) {
+Result<> check_dependency(const Recipe& recipe, std::string_view game, std::string_view tag,
+                          const std::optional<Dependency>& dependency) {
     const Dependency* reviewed = recipe_dependency_for_tag(recipe, tag);
-    if (reviewed ? dependency != *reviewed : dependency.has_value()) return fail("The package dependency does not match the reviewed recipe.");
+    if (reviewed ? dependency != *reviewed : dependency.has_value())
+        return fail("The package dependency does not match the reviewed recipe.");
     if (!dependency) return {};
-    if (!(is_game_data(game, dependency->url) || is_repository_release_url(dependency->url, dependency->repository, "download/")) ||
+    if (!(is_game_data(game, dependency->url) ||
+          is_repository_release_url(dependency->url, dependency->repository, "download/")) ||
         !is_digest(dependency->sha256) || !dependency_tag_matches(dependency->required_tag, game, tag))
         return fail("Invalid package dependency.");
     return {};
@@ -36,21 +40,23 @@ Result<> check_dependency(const Recipe& recipe, std::string_view game, std::stri
 
 bool is_official_build(std::string_view game, std::uint64_t release_id, const ReleaseAsset& asset) {
     return std::ranges::any_of(official_pins(game), [&](const OfficialPin& pin) {
-        return pin.release_id == release_id && pin.asset_id == asset.id && pin.name == asset.name && pin.bytes == asset.size &&
-               pin.sha256 == asset.sha256 && pin.url == asset.url;
+        return pin.release_id == release_id && pin.asset_id == asset.id && pin.name == asset.name &&
+               pin.bytes == asset.size && pin.sha256 == asset.sha256 && pin.url == asset.url;
     });
 }
 
-Result<> check_managed_download(std::string_view game, std::uint64_t release_id, std::string_view tag, const ReleaseAsset& asset) {
+Result<> check_managed_download(std::string_view game, std::uint64_t release_id, std::string_view tag,
+                                const ReleaseAsset& asset) {
     const std::string repository = TRY(github_repository(game));
     const Recipe* recipe = installer_recipe(game);
     if (!recipe) return fail("No installation adapter for this game.");
     TRY(check_dependency(*recipe, game, tag, asset.dependency));
-    const bool is_from_project = is_official_distribution(game) ? is_official_build(game, release_id, asset)
-                                                                : is_repository_release_url(asset.url, repository, "download/");
+    const bool is_from_project = is_official_distribution(game)
+                                     ? is_official_build(game, release_id, asset)
+                                     : is_repository_release_url(asset.url, repository, "download/");
     const Pin* pin = find_pin(*recipe, release_id, asset.id, asset.name, asset.size);
-    if (!is_from_project || !recipe_accepts_package(*recipe, asset.name, pin, asset.sha256) || !asset.sha256 || !is_digest(*asset.sha256) ||
-        asset.size == 0 || asset.size > largest_package || !asset.managed)
+    if (!is_from_project || !recipe_accepts_package(*recipe, asset.name, pin, asset.sha256) || !asset.sha256 ||
+        !is_digest(*asset.sha256) || asset.size == 0 || asset.size > largest_package || !asset.managed)
         return fail("Invalid managed download metadata.");
     return {};
 }
@@ -63,8 +69,10 @@ bool is_released(std::string_view game, std::string_view tag, const ReleaseAsset
 }
 
 Result<> validate_managed_job(const Job& job) {
-    if (!is_name(job.id, 1, 100) || job.release.game_id != job.game_id) return fail("Invalid managed download metadata.");
-    if (job.adoption_source && (job.origin != Origin::manual || job.release.prerelease || !find_support(job.game_id) || is_setup_mode(job.game_id)))
+    if (!is_name(job.id, 1, 100) || job.release.game_id != job.game_id)
+        return fail("Invalid managed download metadata.");
+    if (job.adoption_source && (job.origin != Origin::manual || job.release.prerelease || !find_support(job.game_id) ||
+                                is_setup_mode(job.game_id)))
         return fail("Choose a reviewed Stable package to adopt an existing install.");
     return check_managed_download(job.game_id, job.release.release_id, job.release.tag, job.asset);
 }
@@ -78,8 +86,14 @@ std::optional<Dependency> missing_dependency(std::string_view game, std::string_
 }
 
 ReleaseAsset recorded_asset(const library::InstalledVersion& version) {
-    return {.id = version.asset_id, .name = version.asset_name, .size = version.archive_bytes, .url = version.asset_url, .sha256 = version.digest,
-            .managed = true, .integrity_source = version.integrity_source, .dependency = version.dependency};
+    return {.id = version.asset_id,
+            .name = version.asset_name,
+            .size = version.archive_bytes,
+            .url = version.asset_url,
+            .sha256 = version.digest,
+            .managed = true,
+            .integrity_source = version.integrity_source,
+            .dependency = version.dependency};
 }
 
 Result<ReleaseAsset> check_recorded_package(std::string_view game, const library::InstalledVersion& version) {

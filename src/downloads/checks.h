@@ -2,8 +2,8 @@
 #include "downloads/records.h"
 #include "library/records.h"
 
-// Only packages that somebody has reviewed are installed. These checks hold a job, or the record of an installed version,
-// against what the launcher knows today.
+// Only packages that somebody has reviewed are installed. These checks hold a job, or the record of an installed
+// version, against what the launcher knows today.
 namespace downloads {
 
 Result<> validate_managed_job(const Job& job);

@@ -13,7 +13,9 @@ using std::string;
 
 bool is_offline(const Core& core) { return core.preferences->document().settings.offline; }
 
-Result<string> queue_install(Core& core, string game, std::uint64_t asset_id) { return queue_game_install(core, game, asset_id); }
+Result<string> queue_install(Core& core, string game, std::uint64_t asset_id) {
+    return queue_game_install(core, game, asset_id);
+}
 Result<string> repair_game(Core& core, string game) { return repair_recorded_package(core, game); }
 
 struct QueuedUpdates {

@@ -9,7 +9,6 @@
 #include "library/document.h"
 #include "preferences/games.h"
 #include "storage/busy.h"
-#include "storage/locations.h"
 #include <algorithm>
 
 namespace downloads {
@@ -27,7 +26,8 @@ Result<ReleaseInfo> release_for_install(Core& core, const std::string& game, std
     TRY(game_install_folder(core, game));
     if (entry) return *release;
 
-    const bool is_package = std::ranges::any_of(release->assets, [&](const ReleaseAsset& asset) { return asset.id == asset_id && asset.managed; });
+    const bool is_package = std::ranges::any_of(
+        release->assets, [&](const ReleaseAsset& asset) { return asset.id == asset_id && asset.managed; });
     if (!is_package || !catalogue::installer_recipe(game)) return fail("Choose a supported Windows package.");
     TRY(preferences::save_game_to_library(*core.preferences, game));
     return *release;
@@ -38,21 +38,27 @@ Result<std::uint64_t> recorded_size(const Core& core, std::string_view game, con
     if (recorded.size > 0) return recorded.size;
     if (const ReleaseInfo* release = core.releases->find(game))
         for (const ReleaseAsset& asset : release->assets)
-            if (asset.id == recorded.id && asset.url == recorded.url && asset.sha256 == recorded.sha256 && asset.size > 0) return asset.size;
-    return fail("This installation predates exact-version repair. Check its release and use Repair on the release card once to upgrade the "
+            if (asset.id == recorded.id && asset.url == recorded.url && asset.sha256 == recorded.sha256 &&
+                asset.size > 0)
+                return asset.size;
+    return fail("This installation predates exact-version repair. Check its release and use Repair on the release card "
+                "once to upgrade the "
                 "manifest.");
 }
 
 }
 
-Result<std::string> queue_game_install(Core& core, const std::string& game, std::uint64_t asset_id, std::optional<Path> adopted) {
+Result<std::string> queue_game_install(Core& core, const std::string& game, std::uint64_t asset_id,
+                                       std::optional<Path> adopted) {
     auto release = TRY(release_for_install(core, game, asset_id));
-    return enqueue_download(*core.downloads, {.release = std::move(release), .asset_id = asset_id, .adoption_source = std::move(adopted)});
+    return enqueue_download(
+        *core.downloads, {.release = std::move(release), .asset_id = asset_id, .adoption_source = std::move(adopted)});
 }
 
 Result<std::string> repair_recorded_package(Core& core, const std::string& game) {
     TRY(storage::ensure_game_not_busy(core, game));
-    if (core.preferences->document().settings.offline) return fail("Enable online features to repair the recorded package.");
+    if (core.preferences->document().settings.offline)
+        return fail("Enable online features to repair the recorded package.");
     const auto* entry = core.library->find(game);
     const auto* installed = entry ? library::installation(*entry) : nullptr;
     if (!installed) return fail("This copy is managed outside Tolvu.");
@@ -62,13 +68,18 @@ Result<std::string> repair_recorded_package(Core& core, const std::string& game)
     ReleaseAsset asset = recorded_asset(version);
     asset.size = TRY(recorded_size(core, game, asset));
     if (!asset.dependency) asset.dependency = missing_dependency(game, version.version);
-    ReleaseInfo release{.game_id = game, .release_id = version.release_id, .tag = version.version, .name = "Repair recorded engine",
-                        .url = version.release_url, .checked_at = now_unix_ms(), .assets = {std::move(asset)}};
+    ReleaseInfo release{.game_id = game,
+                        .release_id = version.release_id,
+                        .tag = version.version,
+                        .name = "Repair recorded engine",
+                        .url = version.release_url,
+                        .checked_at = now_unix_ms(),
+                        .assets = {std::move(asset)}};
     return enqueue_download(*core.downloads, {.release = std::move(release), .asset_id = version.asset_id});
 }
 
 Result<Path> game_install_folder(const Core& core, std::string_view game) {
-    const Path folder = TRY(files::join_archive_entry(TRY(storage::resolve_install_root(core, game)), game));
+    const Path folder = TRY(files::join_archive_entry(core.data_folder / "games", game));
     TRY(files::check_library_folder(folder));
     return folder;
 }

@@ -13,7 +13,8 @@ constexpr std::uint64_t flushed_at_once = 16 * 1'048'576;
 bool add_content(Sha256& digest, const files::Path& path) {
     auto file = files::open(path);
     std::vector<std::byte> piece(piece_size);
-    for (std::size_t count = file ? piece.size() : 0; count == piece.size(); digest.add(std::span(piece).first(count))) {
+    for (std::size_t count = file ? piece.size() : 0; count == piece.size();
+         digest.add(std::span(piece).first(count))) {
         auto got = file->read(piece);
         if (!got) return false;
         count = *got;
@@ -62,7 +63,8 @@ PackageStream::~PackageStream() { if (state) state->finish(); }
 Result<PackageStream> PackageStream::open(const files::Path& path, From from) {
     auto state = std::make_unique<State>();
     auto file = from == From::end ? files::append(path) : files::create(path, false);
-    if (!file || (from == From::end && !add_content(state->sha256, path))) return fail("Could not write the download cache.");
+    if (!file || (from == From::end && !add_content(state->sha256, path)))
+        return fail("Could not write the download cache.");
     state->file = std::move(*file);
     const bool good = state->hashing.start("hash", [state = state.get()](std::stop_token) { state->hash(); }) &&
                       state->writing.start("write", [state = state.get()](std::stop_token) { state->write(); });
@@ -83,7 +85,8 @@ void PackageStream::received(std::size_t count) {
 Result<std::string> PackageStream::digest() {
     state->finish();
     if (state->relay.is_stopped()) return fail("Could not write the download. Check free disk space.");
-    state->flushing.start("flush", [state = state.get()](std::stop_token) { state->flush_failure = state->file.flush(); });
+    state->flushing.start("flush",
+                          [state = state.get()](std::stop_token) { state->flush_failure = state->file.flush(); });
     return hex(state->sha256.finish());
 }
 

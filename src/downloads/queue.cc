@@ -20,7 +20,8 @@ constexpr std::string_view remote_prefix = "download-remote-";
 constexpr const char* under_review = "This download is on hold for distribution review.";
 
 Result<> validate(const Document& document) {
-    if (document.version != 1 || document.jobs.size() > most_stored_jobs || document.remote_receipts.size() > most_remote_requests ||
+    if (document.version != 1 || document.jobs.size() > most_stored_jobs ||
+        document.remote_receipts.size() > most_remote_requests ||
         document.remote_outcomes.size() > most_remote_requests)
         return fail("Unsupported download queue.");
     return {};
@@ -30,7 +31,8 @@ std::uint64_t age(std::uint64_t time) { return now_unix_ms() - std::min(time, no
 
 std::uint64_t total_size(const catalogue::ReleaseAsset& asset) {
     std::uint64_t total;
-    if (__builtin_add_overflow(asset.size, asset.dependency ? asset.dependency->bytes : 0, &total)) return std::numeric_limits<std::uint64_t>::max();
+    if (__builtin_add_overflow(asset.size, asset.dependency ? asset.dependency->bytes : 0, &total))
+        return std::numeric_limits<std::uint64_t>::max();
     return total;
 }
 
@@ -49,10 +51,12 @@ void halt(Job& job, Status status, std::string reason = "") {
 // A job as it goes on after a restart.
 Result<> resume_after_start(Job& job) {
     job.speed = 0;
-    if (!is_name(job.id, 1, 100) || job.release.game_id != job.game_id) return fail("Invalid managed download metadata.");
+    if (!is_name(job.id, 1, 100) || job.release.game_id != job.game_id)
+        return fail("Invalid managed download metadata.");
     add_missing_dependency(job);
     if (is_finished(job.status)) return {};
-    if (auto valid = validate_managed_job(job); !valid) halt(job, Status::failed, valid.error().text);      // the catalogue has moved on
+    if (auto valid = validate_managed_job(job); !valid)
+        halt(job, Status::failed, valid.error().text); // the catalogue has moved on
     else if (!released_for_distribution(job)) halt(job, Status::cancelled, under_review);
     else if (!is_waiting(job.status) && !is_running(job.status)) return {};
     else if (job.origin == Origin::manual) halt(job, Status::paused, "Paused when the app closed. Resume when ready.");
@@ -69,8 +73,10 @@ bool prune_finished_jobs(Document& document, const Path& data_folder) {
     std::erase_if(document.jobs, [&](const Job& job) {
         if (!is_finished(job.status)) return false;
         if (!remove_job_cache_files(data_folder, job)) return all_removed = false;
-        auto request = job.id.starts_with(remote_prefix) ? Uuid::parse_any(job.id.substr(remote_prefix.size())) : std::nullopt;
-        if (request && age(job.created_at) < 2 * day) outcomes[*request] = {job.created_at, job.status == Status::complete};
+        auto request =
+            job.id.starts_with(remote_prefix) ? Uuid::parse_any(job.id.substr(remote_prefix.size())) : std::nullopt;
+        if (request && age(job.created_at) < 2 * day)
+            outcomes[*request] = {job.created_at, job.status == Status::complete};
         return true;
     });
     while (outcomes.size() > most_remote_requests)
@@ -97,23 +103,27 @@ Result<Owned<State>> load_download_queue(const Path& data_folder) {
     auto document = TRY(store::load_state_file<Document>(data_folder / name, limit));
     TRY(validate(document));
     for (Job& job : document.jobs) TRY(resume_after_start(job));
-    return Owned<State>::make(data_folder, store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
+    return Owned<State>::make(data_folder,
+                              store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
 }
 
 bool has_active_download(const State& state, std::string_view game) {
-    return std::ranges::any_of(state.jobs(), [&](const Job& job) { return job.game_id == game && is_active(job.status); });
+    return std::ranges::any_of(state.jobs(),
+                               [&](const Job& job) { return job.game_id == game && is_active(job.status); });
 }
 
 Result<std::string> enqueue_download(State& state, Order order) {
     const std::string game_id = order.release.game_id;
     if (const auto* recipe = catalogue::installer_recipe(game_id)) TRY(catalogue::check_cpu_requirement(*recipe));
     if (has_active_download(state, game_id)) return fail("This game already has a queued download.");
-    const auto asset = std::ranges::find_if(order.release.assets, [&](auto& one) { return one.id == order.asset_id && one.managed; });
+    const auto asset =
+        std::ranges::find_if(order.release.assets, [&](auto& one) { return one.id == order.asset_id && one.managed; });
     if (asset == order.release.assets.end()) return fail("Choose a supported Windows package with a SHA-256 digest.");
     const catalogue::Game* game = TRY(catalogue::catalogue_game(game_id));
     if (!catalogue::is_reviewed_release_asset(*game, order.release.tag, *asset)) return fail(under_review);
 
-    Job job{.id = order.remote_request ? fmt::format("{}{}", remote_prefix, order.remote_request->text()) : "download-" + Uuid::random().text(),
+    Job job{.id = order.remote_request ? fmt::format("{}{}", remote_prefix, order.remote_request->text())
+                                       : "download-" + Uuid::random().text(),
             .game_id = game_id,
             .title = game->title,
             .asset = *asset,
@@ -128,7 +138,8 @@ Result<std::string> enqueue_download(State& state, Order order) {
     TRY(state.stored.change([&](Document& next) -> Result<> {
         std::erase_if(next.remote_receipts, [](auto& receipt) { return age(receipt.second) >= day; });
         if (order.remote_request) {
-            if (next.remote_receipts.size() >= most_remote_requests) return fail("Too many remote installs were received today.");
+            if (next.remote_receipts.size() >= most_remote_requests)
+                return fail("Too many remote installs were received today.");
             next.remote_receipts[*order.remote_request] = job.created_at;
         }
         prune_finished_jobs(next, state.data_folder);
@@ -153,7 +164,12 @@ Result<> prioritize_job(State& state, std::string_view id) {
 Result<> control_job(State& state, std::string_view id, std::string_view action, bool offline) {
     const Job* job = state.find(id);
     if (!job) return fail("Download not found.");
-    auto change = [&](auto edit) { return state.stored.change([&](Document& next) { edit(*find_job(next, id)); }); };
+    auto change = [&](auto edit) -> Result<> {
+        const bool was_running = is_running(job->status);
+        TRY(state.stored.change([&](Document& next) { edit(*find_job(next, id)); }));
+        if (was_running) state.running.request_stop();
+        return {};
+    };
 
     if (action == "pause") {
         if (!is_active(job->status)) return {};
@@ -166,7 +182,8 @@ Result<> control_job(State& state, std::string_view id, std::string_view action,
     if (action != "resume") return fail("Unknown download action.");
     if (offline) return fail("Enable online features first.");
     if (job->status != Status::paused && job->status != Status::failed) return {};
-    if (job->status == Status::failed && has_active_download(state, job->game_id)) return fail("This game already has a queued download.");
+    if (job->status == Status::failed && has_active_download(state, job->game_id))
+        return fail("This game already has a queued download.");
     TRY(change(queue_again));
     state.bell.ring();
     return {};
@@ -178,16 +195,20 @@ Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, c
     std::uint64_t changed = 0;
     TRY(state.stored.change([&](Document& next) {
         for (Job& job : next.jobs) {
-            if (resume ? job.status != Status::paused || held.contains(job.id) : !is_waiting(job.status) && !is_running(job.status)) continue;
+            if (resume ? job.status != Status::paused || held.contains(job.id)
+                       : !is_waiting(job.status) && !is_running(job.status))
+                continue;
             resume ? queue_again(job) : halt(job, Status::paused);
             ++changed;
         }
     }));
     if (resume) state.bell.ring();
+    else state.running.request_stop();
     return changed;
 }
 
-Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline, const HeldJobs& held) {
+Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline,
+                                            const HeldJobs& held) {
     if (offline) return fail("Enable online features first.");
     if (picks.empty() || picks.size() > state.jobs().size()) return fail("Review the current download selection.");
     TRY(state.stored.change([&](Document& next) -> Result<> {
@@ -195,7 +216,8 @@ Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<Reco
         for (const RecoveryPick& pick : picks) {
             auto job = std::ranges::find_if(next.jobs, [&](const Job& job) {
                 return job.id == pick.id && job.created_at == pick.created_at && job.downloaded == pick.downloaded &&
-                       json::names<Status>[std::size_t(job.status)].text == pick.status && (job.status == Status::paused || job.status == Status::failed);
+                       json::names<Status>[std::size_t(job.status)].text == pick.status &&
+                       (job.status == Status::paused || job.status == Status::failed);
             });
             if (job == next.jobs.end()) return fail("A download changed. Review the selection again.");
             const bool has_other = std::ranges::any_of(next.jobs, [&](const Job& other) {
@@ -203,7 +225,8 @@ Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<Reco
             });
             if (has_other || std::ranges::find(picked, job->game_id, &Job::game_id) != picked.end())
                 return fail(fmt::format("Choose only one download for {}. Check for an existing job.", job->title));
-            if (held.contains(job->id)) return fail(fmt::format("Check the update policy or version hold for {} before retrying.", job->title));
+            if (held.contains(job->id))
+                return fail(fmt::format("Check the update policy or version hold for {} before retrying.", job->title));
             TRY(validate_managed_job(*job));
             if (!released_for_distribution(*job)) return fail(under_review);
             picked.push_back(&*job);
@@ -226,7 +249,9 @@ void pause_unfinished_downloads(State& state) {
     state.stored.touch([](Document& now) {
         for (Job& job : now.jobs) {
             job.speed = 0;
-            if (is_active(job.status)) job.status = job.origin == Origin::manual || job.status == Status::paused ? Status::paused : Status::queued;
+            if (is_active(job.status))
+                job.status =
+                    job.origin == Origin::manual || job.status == Status::paused ? Status::paused : Status::queued;
         }
     });
     (void)state.stored.save();

@@ -14,7 +14,8 @@ using files::Path;
 struct State {
     Path data_folder;
     store::Document<Document> stored;                         // a running job's progress reaches the file now and then
-    Bell bell;                                                // wakes the worker
+    Bell bell = {};                                           // wakes the worker
+    std::stop_source running = {};                            // breaks off what it does
 
     const std::vector<Job>& jobs() const { return stored->jobs; }
     const Job* find(std::string_view id) const;
@@ -41,7 +42,8 @@ Result<> control_job(State& state, std::string_view id, std::string_view action,
 // Jobs that an update policy holds back stay as they are. The answers count the jobs that changed.
 using HeldJobs = std::set<std::string, std::less<>>;
 Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, const HeldJobs& held);
-Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline, const HeldJobs& held);
+Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline,
+                                            const HeldJobs& held);
 
 Result<> clear_finished_downloads(State& state);
 

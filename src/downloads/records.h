@@ -11,7 +11,7 @@ enum class Status : std::uint8_t {
     downloading, verifying, extracting, activating,           // in its hands
     paused, complete, cancelled, failed
 };
-enum class Origin : std::uint8_t { manual, on_launch, automatic };      // who asked: the player, or the game's update policy
+enum class Origin : std::uint8_t { manual, on_launch, automatic }; // who asked: the player, or the game's update policy
 
 struct RetryState {
     std::uint8_t attempts = 0;
@@ -35,14 +35,17 @@ struct Job {
     std::uint64_t created_at = 0;
     Origin origin = Origin::manual;
     RetryState retry;
-    std::optional<std::filesystem::path> adoption_source;     // a folder with the game, taken over in place of a fresh install
+    std::optional<std::filesystem::path>
+        adoption_source; // a folder with the game, taken over in place of a fresh install
     static const json::Record table;
 };
 
 constexpr bool is_finished(Status status) { return status == Status::complete || status == Status::cancelled; }
 constexpr bool is_active(Status status) { return !is_finished(status) && status != Status::failed; }
 constexpr bool is_waiting(Status status) { return status == Status::queued || status == Status::scheduled; }
-constexpr bool is_running(Status status) { return is_active(status) && !is_waiting(status) && status != Status::paused; }
+constexpr bool is_running(Status status) {
+    return is_active(status) && !is_waiting(status) && status != Status::paused;
+}
 
 // How an install request from the player's account ended.
 struct RemoteOutcome {
@@ -68,6 +71,8 @@ struct RecoveryPick {
 
 }
 
-template <> inline constexpr json::Spelling json::names<downloads::Status>[] = {
-    "queued", "scheduled", "downloading", "verifying", "extracting", "activating", "paused", "complete", "cancelled", "failed"};
+template <>
+inline constexpr json::Spelling json::names<downloads::Status>[] = {
+    "queued",     "scheduled", "downloading", "verifying", "extracting",
+    "activating", "paused",    "complete",    "cancelled", "failed"};
 template <> inline constexpr json::Spelling json::names<downloads::Origin>[] = {"manual", "on-launch", "automatic"};

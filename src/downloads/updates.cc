@@ -1,8 +1,10 @@
 #include "downloads/updates.h"
 #include "catalogue/releases.h"
 #include "catalogue/update_policy.h"
+#include "launch/state.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "storage/state.h"
 #include <algorithm>
 
 namespace downloads {
@@ -39,17 +41,21 @@ HeldJobs held_job_ids(const Core& core) {
 
 void reconcile_policy_pauses(Core& core) {
     const auto find = [&](std::string_view game) { return core.library->find(game); };
-    const bool any_changed = core.downloads->stored.touch([&](Document& queue) { return catalogue::reconcile_policy_pauses(find, queue.jobs); });
+    const bool any_changed = core.downloads->stored.touch(
+        [&](Document& queue) { return catalogue::reconcile_policy_pauses(find, queue.jobs); });
     if (any_changed) (void)core.downloads->stored.save();
 }
 
 Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin) {
     const Entry* entry = core.library->find(game);
     const ReleaseInfo* release = core.releases->find(game);
-    if (is_offline(core) || !entry || entry->updates.hold || !release) return false;
+    const bool is_busy = core.storage->operations.contains(game) || core.storage->moves.contains(game) ||
+                         core.launch->preparations.contains(game);
+    if (is_offline(core) || is_busy || !entry || entry->updates.hold || !release) return false;
     const UpdateMode mode = entry->updates.mode;
     if (origin == Origin::automatic && mode != UpdateMode::automatic && mode != UpdateMode::priority) return false;
-    if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || is_testing(*entry))) return false;
+    if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || is_testing(*entry) || is_in_use(core, game)))
+        return false;
     const auto asset = catalogue::policy_update_candidate(*entry, *release);
     if (!asset) return false;
 
@@ -59,7 +65,9 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     };
     if (!has_active_download(queue, game)) {
         // What failed, or what the player did not want, does not come back by itself.
-        if (std::ranges::any_of(queue.jobs(), [&](const Job& job) { return is_same(job) && job.status != Status::complete; })) return false;
+        if (std::ranges::any_of(queue.jobs(),
+                                [&](const Job& job) { return is_same(job) && job.status != Status::complete; }))
+            return false;
         TRY(enqueue_download(queue, {.release = *release, .asset_id = *asset, .origin = origin}));
         return true;
     }
@@ -80,8 +88,21 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
 
 bool wants_launch_update(const Core& core, std::string_view game) {
     const Entry* entry = core.library->find(game);
-    return !is_offline(core) && entry && entry->managed && entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold &&
-           !is_testing(*entry);
+    return !is_offline(core) && !is_in_use(core, game) && entry && entry->managed &&
+           entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !is_testing(*entry);
+}
+
+bool is_in_use(const Core& core, std::string_view game) {
+    return core.launch->games.contains(game) || core.launch->preparations.contains(game);
+}
+
+bool downloads_pause_for_play(const Core& core) {
+    const bool by_default = core.preferences->document().settings.pause_downloads_while_playing;
+    return std::ranges::any_of(core.launch->games, [&](auto& game) {
+        const Entry* entry = core.library->find(game.first);
+        const auto wish = entry ? entry->updates.during_play : library::DuringPlay::inherit;
+        return wish == library::DuringPlay::pause || (wish == library::DuringPlay::inherit && by_default);
+    });
 }
 
 }

@@ -19,4 +19,9 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
 // Whether the game's policy takes updates before it is played.
 bool wants_launch_update(const Core& core, std::string_view game);
 
+// Whether the game is played, or its original data set up.
+bool is_in_use(const Core& core, std::string_view game);
+// Whether downloads wait because of the games that are played.
+bool downloads_pause_for_play(const Core& core);
+
 }

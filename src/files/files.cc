@@ -38,6 +38,8 @@ Path without_slash(const Path& path) {
 
 }
 
+std::string describe(Failure failure) { return fmt::format("{} (os error {})", failure.message(), failure.value()); }
+
 void interfere(std::function<Failure(Step, const Path&)> with) { hook = std::move(with); }
 
 File& File::operator=(File&& other) noexcept {
@@ -222,6 +224,25 @@ std::optional<Step> replace(const Path& path, std::string_view content, const Pa
     // From here on the new content stands. Should this fail, a power cut may bring the old one back, but nothing else.
     (void)flush_folder(path.parent_path());
     return std::nullopt;
+}
+
+std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to) {
+    using enum CopyFailure::At;
+    auto failed = [](CopyFailure::At at, Failure failure) { return std::unexpected(CopyFailure{at, failure}); };
+    auto old_file = open(from);
+    if (!old_file) return failed(source, old_file.error());
+    auto new_file = create(to, true);
+    if (!new_file) return failed(target, new_file.error());
+    std::vector<std::byte> piece(1'048'576);
+    std::uint64_t copied = 0;
+    for (std::size_t count = piece.size(); count == piece.size(); copied += count) {
+        auto got = old_file->read(piece);
+        if (!got) return failed(content, got.error());
+        count = *got;
+        if (auto failure = new_file->write(std::span(piece).first(count))) return failed(content, failure);
+    }
+    new_file->start_flush();
+    return copied;
 }
 
 Space disk_space(const Path& path) {

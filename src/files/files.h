@@ -13,6 +13,7 @@ namespace files {
 
 using Path = std::filesystem::path;
 using Failure = std::error_code;                              // what the system said; false is success
+std::string describe(Failure failure);                        // "No space left on device (os error 28)"
 
 // Every change that the program makes on disk goes through these few calls. A test can make the n-th one fail.
 enum class Step : std::uint8_t { create, write, flush, rename, make_folder, remove, flush_folder };
@@ -75,6 +76,13 @@ std::optional<std::string> read_whole(const Path& path, std::uint64_t most);
 // Writes to a temporary sibling, flushes it, renames it over `path` and flushes the folder. Answers the step that
 // failed: the old content stands then, and what was written stays in the temporary file.
 std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
+
+// Copies a regular file to a free name and answers its size. Many copies are flushed quickest by `flush_disk`.
+struct CopyFailure {
+    enum class At : std::uint8_t { source, target, content } at;
+    Failure failure;
+};
+std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to);
 
 struct Space { std::optional<std::uint64_t> free, total; };
 Space disk_space(const Path& path);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <charconv>
 #include <climits>
 #include <curl/curl.h>
 #include <mutex>
@@ -50,6 +51,16 @@ std::optional<std::string_view> Head::header(std::string_view name) const {
         std::ranges::find_if(headers, [&](auto& header) { return same_ignoring_ascii_case(header.first, name); });
     if (found == headers.end()) return std::nullopt;
     return found->second;
+}
+
+Seconds Head::retry_after() const {
+    std::string text(header("retry-after").value_or(""));
+    std::uint64_t seconds = 0;
+    const char* const end = text.data() + text.size();
+    const auto [rest, problem] = std::from_chars(text.data() + text.starts_with('+'), end, seconds);
+    if (problem == std::errc() && rest == end) return Seconds(seconds);
+    const std::time_t date = curl_getdate(text.c_str(), nullptr);
+    return date < 0 ? Seconds() : std::max(Seconds(date) - Seconds(now_unix_ms() / 1000.0), Seconds());
 }
 
 // A line keeps the connections that its requests opened. It serves one request at a time; the next one to the same

@@ -6,12 +6,19 @@
 
 namespace storage {
 
-Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
+Result<> ensure_game_can_download(const Core& core, std::string_view game) {
     if (core.storage->operations.contains(game) || core.storage->moves.contains(game))
         return fail("Wait for the library storage operation to finish.");
-    if (core.launch->preparations.contains(game)) return fail("Wait for original-data preparation to finish, or cancel it first.");
+    if (core.launch->preparations.contains(game))
+        return fail("Wait for original-data preparation to finish, or cancel it first.");
     if (core.launch->games.contains(game)) return fail("Close the tracked game before changing its files.");
-    if (downloads::has_active_download(*core.downloads, game)) return fail("Finish or cancel this game's download first.");
+    return {};
+}
+
+Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
+    TRY(ensure_game_can_download(core, game));
+    if (downloads::has_active_download(*core.downloads, game))
+        return fail("Finish or cancel this game's download first.");
     return {};
 }
 

@@ -45,7 +45,9 @@ TEST_CASE("a full disk ends the receiving") {
     TemporaryFolder folder;
     CHECK(PackageStream::open(folder / "missing/package", start).error().text == "Could not write the download cache.");
     auto fail_at = [](files::Step wanted) {
-        files::interfere([=](auto step, auto&) { return step == wanted ? std::make_error_code(std::errc::no_space_on_device) : files::Failure(); });
+        files::interfere([=](auto step, auto&) {
+            return step == wanted ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+        });
     };
     auto package = PackageStream::open(folder / "package", start);
     fail_at(files::Step::write);

@@ -36,7 +36,9 @@ struct Queue : Profile {
         REQUIRE((**this).stored.save());
         return load_download_queue(folder.path).value()->jobs();
     }
-    void go_online() { REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; })); }
+    void go_online() {
+        REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; }));
+    }
 };
 
 }
@@ -61,7 +63,8 @@ TEST_CASE("a game has one download, of a package that was reviewed") {
     wrong = order("retroarch");
     wrong.release.prerelease = true;
     wrong.adoption_source = queue.folder.path;
-    CHECK(enqueue_download(*queue, wrong).error().text == "Choose a reviewed Stable package to adopt an existing install.");
+    CHECK(enqueue_download(*queue, wrong).error().text ==
+          "Choose a reviewed Stable package to adopt an existing install.");
     CHECK((*queue).jobs().size() == 2);
 }
 
@@ -81,7 +84,8 @@ TEST_CASE("finished downloads make room, and take their files along") {
     const std::string other = queue.add("dolphin");
     std::filesystem::create_directory(queue.folder / "downloads" / (other + ".part"));
     queue.set(other, Status::complete);
-    CHECK(queue("clear_downloads") == "! Some download files could not be cleared. Close anything using them and try again.");
+    CHECK(queue("clear_downloads") ==
+          "! Some download files could not be cleared. Close anything using them and try again.");
     CHECK((*queue).jobs().size() == 1);
     std::filesystem::remove(queue.folder / "downloads" / (other + ".part"));
 
@@ -89,7 +93,8 @@ TEST_CASE("finished downloads make room, and take their files along") {
         now.jobs.resize(60, now.jobs[0]);
         for (Job& job : now.jobs) job.status = Status::failed;
     });
-    CHECK(enqueue_download(*queue, order("retroarch")).error().text == "The queue is full. Clear completed downloads first.");
+    CHECK(enqueue_download(*queue, order("retroarch")).error().text ==
+          "The queue is full. Clear completed downloads first.");
     (*queue).stored.touch([](Document& now) { now.jobs.back().status = Status::complete; });
     queue.add("retroarch");
     CHECK((*queue).jobs().size() == 60);
@@ -102,7 +107,9 @@ TEST_CASE("install requests from elsewhere are counted for a day, and their ends
     const std::string id = enqueue_download(*queue, remote).value();
     CHECK(id == "download-remote-" + remote.remote_request->text());
     queue.set(id, Status::complete);
-    (*queue).stored.touch([](Document& now) { while (now.remote_receipts.size() < 2048) now.remote_receipts[Uuid::random()] = now_unix_ms(); });
+    (*queue).stored.touch([](Document& now) {
+        while (now.remote_receipts.size() < 2048) now.remote_receipts[Uuid::random()] = now_unix_ms();
+    });
     remote.remote_request = Uuid::random();
     CHECK(enqueue_download(*queue, remote).error().text == "Too many remote installs were received today.");
     CHECK((*queue).jobs().size() == 1);
@@ -149,7 +156,9 @@ TEST_CASE("the player pauses, resumes, cancels and reorders downloads") {
     CHECK(queue("control_downloads", R"({"action":"stop_all"})") == "! Unknown bulk download action.");
     CHECK(queue("control_downloads", R"({"action":"pause_all","selection":[]})") == "! Unexpected download selection.");
 
-    files::interfere([](auto step, auto&) { return step == files::Step::rename ? std::make_error_code(std::errc::io_error) : files::Failure(); });
+    files::interfere([](auto step, auto&) {
+        return step == files::Step::rename ? std::make_error_code(std::errc::io_error) : files::Failure();
+    });
     CHECK(control(dolphin, "pause") == "! Could not replace the local data file.");
     files::interfere({});
     CHECK(status(dolphin) == Status::queued);
@@ -162,7 +171,8 @@ TEST_CASE("stopped downloads are recovered as the player saw them, or not at all
     queue.set(failed, Status::failed, "No.");
     queue.set(paused, Status::paused);
     auto pick = [&](const std::string& id, std::string_view status, int downloaded = 0) {
-        return fmt::format(R"({{"id":"{}","status":"{}","downloaded":{},"createdAt":{}}})", id, status, downloaded, (*queue).find(id)->created_at);
+        return fmt::format(R"({{"id":"{}","status":"{}","downloaded":{},"createdAt":{}}})", id, status, downloaded,
+                           (*queue).find(id)->created_at);
     };
     auto recover = [&](std::string picks) {
         return queue("control_downloads", fmt::format(R"({{"action":"recover_selected","selection":[{}]}})", picks));
@@ -170,8 +180,10 @@ TEST_CASE("stopped downloads are recovered as the player saw them, or not at all
     CHECK(queue("control_downloads", R"({"action":"recover_selected"})") == "! Choose downloads to recover.");
     CHECK(recover("") == "! Review the current download selection.");
     CHECK(recover(pick(failed, "failed", 1)) == "! A download changed. Review the selection again.");
-    CHECK(recover(pick(paused, "paused") + "," + pick(failed, "paused")) == "! A download changed. Review the selection again.");
-    CHECK(recover(pick(paused, "paused") + "," + pick(paused, "paused")) == "! Choose only one download for RetroArch. Check for an existing job.");
+    CHECK(recover(pick(paused, "paused") + "," + pick(failed, "paused")) ==
+          "! A download changed. Review the selection again.");
+    CHECK(recover(pick(paused, "paused") + "," + pick(paused, "paused")) ==
+          "! Choose only one download for RetroArch. Check for an existing job.");
     CHECK((*queue).find(paused)->status == Status::paused);
     CHECK(recover(pick(paused, "paused") + "," + pick(failed, "failed")) == "2");
     CHECK((*queue).find(failed)->status == Status::queued);
@@ -181,8 +193,15 @@ TEST_CASE("stopped downloads are recovered as the player saw them, or not at all
 TEST_CASE("after a start, the player's downloads wait for him and automatic ones go on") {
     Queue queue;
     for (auto game : {"dolphin", "retroarch"}) queue.add(game);
-    auto edit = [&](auto change) { (*queue).stored.touch([&](Document& now) { for (Job& job : now.jobs) change(job); }); };
-    edit([](Job& job) { job.status = Status::downloading, job.speed = 5, job.origin = job.game_id == "dolphin" ? Origin::manual : Origin::automatic; });
+    auto edit = [&](auto change) {
+        (*queue).stored.touch([&](Document& now) {
+            for (Job& job : now.jobs) change(job);
+        });
+    };
+    edit([](Job& job) {
+        job.status = Status::downloading, job.speed = 5,
+        job.origin = job.game_id == "dolphin" ? Origin::manual : Origin::automatic;
+    });
     auto jobs = queue.restarted();
     CHECK(jobs[0].status == Status::paused);
     CHECK(jobs[0].error == "Paused when the app closed. Resume when ready.");
@@ -193,7 +212,9 @@ TEST_CASE("after a start, the player's downloads wait for him and automatic ones
     CHECK(load_download_queue(queue.folder.path).value()->jobs()[1].status == Status::queued);
 
     // The catalogue has moved on: what is finished stays, the rest cannot go on.
-    edit([](Job& job) { job.asset.size += 1, job.status = job.game_id == "dolphin" ? Status::complete : Status::paused; });
+    edit([](Job& job) {
+        job.asset.size += 1, job.status = job.game_id == "dolphin" ? Status::complete : Status::paused;
+    });
     jobs = queue.restarted();
     CHECK(jobs[0].status == Status::complete);
     CHECK(jobs[1].status == Status::failed);

@@ -18,8 +18,13 @@ struct Player : Profile {
     Player() {
         Core& core = **this;
         const auto& release = *core.releases->find("retroarch");
-        library::Entry entry{.game_id = "retroarch", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
-        entry.managed->current = {.root = folder / "games/retroarch/release-1", .version = "1.0", .release_id = 1, .asset_id = 1, .digest = "old"};
+        library::Entry entry{
+            .game_id = "retroarch", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
+        entry.managed->current = {.root = folder / "games/retroarch/release-1",
+                                  .version = "1.0",
+                                  .release_id = 1,
+                                  .asset_id = 1,
+                                  .digest = "old"};
         REQUIRE(library::put_library_entry(*core.library, entry));
         REQUIRE(core.preferences->change([](auto& next) { next.settings.offline = false; }));
         asset = release.assets.at(0).id;
@@ -40,7 +45,8 @@ TEST_CASE("all updates are queued at once, but for those that are held or busy")
     Player player;
     player.set(UpdateMode::manual, true);
     CHECK(player("queue_updates") == R"({"queued":0,"skipped":0,"held":1})");
-    CHECK(player("queue_install", fmt::format(R"({{"gameId":"retroarch","assetId":{}}})", player.asset)) == "! " + std::string(catalogue::hold_reason));
+    CHECK(player("queue_install", fmt::format(R"({{"gameId":"retroarch","assetId":{}}})", player.asset)) ==
+          "! " + std::string(catalogue::hold_reason));
     player.set(UpdateMode::manual);
     CHECK(player("queue_updates") == R"({"queued":1,"skipped":0,"held":0})");
     CHECK(player("queue_updates") == R"({"queued":0,"skipped":1,"held":0})");
@@ -50,7 +56,10 @@ TEST_CASE("all updates are queued at once, but for those that are held or busy")
 TEST_CASE("a policy brings an update into the queue, and takes it back") {
     Player player;
     auto set_policy = [&](std::string_view mode) {
-        return player("set_game_update_policy", fmt::format(R"({{"gameId":"retroarch","value":{{"mode":"{}","hold":false,"duringPlay":"inherit"}}}})", mode));
+        return player(
+            "set_game_update_policy",
+            fmt::format(R"({{"gameId":"retroarch","value":{{"mode":"{}","hold":false,"duringPlay":"inherit"}}}})",
+                        mode));
     };
     CHECK(apply_update_policy(*player, "retroarch", Origin::automatic) == false);
     CHECK(set_policy("automatic") == "null");                 // the release was checked a moment ago
@@ -72,5 +81,6 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
     REQUIRE(control_job(*(*player).downloads, player.jobs()[0].id, "cancel", false));
     CHECK(apply_update_policy(*player, "retroarch", Origin::on_launch) == false);
     CHECK(player.jobs().size() == 1);
-    CHECK(player("set_game_update_policy", R"({"gameId":"dolphin","value":{}})") == "! Install a managed package before setting its update policy.");
+    CHECK(player("set_game_update_policy", R"({"gameId":"dolphin","value":{}})") ==
+          "! Install a managed package before setting its update policy.");
 }

@@ -26,9 +26,9 @@ function Item({to, text, icon, aside}: {to: string; text: string; icon: IconName
     );
 }
 
-/// How far all downloads that go on are together.
+/// How far all unfinished downloads are together.
 function downloadShare(): string | undefined {
-    const jobs = [...jobOf.value.values()].filter(job => job.status !== 'paused');
+    const jobs = [...jobOf.value.values()];
     if (!jobs.length) return undefined;
     return `${Math.round((jobs.reduce((sum, job) => sum + (share(job) ?? 1), 0) / jobs.length) * 100)} %`;
 }

@@ -1,3 +1,3 @@
-import {showAbsent} from '../parts/absent';
+import {render} from 'preact';
 
-showAbsent('Friends & Chat');
+render(<p class="absent">This part of Tolvu is not available yet.</p>, document.body);

@@ -1,0 +1,189 @@
+#include "downloads/fetch.h"
+#include "base/clock.h"
+#include "base/text.h"
+#include "catalogue/official.h"
+#include "catalogue/release_feed.h"
+#include "downloads/queue.h"
+#include "files/guards.h"
+#include "net/endpoints.h"
+#include "preferences/document.h"
+#include <algorithm>
+#include <fmt/format.h>
+#include <thread>
+
+namespace downloads {
+namespace {
+
+using std::chrono::milliseconds;
+using Instant = std::chrono::steady_clock::time_point;
+
+constexpr milliseconds between_reports{100}, between_saves{2000};
+constexpr int passing_refusals[] = {408, 429, 500, 502, 503, 504};
+
+// The failure may pass, so the job is tried again by itself.
+auto fail_for_now(JobRun& run, std::string sentence, net::Seconds delay = {}) {
+    run.retry_after = delay;
+    return fail(std::move(sentence));
+}
+
+// Tells the queue how the transfer goes on, and keeps it below the player's limit.
+class Pace {
+public:
+    Pace(JobRun& run, std::uint64_t present) : run(run), first(present), present(present) {}
+
+    Result<> received(std::uint64_t count) {
+        present += count;
+        counted += count;
+        if (steady_now() - told >= between_reports) TRY(tell(average_speed()));
+        for (net::Seconds delay; (delay = throttle_delay(counted, limit_kib, steady_now() - window)).count() > 0;) {
+            TRY(tell(limit_kib * 1024ull));
+            std::this_thread::sleep_for(std::min<net::Seconds>(delay, between_reports));
+        }
+        return {};
+    }
+
+private:
+    Result<> tell(std::uint64_t speed) {
+        auto core = TRY(run.store.lock());
+        TRY(apply_job_status(*core, run.job.id, {Status::downloading, run.done + present, speed}));
+        if (steady_now() - saved >= between_saves) {
+            TRY(core->downloads->stored.save());
+            saved = steady_now();
+        }
+        const std::uint32_t limit = core->preferences->document().settings.download_limit_kib;
+        if (limit != limit_kib) limit_kib = limit, counted = 0, window = steady_now();
+        told = steady_now();
+        return {};
+    }
+
+    std::uint64_t average_speed() const {
+        const std::chrono::duration<double> elapsed = steady_now() - begin;
+        return std::uint64_t(double(present - first) / std::max(elapsed.count(), 0.1));
+    }
+
+    JobRun& run;
+    const std::uint64_t first;                                // bytes that were there before
+    std::uint64_t present;
+    const Instant begin = steady_now();
+    Instant told = begin - between_reports, saved = begin;
+    std::uint32_t limit_kib = 0;
+    std::uint64_t counted = 0;                                // since the limit was set
+    Instant window = begin;
+};
+
+bool continues(const net::Head& head, std::uint64_t present, std::uint64_t size) {
+    const auto range = head.header("content-range").value_or("");
+    return range.starts_with(fmt::format("bytes {}-", present)) && range.ends_with(fmt::format("/{}", size));
+}
+
+// Answers the digest of the whole file. `present` bytes of it are there.
+Result<PackageStream> receive(JobRun& run, const DownloadPart& part, const Path& path, std::uint64_t present) {
+    net::Request request{.address = part.url, .stop = run.stop};
+    if (present > 0) request.headers = {{"Range", fmt::format("bytes={}-", present)}};
+    auto answer = run.client.open(download_profile(run.job, part, run.client.endpoints().site), std::move(request));
+    if (!answer) {
+        if (answer.error() == net::Failure::unsendable)
+            return fail("The approved download request could not be prepared.");
+        if (answer.error() == net::Failure::redirect)
+            return fail("The download was redirected to an unapproved address.");
+        return fail_for_now(run, "The download connection failed. Retry to resume.");
+    }
+    const net::Head& head = answer->head();
+    if (present > 0 && head.status == 206) {
+        if (!continues(head, present, part.size)) return fail("Invalid download resume range.");
+    } else if (head.status == 200) {
+        present = 0;
+    } else {
+        const std::string sentence = fmt::format("Download server returned HTTP {}.", head.status);
+        if (std::ranges::find(passing_refusals, head.status) == std::end(passing_refusals)) return fail(sentence);
+        return fail_for_now(run, sentence, head.retry_after());
+    }
+    TRY(run.tell(Status::downloading, present));              // the player may have changed his mind meanwhile
+
+    auto package = TRY(PackageStream::open(path, present > 0 ? PackageStream::From::end : PackageStream::From::start));
+    Pace pace(run, present);
+    while (true) {
+        auto room = package.room();
+        if (room.empty()) break;                              // the disk refuses more, and the digest will say so
+        // One byte more than announced is enough to see that there is more.
+        auto count = answer->read(room.first(std::min<std::uint64_t>(room.size(), part.size - present + 1)));
+        if (!count) return fail_for_now(run, "Download interrupted. Retry to resume.");
+        if (*count == 0) {
+            if (present < part.size) return fail_for_now(run, "The download is incomplete. Retry to resume.");
+            break;
+        }
+        if (*count > part.size - present) return fail("Download exceeds its declared size.");
+        present += *count;
+        package.received(*count);
+        TRY(pace.received(*count));
+    }
+    return package;
+}
+
+// The partial file and how much of the part it has.
+Result<std::pair<Path, std::uint64_t>> prepare_place(JobRun& run, const DownloadPart& part) {
+    auto core = TRY(run.store.lock());                        // nobody clears the job's files meanwhile
+    const Job* job = core->downloads->find(run.job.id);
+    if (!job || job->status == Status::cancelled) return fail("Download removed or cancelled.");
+    const Path path = part_path(core->data_folder, run.job, part), folder = path.parent_path();
+    if (files::make_folders(folder)) return fail("Could not create the download cache.");
+    if (files::is_link(folder)) return fail("The download cache cannot be a link.");
+
+    const Path older = download_cache_path(core->data_folder, run.job.id);
+    if (part.id == run.job.asset.id && files::kind_of(path) == files::Kind::missing &&
+        files::kind_of(older) == files::Kind::file && files::rename_without_replace(older, path))
+        return fail("Could not migrate the partial download.");
+    if (files::is_link(path)) return fail("A partial download cannot be a link.");
+
+    std::error_code unknown;
+    std::uint64_t present = std::filesystem::file_size(path, unknown);
+    if (unknown) present = 0;
+    if (present > part.size) {
+        if (files::remove(path)) return fail("Could not reset the incomplete download.");
+        present = 0;
+    }
+    TRY(files::ensure_free_space(folder, part.size - present, "the download cache"));
+    return std::pair(path, present);
+}
+
+}
+
+Result<VerifiedFile> fetch_part(JobRun& run, const DownloadPart& part) {
+    auto [path, present] = TRY(prepare_place(run, part));
+    VerifiedFile file{path, std::nullopt};
+    if (present < part.size) {
+        TRY(run.tell(Status::downloading, present));
+        file.stream = TRY(receive(run, part, path, present));
+    }
+    TRY(run.tell(Status::verifying, part.size));
+    auto digest = file.stream ? file.stream->digest() : files::sha256_file(path);
+    if (!digest && file.stream) return std::unexpected(std::move(digest.error()));
+    if (!digest)
+        return fail("Tolvu could not read the downloaded package to verify it. Check Windows Security protection "
+                    "history and access to the "
+                    "download folder.");
+    if (*digest != part.sha256) {
+        if (files::remove(path)) return fail("Could not remove the invalid package.");
+        return fail("SHA-256 mismatch. Package rejected; retry for a fresh download.");
+    }
+    run.done += part.size;
+    return file;
+}
+
+net::Profile download_profile(const Job& job, const DownloadPart& part, std::string_view site) {
+    net::Profile profile = catalogue::github_download_profile(site);
+    const bool is_package = part.id == job.asset.id;
+    if (job.game_id == "doukutsu-rs" && !is_package) {        // the game's own data, from its publisher
+        profile.head = profile.read = net::Seconds(90);
+        profile.most_redirects = 0;
+        profile.follows = nullptr;
+    } else if (is_package && catalogue::is_official_distribution(job.game_id)) {
+        profile.most_redirects = 3;
+        profile.follows = [pins = catalogue::official_pins(job.game_id)](const Address& next) {
+            return std::ranges::find(pins, next.text(), &catalogue::OfficialPin::url) != pins.end();
+        };
+    }
+    return profile;
+}
+
+}

@@ -1,0 +1,137 @@
+#include "downloads/worker.h"
+#include "base/clock.h"
+#include "catalogue/recipes.h"
+#include "downloads/activation.h"
+#include "downloads/checks.h"
+#include "downloads/install_request.h"
+#include "downloads/updates.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "preferences/download_window.h"
+#include "storage/busy.h"
+#include <algorithm>
+
+namespace downloads {
+namespace {
+
+constexpr std::chrono::milliseconds tick{400};
+constexpr std::array waits = {2'000, 5'000, 15'000};          // ms, before the first, second and third retry
+constexpr net::Seconds longest_wait{3600};
+
+// Automatic updates of the games that the player put first go before all others.
+const Job* pick(const Core& core) {
+    const auto& jobs = core.downloads->jobs();
+    const auto can_run = [&](const Job& job) {
+        return is_waiting(job.status) && job.retry.next_at <= now_unix_ms() &&
+               storage::ensure_game_can_download(core, job.game_id) && !job_hold_reason(core, job);
+    };
+    auto found = std::ranges::find_if(jobs, [&](const Job& job) {
+        const auto* entry = core.library->find(job.game_id);
+        return job.origin != Origin::manual && entry && entry->updates.mode == library::UpdateMode::priority &&
+               can_run(job);
+    });
+    if (found == jobs.end()) found = std::ranges::find_if(jobs, can_run);
+    return found == jobs.end() ? nullptr : &*found;
+}
+
+void wait_for_window(State& queue) {
+    if (std::ranges::find(queue.jobs(), Status::queued, &Job::status) == queue.jobs().end()) return;
+    queue.stored.touch([](Document& now) {
+        for (Job& job : now.jobs)
+            if (job.status == Status::queued)
+                job.status = Status::scheduled, job.error = "Waiting for your local download window. Keep Tolvu open.";
+    });
+    (void)queue.stored.save();
+}
+
+// The next job to run, marked as such; or nothing.
+std::optional<Job> take_job(Core& core) {
+    reconcile_policy_pauses(core);
+    const preferences::Settings& settings = core.preferences->document().settings;
+    if (settings.offline || downloads_pause_for_play(core)) return std::nullopt;
+    if (!preferences::is_download_window_open(settings)) return wait_for_window(*core.downloads), std::nullopt;
+    const Job* next = pick(core);
+    if (!next) return std::nullopt;
+    return core.downloads->stored.touch([&, id = next->id](Document& now) {
+        Job& job = *std::ranges::find(now.jobs, id, &Job::id);
+        job.status = Status::downloading;
+        job.error.clear();
+        job.retry.next_at = 0;
+        return job;
+    });
+}
+
+Result<> process_download_job(JobRun& run) {
+    const Job& job = run.job;
+    TRY(validate_managed_job(job));
+    if (!released_for_distribution(job)) return fail("This download is on hold for distribution review.");
+    const auto* recipe = catalogue::installer_recipe(job.game_id);
+    if (!recipe) return fail("No installation adapter.");
+    TRY(catalogue::check_cpu_requirement(*recipe));
+    {
+        auto core = TRY(run.store.lock());
+        TRY(game_install_folder(*core, job.game_id));         // rather now than after the download
+    }
+    std::vector<VerifiedFile> packages;
+    for (const DownloadPart& part : job_download_parts(job)) packages.push_back(TRY(fetch_part(run, part)));
+    return activate_download(run, std::move(packages));
+}
+
+}
+
+void record_transfer_failure(Job& job, std::string sentence, std::optional<net::Seconds> retry_after) {
+    auto wait = [&](double ms) { job.retry.next_at = std::max(job.retry.next_at, now_unix_ms() + std::uint64_t(ms)); };
+    if (retry_after && *retry_after <= longest_wait) {
+        wait(retry_after->count() * 1000);
+        if (job.retry.attempts < waits.size()) {
+            wait(waits[job.retry.attempts++]);
+            job.status = Status::scheduled;
+            job.error = "Waiting to retry the connection. Downloaded data is kept.";
+            return;
+        }
+    }
+    job.status = Status::failed;
+    job.error = std::move(sentence);
+}
+
+void Downloader::start() {
+    thread.start("tolvu-downloads", [this](std::stop_token stop) { work(stop); });
+}
+
+void Downloader::stop() { thread.stop(); }
+
+void Downloader::work(std::stop_token stop) {
+    Bell* bell = nullptr;
+    if (auto core = store.lock()) bell = &(*core)->downloads->bell;
+    while (bell && bell->wait(stop, tick)) {
+        while (!stop.stop_requested()) {
+            auto core = store.lock();
+            if (!core) return;                                // nothing works any more until the next start
+            auto job = take_job(**core);
+            core->release();
+            if (!job) break;
+            carry_out(std::move(*job), stop);
+        }
+    }
+}
+
+void Downloader::carry_out(Job job, std::stop_token stop) {
+    std::stop_source running;
+    const std::stop_callback ending(stop, [&] { running.request_stop(); });
+    if (auto core = store.lock()) (*core)->downloads->running = running;
+    JobRun run{store, client, std::move(job), running.get_token()};
+    auto outcome = process_download_job(run);
+    auto core = store.lock();
+    if (outcome || !core || stop.stop_requested()) return;
+    (*core)->downloads->stored.touch([&](Document& now) {
+        auto found = std::ranges::find(now.jobs, run.job.id, &Job::id);
+        if (found == now.jobs.end()) return;
+        found->speed = 0;
+        // Where the player or a rule stopped the job, the job tells why.
+        if (is_running(found->status))
+            record_transfer_failure(*found, std::move(outcome.error().text), run.retry_after);
+    });
+    (void)(*core)->downloads->stored.save();
+}
+
+}

@@ -1,0 +1,195 @@
+#include "base/clock.h"
+#include "catalogue/games.h"
+#include "catalogue/releases.h"
+#include "downloads/queue.h"
+#include "downloads/worker.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "support/local_service.h"
+#include "support/profile.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using namespace downloads;
+
+namespace {
+
+const auto sample_releases = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases";
+constexpr std::string_view package = "tolvu-samples/paper-boats/v1.0.0/paper-boats-1.0.0-windows.zip";
+constexpr auto address =
+    "GET https://github.com/tolvu-samples/paper-boats/releases/download/v1.0.0/paper-boats-1.0.0-windows.zip";
+using support::Reply;
+using enum Reply::Fault;
+
+// A player who is online, with the local service in place of the hosts of releases.
+struct Player : Profile {
+    TemporaryFolder service_folder;
+    support::LocalService service{{.folder = service_folder.path, .releases = sample_releases}};
+    net::Client client{service.endpoints()};
+    Downloader downloader{store, client};
+
+    Player() {
+        REQUIRE((**this).preferences->change([](auto& next) { next.settings.offline = false; }));
+        downloader.start();
+    }
+    ~Player() { downloader.stop(); }
+    Core& operator*() { return **store.lock(); }
+    bool is_clean() const {                                   // nothing half done lies about
+        const auto games = folder / "games/paper-boats";
+        return !std::filesystem::exists(games) || std::filesystem::is_empty(games);
+    }
+
+    // Queues the sample and waits until its job rests. The job then.
+    Job install() {
+        const auto asset = (**this).releases->find("paper-boats")->assets.at(0).id;
+        const std::string id =
+            (*this)("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset));
+        REQUIRE(id.starts_with("\"download-"));
+        return rest(id.substr(1, id.size() - 2));
+    }
+    Job rest(std::string_view id) {
+        for (int i = 0; i < 3000; ++i) {
+            const auto job = store.read([&](const Core& core) { return *core.downloads->find(id); });
+            if (!is_running(job->status) && job->status != Status::queued) return *job;
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        throw std::runtime_error("the download does not come to an end");
+    }
+};
+
+}
+
+TEST_CASE("a game is installed from its project's release") {
+    if (!catalogue::find_game("paper-boats")) return;         // a build for players
+    Player player;
+    const Job job = player.install();
+    CHECK(job.error == "");
+    REQUIRE(job.status == Status::complete);
+    CHECK(job.downloaded == job.total);
+    player.downloader.stop();                                 // which cleans up first
+
+    const auto* entry = (*player).library->find("paper-boats");
+    REQUIRE(entry);
+    CHECK(entry->title == "Paper Boats");
+    const auto& version = entry->managed->current;
+    CHECK(version.version == "v1.0.0");
+    CHECK(version.root.parent_path() == player.folder / "games/paper-boats");
+    CHECK(entry->executable == version.root / "PaperBoats.exe");
+    REQUIRE(version.files.size() == 1);
+    CHECK(version.files[0].sha256 == entry->sha256);
+    CHECK(std::distance(std::filesystem::directory_iterator(player.folder / "games/paper-boats"), {}) == 1);
+    CHECK(std::filesystem::is_empty(player.folder / "downloads"));
+}
+
+TEST_CASE("what a server sends is refused unless it is the reviewed package, and leaves nothing behind") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Player player;
+    const std::string content = text_in(sample_releases / package);
+    std::string changed = content;
+    changed.back() ^= 1;
+    struct Case { Reply reply; std::string error; };
+    for (auto& [reply, error] : {
+             Case{{404, "gone"}, "Download server returned HTTP 404."},
+             Case{{206, content, {{"Content-Range", "bytes 0-9/10"}}}, "Download server returned HTTP 206."},
+             Case{{200, content + "x"}, "Download exceeds its declared size."},
+             Case{{200, changed}, "SHA-256 mismatch. Package rejected; retry for a fresh download."},
+             Case{{302, "", {{"Location", "https://elsewhere.example/a.zip"}}},
+                  "The download was redirected to an unapproved address."},
+         }) {
+        CAPTURE(error);
+        player.service.script(address, reply);
+        const Job job = player.install();
+        CHECK(job.status == Status::failed);
+        CHECK(job.error == error);
+        CHECK(player.is_clean());
+        REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
+    }
+    CHECK_FALSE((*player).library->find("paper-boats"));
+}
+
+TEST_CASE("a download that breaks off goes on where it was") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Player player;
+    const std::string content = text_in(sample_releases / package);
+    player.service.script(address, {200, content, {}, cut_off});
+    const Job job = player.install();
+    CHECK(job.status == Status::scheduled);
+    CHECK(job.error == "Waiting to retry the connection. Downloaded data is kept.");
+    CHECK(job.retry.attempts == 1);
+
+    player.service.unscript(address);
+    const std::size_t asked = player.service.asked(address).size();
+    const ClocksAhead later{std::chrono::seconds(3)};
+    while (player.rest(job.id).status == Status::scheduled) {}
+    CHECK(player.rest(job.id).status == Status::complete);
+    REQUIRE(player.service.asked(address).size() == asked + 1);
+    CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
+}
+
+TEST_CASE("a server that lies about what it resumes is not believed") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Player player;
+    const std::string content = text_in(sample_releases / package);
+    for (auto& [range, error] :
+         {std::pair{fmt::format("bytes 9-99/{}", content.size()), "Invalid download resume range."},
+          std::pair{std::string("bytes 10-99/100"), "Invalid download resume range."}}) {
+        player.service.script(address, [&](const support::Asked& asked) {
+            if (asked.header("range").empty()) return Reply{200, content, {}, cut_off};
+            return Reply{206, content.substr(10), {{"Content-Range", range}}};
+        });
+        const Job job = player.install();
+        const ClocksAhead later{std::chrono::seconds(3)};
+        while (player.rest(job.id).status == Status::scheduled) {}
+        CHECK(player.rest(job.id).error == error);
+        REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
+    }
+}
+
+TEST_CASE("a full disk is told, and the game can be installed once there is room") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Player player;
+    struct Case { std::string_view folder; files::Step step; std::string error; };
+    for (auto& [folder, step, error] : {
+             Case{"/downloads/", files::Step::write, "Could not write the download. Check free disk space."},
+             Case{"/payload/", files::Step::write, "Could not extract a package file."},
+             Case{"/payload", files::Step::make_folder, "Could not create the staging directory."},
+             Case{"/payload", files::Step::rename, "Could not activate the staged installation."},
+             Case{"/library-v1.json", files::Step::rename, "Could not replace the local data file."},
+         }) {
+        CAPTURE(error);
+        files::interfere([=](files::Step now, const files::Path& path) {
+            const bool is_meant = now == step && path.native().find(folder) != std::string::npos;
+            return is_meant ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+        });
+        const Job job = player.install();
+        CHECK(job.error == error);
+        files::interfere({});
+        CHECK(player.is_clean());
+        CHECK_FALSE((*player).library->find("paper-boats"));
+        REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
+    }
+    CHECK(player.install().status == Status::complete);
+}
+
+TEST_CASE("transfers are tried again after 2, 5 and 15 seconds, or when the server says so") {
+    const std::uint64_t now = now_unix_ms();
+    auto waits = [&](const Job& job, std::uint64_t ms) {
+        return job.retry.next_at >= now + ms && job.retry.next_at < now + ms + 1000;
+    };
+    Job job{.status = Status::downloading};
+    for (std::uint64_t wait : {2'000, 5'000, 15'000}) {
+        record_transfer_failure(job, "No answer.", net::Seconds());
+        CHECK(job.status == Status::scheduled);
+        CHECK(waits(job, wait));
+    }
+    record_transfer_failure(job, "No answer.", net::Seconds());
+    CHECK(job.status == Status::failed);
+    CHECK(job.error == "No answer.");
+
+    job = {.status = Status::downloading};
+    record_transfer_failure(job, "Busy.", net::Seconds(3600));
+    CHECK(job.status == Status::scheduled);
+    CHECK(waits(job, 3'600'000));
+    record_transfer_failure(job, "Busy.", net::Seconds(3600.5));
+    CHECK(job.status == Status::failed);
+}
