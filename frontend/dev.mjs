@@ -2,6 +2,7 @@
 //
 //   npm run dev [-- LAUNCHER]      LAUNCHER is ../build/launcher-headless
 import {spawn} from 'node:child_process';
+import {rmSync} from 'node:fs';
 import {mkdtemp, readFile} from 'node:fs/promises';
 import {createServer} from 'node:http';
 import {tmpdir} from 'node:os';
@@ -13,7 +14,9 @@ import {bundle, finish, root} from './build.mjs';
 const port = 1420;
 const program = resolve(process.env.INIT_CWD ?? '.', process.argv[2] ?? join(root, '../build/launcher-headless'));
 const built = await mkdtemp(join(tmpdir(), 'launcher-pages-'));
-const data = join(program, '../frontend');           // what the program's own build adds to the pages
+process.on('exit', () => rmSync(built, {recursive: true, force: true}));
+for (const end of ['SIGINT', 'SIGTERM']) process.on(end, () => process.exit());
+
 const types = {
     '.html': 'text/html; charset=utf-8', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml',
     '.json': 'application/json', '.woff2': 'font/woff2', '.webp': 'image/webp',
@@ -76,16 +79,14 @@ async function answerCall(request, response, command) {
 }
 
 async function answerFile(response, path) {
-    for (const folder of [built, data]) {
-        try {
-            const file = await readFile(join(folder, normalize(path)));
-            const isPage = extname(path) === '.html';
-            response.writeHead(200, {'content-type': types[extname(path)] ?? 'application/octet-stream'})
-                .end(isPage ? file.toString().replace('<link', `${bridge}\n<link`) : file);
-            return;
-        } catch {}
+    try {
+        const file = await readFile(join(built, normalize(path)));
+        const isPage = extname(path) === '.html';
+        response.writeHead(200, {'content-type': types[extname(path)] ?? 'application/octet-stream'})
+            .end(isPage ? file.toString().replace('<link', `${bridge}\n<link`) : file);
+    } catch {
+        response.writeHead(404).end();
     }
-    response.writeHead(404).end();
 }
 
 const server = createServer((request, response) => {

@@ -9,8 +9,8 @@ const titles = [
 
 test('every title is lettered inside its cover, beside the picture', () => {
     for (const title of titles) {
-        const {lines, left, top, frame, stretch} = draw(title, 'Games', 300, 400);
-        ok(lines.length > 0 && stretch >= 62 && stretch <= 125, title);
+        const {lines, left, top, frame} = draw(title, 'Games', 300, 400);
+        ok(lines.length > 0, title);
         for (const {size, width, baseline} of lines) {
             ok(size > 0 && left + width <= 281 && top + baseline <= 381 && top + baseline - size * 0.69 >= 19.9, title);
         }

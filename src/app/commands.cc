@@ -7,6 +7,7 @@ extern Rows
     core_commands,
     download_commands,
     preferences_commands,
+    storage_commands,
     upcoming_commands,
     website_commands,
     window_commands;
@@ -20,6 +21,7 @@ std::span<const std::span<const commands::Command>> all_commands() {
         core_commands,
         download_commands,
         preferences_commands,
+        storage_commands,
         upcoming_commands,
         website_commands,
         window_commands,

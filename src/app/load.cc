@@ -1,7 +1,7 @@
 #include "app/load.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
-#include "community/account.h"
+#include "community/session.h"
 #include "downloads/queue.h"
 #include "launch/state.h"
 #include "library/document.h"
@@ -33,7 +33,7 @@ Result<Core> load(const files::Path& data_folder) {
     core.releases = Owned<catalogue::ReleaseCache>::make(catalogue::load_release_cache(data_folder / store::releases_file.name));
     core.downloads = TRY(from(data_folder / store::downloads_file.name, downloads::load_download_queue(data_folder)));
     core.sessions = Owned<community::Sessions>::make();
-    core.storage = Owned<storage::State>::make();
+    core.storage = Owned<storage::State>::make(storage::load_locations(data_folder));
     core.launch = Owned<launch::State>::make();
     if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;

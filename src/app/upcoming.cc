@@ -34,7 +34,6 @@ constexpr Command rows[] = {
     upcoming<>("export_backup", task),
     upcoming<>("import_backup", task),
     upcoming<Maybe<Text>, Maybe<Text>, Maybe<bool>>("import_executable", task, "gameId", "title", "autoEnableRtx"),
-    upcoming<Text, Maybe<Value>, Maybe<Text>>("library_layout_backup", task, "action", "layout", "expected"),
     upcoming<Maybe<Text>>("open_folder", at_once, "gameId"),
     upcoming<Text>("remove_game", at_once, "gameId"),
     upcoming<Text>("rollback_game", at_once, "gameId"),
@@ -80,20 +79,12 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text>("cancel_library_move", at_once, "gameId")
         .only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<>("choose_library_storage", task).only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<Text>("game_library_storage", at_once, "gameId")
-        .only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<>("library_storage", at_once).only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text, Maybe<Value>>("library_sync_control", task, "action", "expected"),
-    upcoming<Text>("measure_game_storage", task, "gameId")
-        .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text, Text>("move_library_game", at_once, "gameId", "location")
         .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text, Number>("queue_adopt_game", task, "gameId", "assetId")
         .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<>("restore_game_files", task).only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<Text>("set_default_library_storage", at_once, "id")
-        .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Value>("verify_library_collection_handoff", task, "target")
         .only("main", "Open synced collections in your library."),
     // saves

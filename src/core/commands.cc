@@ -6,6 +6,7 @@
 #include "library/entry_view.h"
 #include "preferences/discovery.h"
 #include "preferences/document.h"
+#include "storage/state.h"
 
 using namespace commands;
 using json::required;
@@ -52,7 +53,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
     const auto stored = core->preferences->stored.share();
     const auto library = core->library->stored.share();
     if (include_releases.value_or(true)) now.releases = core->releases->releases;
-    now.storage = core->data_folder / "games";
+    now.storage = core->storage->locations.main_root;
     now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};
     core.release();
 

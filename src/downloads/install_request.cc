@@ -9,6 +9,7 @@
 #include "library/document.h"
 #include "preferences/games.h"
 #include "storage/busy.h"
+#include "storage/locations.h"
 #include <algorithm>
 
 namespace downloads {
@@ -79,7 +80,7 @@ Result<std::string> repair_recorded_package(Core& core, const std::string& game)
 }
 
 Result<Path> game_install_folder(const Core& core, std::string_view game) {
-    const Path folder = TRY(files::join_archive_entry(core.data_folder / "games", game));
+    const Path folder = TRY(files::join_archive_entry(TRY(storage::resolve_install_root(core, game)), game));
     TRY(files::check_library_folder(folder));
     return folder;
 }

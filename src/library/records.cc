@@ -69,4 +69,14 @@ const ManagedInstallation* installation(const Entry& entry) {
     return other && other->managed ? &*other->managed : nullptr;
 }
 
+std::vector<const InstalledVersion*> recorded_versions(const Entry& entry) {
+    std::vector<const InstalledVersion*> versions;
+    if (auto* installed = installation(entry)) {
+        versions.push_back(&installed->current);
+        for (auto& version : installed->previous) versions.push_back(&version);
+    }
+    if (entry.testing) versions.push_back(&entry.testing->version);
+    return versions;
+}
+
 }

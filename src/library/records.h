@@ -84,6 +84,8 @@ struct Entry {
 
 // What the launcher installed for the game, on either side of a setup pair. None: the player imported a program.
 const ManagedInstallation* installation(const Entry& entry);
+// All versions on disk: the current one, the retained ones, the one for testing.
+std::vector<const InstalledVersion*> recorded_versions(const Entry& entry);
 
 struct Document {
     std::uint32_t version = 1;

@@ -4,7 +4,9 @@
 #include "core/known_games.h"
 #include "preferences/collections.h"
 #include "preferences/games.h"
+#include "preferences/layout_backup.h"
 #include "preferences/wishlist.h"
+#include "store/state_files.h"
 
 namespace preferences {
 namespace {
@@ -88,12 +90,36 @@ Result<Covers> local_covers(Store& store) {
     return covers;
 }
 
+Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, string action, optional<Layout> layout, optional<string> expected) {
+    using Kind = shell::FileDialog::Kind;
+    const std::vector<shell::Filter> filters = {{"Tolvu library layout", {"json"}}};
+    if (action == "export") {
+        const auto path = shell.pick({.kind = Kind::save_file, .title = "Export this PC’s library layout", .filters = filters,
+                                      .file_name = string(store::library_layout_export.name)});
+        if (!path) return nullptr;
+        TRY(export_layout_backup(store, *path));
+    } else if (action == "preview") {
+        const auto path = shell.pick({.title = "Open a Tolvu library layout backup", .filters = filters});
+        if (!path) return nullptr;
+        return json::free(TRY(preview_layout_backup(store, *path)));
+    } else if (action == "restore") {
+        if (!layout) return fail("Open a library layout backup first.");
+        if (!expected) return fail("Review the current library layout first.");
+        TRY(restore_layout_backup(store, *layout, *expected));
+    } else {
+        return fail("Unknown library layout action.");
+    }
+    return true;
+}
+
 using commands::command, commands::Command, commands::Run;
 
 constexpr Command rows[] = {
     command<bulk_library_edit>("bulk_library_edit", Run::at_once, "ids", "action", "value"),
     command<create_collection>("create_collection", Run::at_once, "name", "color"),
     command<delete_collection>("delete_collection", Run::at_once, "id"),
+    command<library_layout_backup>("library_layout_backup", Run::task, "action", "layout", "expected")
+        .when_interrupted("The library layout operation was interrupted."),
     command<local_covers>("local_covers", Run::at_once),
     command<rank_wishlist>("rank_wishlist", Run::at_once, "gameId", "rank"),
     command<reorder_collections>("reorder_collections", Run::at_once, "expected", "order"),

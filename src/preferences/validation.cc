@@ -15,7 +15,7 @@ using Ids = std::set<std::string_view>;
 bool has_known_shelves(const Settings& settings, const Ids& collections) {
     return settings.home_shelves.size() <= 44 && all_different(settings.home_shelves) &&
            std::ranges::all_of(settings.home_shelves, [&](auto& shelf) {
-               return is_one_of(shelf, {"play-next", "featured", "recent", "pinned"}) || collections.contains(shelf);
+               return is_built_in_shelf(shelf) || collections.contains(shelf);
            });
 }
 
@@ -97,6 +97,8 @@ Result<> validate_preferences(const PreferencesDocument& document) {
         if (!is_valid(id, activity)) return fail("Invalid play history.");
     return {};
 }
+
+bool is_built_in_shelf(std::string_view id) { return is_one_of(id, {"play-next", "featured", "recent", "pinned"}); }
 
 bool is_backlog_state(std::string_view text) {
     return text.empty() || is_one_of(text, {"playing", "on-hold", "unplayed", "completed"});

@@ -7,6 +7,7 @@ namespace preferences {
 // What every document must hold before it is written and after it was read; answers the first fault.
 Result<> validate_preferences(const PreferencesDocument& document);
 
+bool is_built_in_shelf(std::string_view id);                  // of the home page; others are collections
 bool is_backlog_state(std::string_view text);                 // or none
 bool is_collection_color(std::string_view text);
 // The tags without blanks around them and without repeats in other ASCII case.

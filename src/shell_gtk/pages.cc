@@ -90,6 +90,16 @@ gboolean ask(WebKitWebView* view, WebKitScriptDialog* question, gpointer) {
     return TRUE;
 }
 
+// A page whose process died comes back by itself. One that dies again and again, say of a broken driver, takes its time.
+void revive(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
+    static gint64 last_death = -G_MAXINT;
+    const gint64 now = g_get_monotonic_time() / G_USEC_PER_SEC;
+    const guint milliseconds = now - last_death < 5 ? 3000 : 0;
+    last_death = now;
+    auto reload = [](gpointer view) -> gboolean { return webkit_web_view_reload(WEBKIT_WEB_VIEW(view)), G_SOURCE_REMOVE; };
+    g_timeout_add_full(G_PRIORITY_DEFAULT, milliseconds, reload, g_object_ref(view), g_object_unref);
+}
+
 // The view's own menu speaks of reloading and going back, which is nothing for an application.
 gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* target, gpointer) {
     return !webkit_hit_test_result_context_is_editable(target) && !webkit_hit_test_result_context_is_selection(target);
@@ -137,7 +147,7 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
     g_signal_connect(view, "decide-policy", G_CALLBACK(decide), nullptr);
     g_signal_connect(view, "script-dialog", G_CALLBACK(ask), nullptr);
     g_signal_connect(view, "context-menu", G_CALLBACK(hide_menu), nullptr);
-    g_signal_connect(view, "web-process-terminated", G_CALLBACK(webkit_web_view_reload), nullptr);
+    g_signal_connect(view, "web-process-terminated", G_CALLBACK(revive), nullptr);
     webkit_web_view_load_uri(view, address.c_str());
     return view;
 }

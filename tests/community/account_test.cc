@@ -12,7 +12,7 @@
 
 using namespace community;
 using namespace std::chrono_literals;
-using support::LocalService, support::Reply;
+using support::LocalService, support::Reply, support::browse;
 using Fault = Reply::Fault;
 using Phase = AccountStatus::Phase;
 
@@ -42,15 +42,9 @@ struct Player {
         CHECK(soon([&] { return !status().pending; }));
         return status();
     }
-    std::string visit(const std::string& address) {
-        auto parsed = Address::parse(address).value();
-        auto host = parsed.host + ":" + std::to_string(*parsed.port);
-        return support::exchange(*parsed.port, "GET " + parsed.path + "?" + *parsed.query +
-                                                   " HTTP/1.1\r\nHost: " + host + "\r\n\r\n");
-    }
     AccountStatus sign_in(bool remember = true) {
         CHECK(account.begin_browser_sign_in(remember)->pending);
-        CHECK(visit(service.approve(account.browser_sign_in_link().value())).starts_with("HTTP/1.1 200 OK\r\n"));
+        CHECK(browse(service.approve(account.browser_sign_in_link().value())).starts_with("HTTP/1.1 200 OK\r\n"));
         return after_browser();
     }
     // Pages are told soon after the fact.
@@ -203,7 +197,7 @@ TEST_CASE("whatever the service does with a sign-in ends in its sentence, and in
         service.script("POST /api/native/token", reply);
         const auto before = service.asked("POST /api/native/token").size();
         CHECK(player.account.begin_browser_sign_in(true));
-        player.visit(service.approve(player.account.browser_sign_in_link().value()));
+        browse(service.approve(player.account.browser_sign_in_link().value()));
         CHECK(soon([&] { return service.asked("POST /api/native/token").size() == before + 1; }));
         std::optional<ClocksAhead> later;
         if (reply.fault == Fault::silent || reply.fault == Fault::stalls)
@@ -257,7 +251,7 @@ TEST_CASE("only the newest attempt can finish") {
     const auto first = player.account.browser_sign_in_link().value();
     REQUIRE(player.account.begin_browser_sign_in(true));
     CHECK(player.account.browser_sign_in_link().value() != first);
-    CHECK(soon([&] { return player.visit(service.approve(first)) == ""; }));
+    CHECK(soon([&] { return browse(service.approve(first)) == ""; }));
     CHECK(player.status().phase == Phase::waiting);
 
     // Cancelled while the service is thinking: what it grants is given back.
@@ -266,7 +260,7 @@ TEST_CASE("only the newest attempt can finish") {
         service.unscript("POST /api/native/token");
         return service.answer(asked);
     });
-    player.visit(service.approve(player.account.browser_sign_in_link().value()));
+    browse(service.approve(player.account.browser_sign_in_link().value()));
     CHECK(soon([&] { return service.asked("POST /api/native/revoke").size() == 1; }));
     CHECK(player.status().phase == Phase::signed_out);
     CHECK_FALSE(player.status().error);

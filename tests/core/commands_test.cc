@@ -1,4 +1,5 @@
 #include "json/read.h"
+#include "library/document.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
 
@@ -15,6 +16,9 @@ TEST_CASE("a snapshot holds every part of the library, releases only when they a
         CHECK(std::holds_alternative<json::Object>(snapshot->at("releases")) == !std::string_view(arguments).contains("false"));
         CHECK(std::get<json::Object>(snapshot->at("preferences")).size() == 7);
     }
+    CHECK(library::put_library_entry(*(*profile.store.lock())->library, {.game_id = "custom-a", .sha256 = std::string(64, '0')}));
+    CHECK(profile("snapshot").contains(R"("entries":[{"gameId":"custom-a")"));
+
     CHECK_THROWS([&] { auto core = profile.store.lock(); throw std::runtime_error("half done"); }());
     CHECK(profile("snapshot") == "! Library busy.");
 }

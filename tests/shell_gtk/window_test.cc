@@ -251,6 +251,20 @@ TEST_CASE("panels that draw the tray icon themselves are told of it, and their c
     g_variant_unref(read.properties);
 }
 
+TEST_CASE("links and folders are handed to the player's own programs") {
+    auto& [home, bus, core, shell] = desktop();
+    write_text(home / "xdg-open", "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"${0%/*}/opened\"\ncase $1 in nobody:*) exit 3; esac\n");
+    std::filesystem::permissions(home / "xdg-open", std::filesystem::perms::owner_all);
+    const std::string path = getenv("PATH");
+    setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
+    CHECK(shell->open("https://example.org/?a=$(touch x)&b='c d'"));
+    CHECK(text_in(home / "opened") == "https://example.org/?a=$(touch x)&b='c d'\n");
+    CHECK(!shell->open("nobody:knows"));
+    setenv("PATH", "/nowhere", 1);
+    CHECK(!shell->open("https://example.org/"));
+    setenv("PATH", path.c_str(), 1);
+}
+
 // The last one: it takes the windows with it.
 TEST_CASE("quitting ends the loop, and nobody goes on waiting for the player") {
     auto& [home, bus, core, shell] = desktop();

@@ -366,7 +366,7 @@ std::vector<Asked> LocalService::asked(std::string_view what) const {
 Reply LocalService::answer(const Asked& asked) {
     const auto name = name_of(asked, *own_endpoints);
     std::unique_lock lock(state->mutex);
-    state->log.push_back(asked);
+    if (state->options.keeps_log) state->log.push_back(asked);
     if (auto script = state->scripts.find(name); script != state->scripts.end()) {
         auto handler = script->second;
         lock.unlock();
@@ -407,6 +407,11 @@ std::string exchange(std::uint16_t port, std::string_view bytes) {
     }
     ::close(socket);
     return answer;
+}
+
+std::string browse(std::string_view text) {
+    const auto address = Address::parse(text).value();
+    return support::exchange(*address.port, fmt::format("GET {}?{} HTTP/1.1\r\nHost: {}:{}\r\n\r\n", address.path, *address.query, address.host, *address.port));
 }
 
 }

@@ -26,6 +26,7 @@ public:
         std::vector<std::string> hosts = {};                  // more hosts, or starts of paths, that it answers for
         net::Endpoints endpoints = {};                        // what the launcher is told otherwise
         std::uint64_t session_seconds = 28'800;
+        bool keeps_log = true;                                // for `asked`
     };
     explicit LocalService(Options options);
     ~LocalService();
@@ -55,5 +56,7 @@ private:
 
 // Sends bytes to a port of this machine, and answers all that comes back until the other side hangs up.
 std::string exchange(std::uint16_t port, std::string_view bytes);
+// What a browser does with an address of this machine.
+std::string browse(std::string_view address);
 
 }

@@ -1,19 +1,76 @@
+import {useLayoutEffect, useRef} from 'preact/hooks';
 import {pictures} from '../core/state';
 import {draw} from './draw';
 
+/// The drawing's own measure; it is scaled to the room that the cover has.
+const width = 300, height = 400;
+
+function paint(canvas: HTMLCanvasElement, title: string, category: string, shown: number) {
+    const {ground, ink, colours, picture, frame, lines, cut, left, top} = draw(title, category, width, height);
+    const scale = (shown * devicePixelRatio) / width;
+    canvas.width = Math.round(width * scale);
+    canvas.height = Math.round(height * scale);
+    const on = canvas.getContext('2d', {alpha: false})!;
+    on.scale(scale, scale);
+    on.fillStyle = ground;
+    on.fillRect(0, 0, width, height);
+    on.save();
+    on.translate(frame.x, frame.y);
+    on.beginPath();
+    on.rect(0, 0, frame.width, frame.height);
+    on.clip();
+    picture.forEach((path, at) => {
+        on.fillStyle = colours[at];
+        on.fill(new Path2D(path));
+    });
+    on.restore();
+    on.fillStyle = ink;
+    for (const {text, size, width, baseline} of lines) {
+        on.save();
+        on.font = `${cut} 800 ${size}px Archivo`;
+        on.translate(left, top + baseline);
+        on.scale(width / on.measureText(text).width, 1);
+        on.fillText(text, 0, 0);
+        on.restore();
+    }
+}
+
+const titles = new WeakMap<Element, {title: string; category: string}>();
+/// Covers to paint, with the width they have. In a quick scroll most are gone again before their turn comes.
+const waiting = new Map<HTMLCanvasElement, number>();
+const timeForOneFrame = 5;
+
+function paintSome() {
+    const end = performance.now() + timeForOneFrame;
+    for (const [canvas, shown] of waiting) {
+        waiting.delete(canvas);
+        const what = titles.get(canvas)!;
+        if (canvas.isConnected) paint(canvas, what.title, what.category, shown);
+        if (performance.now() > end) break;
+    }
+    if (waiting.size) requestAnimationFrame(paintSome);
+}
+
+const lettersReady = document.fonts.load('800 20px Archivo');
+
+/// Tells the size of each new cover before it is first shown, and again when it changes.
+const sizes = new ResizeObserver(async changes => {
+    if (!document.fonts.check('800 20px Archivo')) await lettersReady;
+    const isIdle = !waiting.size;
+    for (const {target, contentRect} of changes)
+        if (contentRect.width) waiting.set(target as HTMLCanvasElement, contentRect.width);
+    if (isIdle) paintSome();
+});
+
 function Drawn({title, category}: {title: string; category: string}) {
-    const {ground, ink, colours, picture, frame, lines, stretch, left, top} = draw(title, category, 300, 400);
-    return (
-        <svg class="cover" viewBox="0 0 300 400" style={{background: ground}} aria-hidden="true">
-            <svg {...frame}>{picture.map((path, at) => path && <path key={at} d={path} fill={colours[at]} />)}</svg>
-            <g fill={ink} style={{fontStretch: `${stretch}%`}}>
-                {lines.map(({text, size, width, baseline}) => (
-                    <text key={baseline} x={left} y={top + baseline} font-size={size} textLength={width}
-                        lengthAdjust="spacingAndGlyphs">{text}</text>
-                ))}
-            </g>
-        </svg>
-    );
+    const canvas = useRef<HTMLCanvasElement>(null);
+    useLayoutEffect(() => {
+        const shown = canvas.current!;
+        titles.set(shown, {title, category});
+        sizes.observe(shown);
+        return () => sizes.unobserve(shown);
+    }, [title, category]);
+    return <canvas ref={canvas} class="cover" aria-hidden="true" />;
 }
 
 interface Props {

@@ -1,5 +1,5 @@
 // Draws a cover for a game without artwork from its title: the same one at every start, on every machine.
-import {letter, type Line} from './lettering';
+import {letter, type Cut, type Line} from './lettering';
 import {motifs, type Inks, type Random} from './motifs';
 
 export interface Drawing {
@@ -11,7 +11,7 @@ export interface Drawing {
     /// Where the picture stands, and its size.
     frame: {x: number; y: number; width: number; height: number};
     lines: Line[];
-    stretch: number;
+    cut: Cut;
     /// Where the lettering stands.
     left: number;
     top: number;
@@ -56,7 +56,7 @@ export function draw(title: string, category: string, width: number, height: num
     const [ground, ink, ...colours] = pick(random, palettes);
     const motif = pick(random, motifs[category] ?? motifs.Games);
     const margin = 20;
-    const {lines, stretch, height: tall} = letter(title, width - 2 * margin, height * (0.3 + random() * 0.25));
+    const {lines, cut, height: tall} = letter(title, width - 2 * margin, height * (0.3 + random() * 0.25));
     const isAbove = random() < 0.6;
     const rest = height - tall - 3 * margin;
     const isInset = random() < 0.35;
@@ -64,7 +64,7 @@ export function draw(title: string, category: string, width: number, height: num
         ? {x: margin, width: width - 2 * margin, y: isAbove ? tall + 2 * margin : margin, height: rest}
         : {x: 0, width, y: isAbove ? tall + 2 * margin : 0, height: rest + margin};
     return {
-        ground, ink, colours, frame, lines, stretch,
+        ground, ink, colours, frame, lines, cut,
         picture: motif(random, frame.width, frame.height),
         left: margin,
         top: isAbove ? margin : height - margin - tall,

@@ -11,14 +11,20 @@ export interface Line {
 
 export interface Lettering {
     lines: Line[];
-    /// Width of the letters in per cent, as `font-stretch` takes it.
-    stretch: number;
+    cut: Cut;
     height: number;
 }
 
+/// The widths that the letters are cut in, by their names in a font's description, in per cent.
+export const cuts = {
+    'extra-condensed': 62.5, 'condensed': 75, 'semi-condensed': 87.5, 'normal': 100, 'semi-expanded': 112.5,
+    'expanded': 125,
+} as const;
+export type Cut = keyof typeof cuts;
+
 /// Advance widths of the extra-bold display face in hundredths of an em, at its narrowest, normal and widest cut.
 const characters = ' !"#$%&\'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`{|}~';
-const cuts = [62, 100, 125] as const;
+const measured = [62, 100, 125] as const;
 const advances = [
     [
         12, 26, 36, 48, 38, 70, 53, 20, 37, 37, 37, 51, 21, 24, 21, 27, 43, 36, 42, 42, 41, 43, 43, 37, 42, 43, 22, 22,
@@ -42,30 +48,30 @@ const capitals = 0.69;
 const gap = 0.075;
 
 /// Width of a line of capitals at size 1.
-export function widthOf(text: string, stretch: number): number {
-    const cut = stretch < cuts[1] ? 0 : 1;
-    const part = (stretch - cuts[cut]) / (cuts[cut + 1] - cuts[cut]);
+export function widthOf(text: string, cut: Cut): number {
+    const narrower = cuts[cut] < measured[1] ? 0 : 1;
+    const part = (cuts[cut] - measured[narrower]) / (measured[narrower + 1] - measured[narrower]);
     let width = 0;
     for (const letter of text.normalize('NFD')) {
         if (/\p{M}/u.test(letter)) continue;
         const at = characters.indexOf(letter);
-        width += at < 0 ? 80 : advances[cut][at] * (1 - part) + advances[cut + 1][at] * part;
+        width += at < 0 ? 80 : advances[narrower][at] * (1 - part) + advances[narrower + 1][at] * part;
     }
     return width / 100;
 }
 
 /// All ways to break words into at most `most` lines would be too many for long titles; the evenest one is enough.
 function breakEvenly(words: string[], count: number): string[] {
-    const whole = widthOf(words.join(' '), 100);
+    const whole = widthOf(words.join(' '), 'normal');
     const lines: string[] = [];
     let line = '', passed = 0;
     for (const [at, word] of words.entries()) {
         const longer = line ? `${line} ${word}` : word;
         const full = (whole * (lines.length + 1)) / count;
-        const reached = passed + widthOf(longer, 100);
-        const isBetterBefore = reached - full > full - (passed + widthOf(line, 100));
+        const reached = passed + widthOf(longer, 'normal');
+        const isBetterBefore = reached - full > full - (passed + widthOf(line, 'normal'));
         if (line && lines.length < count - 1 && (isBetterBefore || words.length - at < count - lines.length)) {
-            passed += widthOf(line + ' ', 100);
+            passed += widthOf(line + ' ', 'normal');
             lines.push(line);
             line = word;
         } else {
@@ -75,16 +81,16 @@ function breakEvenly(words: string[], count: number): string[] {
     return [...lines, line];
 }
 
-function set(lines: string[], stretch: number, measure: number, largest: number): Lettering {
+function set(lines: string[], cut: Cut, measure: number, largest: number): Lettering {
     let baseline = 0;
     const placed = lines.map((text, at) => {
-        const em = widthOf(text, stretch), size = Math.min(largest, measure / em);
+        const em = widthOf(text, cut), size = Math.min(largest, measure / em);
         baseline += size * capitals + (at ? size * gap : 0);
         const line = {text, size, width: size * em, baseline};
         baseline += size * gap * 0.6;
         return line;
     });
-    return {lines: placed, stretch, height: placed.at(-1)!.baseline};
+    return {lines: placed, cut, height: placed.at(-1)!.baseline};
 }
 
 /// Fits the title into `measure` × `height`, as near to the full height as its words allow.
@@ -94,10 +100,10 @@ export function letter(title: string, measure: number, height: number): Letterin
     let best: Lettering | undefined;
     for (let count = 1; count <= Math.min(words.length, 6); ++count) {
         const lines = breakEvenly(words, count);
-        for (const stretch of [62, 70, 80, 90, 100, 112, 125]) {
-            const tried = set(lines, stretch, measure, largest);
+        for (const cut of Object.keys(cuts) as Cut[]) {
+            const tried = set(lines, cut, measure, largest);
             if (tried.height <= height && tried.height > (best?.height ?? 0)) best = tried;
         }
     }
-    return best ?? set(breakEvenly(words.length ? words : ['?'], 1), 62, measure, largest);
+    return best ?? set(breakEvenly(words.length ? words : ['?'], 1), 'extra-condensed', measure, largest);
 }

@@ -26,9 +26,9 @@ function Item({to, text, icon, aside}: {to: string; text: string; icon: IconName
     );
 }
 
-/// How far all unfinished downloads are together.
+/// How far all downloads that go on are together.
 function downloadShare(): string | undefined {
-    const jobs = [...jobOf.value.values()];
+    const jobs = [...jobOf.value.values()].filter(job => job.status !== 'paused');
     if (!jobs.length) return undefined;
     return `${Math.round((jobs.reduce((sum, job) => sum + (share(job) ?? 1), 0) / jobs.length) * 100)} %`;
 }

@@ -1,3 +1,3 @@
-import {render} from 'preact';
+import {showAbsent} from '../parts/absent';
 
-render(<p class="absent">This part of Tolvu is not available yet.</p>, document.body);
+showAbsent('Friends & Chat');

@@ -1,5 +1,5 @@
 import {render, type ComponentType} from 'preact';
-import {useLayoutEffect, useRef} from 'preact/hooks';
+import {useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
 import {invoke, listen} from '../core/api';
 import {leaveAt, path, place, returnTo} from '../core/route';
 import {account, follow, isLoaded, libraryRefusal, refresh} from '../core/state';
@@ -34,6 +34,17 @@ const views: Record<string, ComponentType> = {
     'settings': SettingsPage,
 };
 
+/// One page. A fault in it leaves the rest of the window usable.
+function Page({name}: {name: string}) {
+    const [fault, again] = useErrorBoundary();
+    const Shown = views[name] ?? Library;
+    return fault ? (
+        <Empty title="This page cannot be shown">
+            <Button onClick={again}>Try again</Button>
+        </Empty>
+    ) : <Shown />;
+}
+
 function View() {
     const room = useRef<HTMLElement>(null);
     const now = path.value;
@@ -41,10 +52,9 @@ function View() {
         const frame = requestAnimationFrame(() => (room.current!.scrollTop = returnTo()));
         return () => cancelAnimationFrame(frame);
     }, [now]);
-    const Shown = views[place.value] ?? Library;
     return (
         <main ref={room} class="scroller" onScroll={event => leaveAt(event.currentTarget.scrollTop)}>
-            {isLoaded.value ? <Shown key={now} /> : libraryRefusal.value && (
+            {isLoaded.value ? <Page key={now} name={place.value} /> : libraryRefusal.value && (
                 <Empty title="Your library cannot be shown">
                     <p role="alert">{libraryRefusal}</p>
                     <Button kind="primary" act={refresh}>Try again</Button>

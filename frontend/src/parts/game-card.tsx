@@ -1,21 +1,23 @@
 import {play} from '../library/play';
 import {entryOf, jobOf, releases, runningOf} from '../core/state';
-import {duration} from '../core/words';
+import {ago, duration} from '../core/words';
 import {Cover} from '../cover/cover';
 import type {Game} from '../library/games';
 import {share, statusWords, updateFor} from '../library/jobs';
 import {Button} from './button';
 import {Progress} from './controls';
 
-/// One line on where a game stands: what it does now, else how it was played, else what it is.
-export function standing({id, entry, activity, project}: Game): string {
+export const sortOf = ({project}: Game) =>
+    [project?.kind || project?.category, project?.original].filter(Boolean).join(' · ');
+
+/// Where a game stands: what it does now, else how it was played.
+export function standing({id, entry, activity}: Game): string {
     const running = runningOf.value.get(id), job = jobOf.value.get(id);
     if (running) return `Playing for ${duration(running.seconds)}`;
     if (job) return statusWords[job.status];
     if (entry && updateFor(entry, releases.value[id])) return 'Update available';
     if (activity?.totalSeconds) return `${duration(activity.totalSeconds)} played`;
-    if (entry) return 'Installed';
-    return [project?.kind || project?.category, project?.original].filter(Boolean).join(' · ');
+    return entry ? 'Installed' : '';
 }
 
 /// A cover to open, with a short cut to play what is installed.
@@ -28,7 +30,7 @@ export function GameCard({game}: {game: Game}) {
                 <Cover id={id} title={title} category={category} />
                 {job && <Progress share={share(job)} label={`${title}: ${statusWords[job.status]}`} />}
                 <span class="card-title">{title}</span>
-                <small>{standing(game)}</small>
+                <small>{standing(game) || sortOf(game)}</small>
             </a>
             {entryOf.value.has(id) && !runningOf.value.has(id) && (
                 <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`} title="Play"
@@ -40,14 +42,14 @@ export function GameCard({game}: {game: Game}) {
 
 /// The same as one row of a list.
 export function GameRow({game}: {game: Game}) {
-    const {id, title, category, project, activity} = game;
+    const {id, title, category, activity} = game;
     return (
         <a class="row" href={`#/game/${id}`}>
             <Cover id={id} title={title} category={category} />
             <span class="row-title">{title}</span>
-            <small class="row-kind">{[project?.kind, project?.original].filter(Boolean).join(' · ')}</small>
-            <small>{standing(game)}</small>
-            <small>{activity?.lastPlayed ? duration(activity.totalSeconds) : ''}</small>
+            <small>{sortOf(game)}</small>
+            <small class="good">{standing(game)}</small>
+            <small>{activity?.lastPlayed ? ago(activity.lastPlayed) : ''}</small>
         </a>
     );
 }

@@ -19,29 +19,32 @@ interface Shown {
     first: number;
     end: number;
     columns: number;
+    width: number;
     height: number;
 }
 
 /// Rows drawn beyond the edge on either side, so that a quick turn of the wheel finds them there.
-const beyond = 3;
+const beyond = 1;
 
 export function Window<Item>({items, keyOf, least, gap, heightOf, draw, label}: Props<Item>) {
     const list = useRef<HTMLDivElement>(null);
-    const shown = useSignal<Shown>({first: 0, end: 0, columns: 1, height: 1});
+    const shown = useSignal<Shown>({first: 0, end: 0, columns: 1, width: 0, height: 1});
 
     useLayoutEffect(() => {
         const element = list.current!, scroller = element.closest('.scroller')!;
         const measure = () => {
-            const width = element.clientWidth;
-            const columns = least ? Math.max(1, Math.floor((width + gap) / (least + gap))) : 1;
-            const height = heightOf((width - gap * (columns - 1)) / columns) + gap;
+            const room = element.clientWidth;
+            const columns = least ? Math.max(1, Math.floor((room + gap) / (least + gap))) : 1;
+            // Whole pixels, also for a cover's height: pictures that need no scaling scroll much faster.
+            const width = least ? Math.floor((room - gap * (columns - 1)) / columns / 3) * 3 : room;
+            const height = heightOf(width) + gap;
             const above = scroller.getBoundingClientRect().top - element.getBoundingClientRect().top;
             const rows = Math.ceil(items.length / columns);
             const first = Math.max(0, Math.min(rows, Math.floor(above / height)) - beyond);
             const end = Math.min(rows, Math.ceil((above + scroller.clientHeight) / height) + beyond);
             const now = shown.peek();
-            if (first !== now.first || end !== now.end || columns !== now.columns || height !== now.height)
-                shown.value = {first, end: Math.max(first, end), columns, height};
+            if (first !== now.first || end !== now.end || width !== now.width || height !== now.height)
+                shown.value = {first, end: Math.max(first, end), columns, width, height};
         };
         measure();
         const sizes = new ResizeObserver(measure);
@@ -54,7 +57,7 @@ export function Window<Item>({items, keyOf, least, gap, heightOf, draw, label}: 
         };
     }, [items, least, gap]);
 
-    const {first, end, columns, height} = shown.value;
+    const {first, end, columns, width, height} = shown.value;
     const rows = Math.ceil(items.length / columns);
 
     /// The arrow keys go from cell to cell, and the list follows.
@@ -75,19 +78,23 @@ export function Window<Item>({items, keyOf, least, gap, heightOf, draw, label}: 
         });
     };
 
+    /// Each cell has a place of its own, so that those which stay are not painted again.
+    const placeOf = (at: number) => ({
+        top: `${Math.floor(at / columns) * height}px`, height: `${height - gap}px`,
+        left: `${(at % columns) * (width + gap)}px`, width: `${width}px`,
+    });
+
     return (
         <div ref={list} class="window" role="list" aria-label={label} onKeyDown={steer}
             style={{height: `${Math.max(0, rows * height - gap)}px`}}>
-            <div class="window-rows" style={{
-                gap: `${gap}px`, transform: `translateY(${first * height}px)`, gridAutoRows: `${height - gap}px`,
-                gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`,
-            }}>
-                {items.slice(first * columns, end * columns).map((item, at) => (
-                    <div key={keyOf(item)} class="window-cell" role="listitem" data-at={first * columns + at}>
-                        {draw(item, first * columns + at)}
+            {items.slice(first * columns, end * columns).map((item, index) => {
+                const at = first * columns + index;
+                return (
+                    <div key={keyOf(item)} class="window-cell" role="listitem" data-at={at} style={placeOf(at)}>
+                        {draw(item, at)}
                     </div>
-                ))}
-            </div>
+                );
+            })}
         </div>
     );
 }

@@ -143,7 +143,7 @@ function Facts({game}: {game: Game}) {
         ['You need', project?.requirements],
         ['Developer', project?.developer],
         ['Licence', project?.license],
-        ['Latest release', release && `${release.tag}, ${date(release.publishedAt)}`],
+        ['Latest release', release && [release.tag, release.publishedAt && date(release.publishedAt)].filter(Boolean).join(', ')],
         ['Installing', project?.notes],
         ['Size', entry?.installedBytes ? size(entry.installedBytes) : undefined],
         ['Added', entry && date(entry.addedAt)],

@@ -1,5 +1,5 @@
 import {computed, signal} from '@preact/signals';
-import {collections, releases, saveSettings, settings} from '../core/state';
+import {collections, entryOf, releases, saveSettings, settings} from '../core/state';
 import type {Settings} from '../core/records';
 import {projects} from '../library/catalogue';
 import {gameOf, gamesIn, library, orders, type Game} from '../library/games';
@@ -36,9 +36,9 @@ export const sortNames: [Settings['sort'], string][] = [
 
 /// Some projects that can be installed at once; others each day.
 function featured(): Game[] {
-    const ready = projects.value.filter(({id}) => installable(releases.value[id]).length > 0);
-    const from = ready.length ? (Math.floor(Date.now() / 86_400_000) * 7) % ready.length : 0;
-    return [...ready.slice(from), ...ready.slice(0, from)].slice(0, 16).map(({id}) => gameOf(id));
+    const ready = projects.value.filter(({id}) => installable(releases.value[id]).length > 0 && !entryOf.value.has(id));
+    const step = Math.ceil(ready.length / 16), today = Math.floor(Date.now() / 86_400_000) % step;
+    return ready.filter((_, at) => at % step === today).map(({id}) => gameOf(id));
 }
 
 const visible = computed(() => library.value.filter(game => !game.choices.hidden));
@@ -72,33 +72,37 @@ function Shelf({name}: {name: string}) {
 }
 
 export function Library() {
-    const isEmpty = library.value.length === 0;
+    const isEmpty = library.value.length === 0, isWhole = shownPart.value === 'all';
     return (
         <div class="page">
-            {settings.value?.homeShelves.map(name => <Shelf key={name} name={name} />)}
             <header class="page-head">
                 <h1>Library</h1>
                 {!isEmpty && (
-                    <>
-                        <Choice label="Show" value={shownPart.value} options={partNames}
-                            change={part => (shownPart.value = part)} />
-                        <Select label="Order" value={settings.value?.sort ?? 'title'} options={sortNames}
-                            change={sort => saveSettings({sort})} />
-                        <ViewChoice />
-                    </>
+                    <Choice label="Show" value={shownPart.value} options={partNames}
+                        change={part => (shownPart.value = part)} />
                 )}
-                <Button icon="plus" onClick={() => addGame()}>Add a game</Button>
+                <small />
+                <Button icon="plus" onClick={addGame}>Add a game</Button>
             </header>
-            {isEmpty ? (
+            {isEmpty && (
                 <Empty title="Your library is empty">
                     <p>Install something from the catalogue, or add a game that is on this computer already.</p>
                     <a class="button primary" href="#/catalogue">Open the catalogue</a>
                 </Empty>
-            ) : shown.value.length ? (
-                <GameList items={shown.value} read={game => game} keyOf={game => game.id} label="Games" />
-            ) : (
-                <Empty title="Nothing here" />
             )}
+            {isWhole && settings.value?.homeShelves.map(name => <Shelf key={name} name={name} />)}
+            {!isEmpty && (
+                <header class="page-head">
+                    <h2>{isWhole ? 'All games' : partNames.find(([part]) => part === shownPart.value)![1]}</h2>
+                    <small>{shown.value.length}</small>
+                    <Select label="Order" value={settings.value?.sort ?? 'title'} options={sortNames}
+                        change={sort => saveSettings({sort})} />
+                    <ViewChoice />
+                </header>
+            )}
+            {shown.value.length > 0 ? (
+                <GameList items={shown.value} read={game => game} keyOf={game => game.id} label="Games" />
+            ) : !isEmpty && <Empty title="Nothing here" />}
         </div>
     );
 }

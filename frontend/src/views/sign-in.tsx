@@ -14,7 +14,7 @@ async function cancel() {
     account.value = await invoke('native_auth_cancel');
 }
 
-export function SignInForm({again}: {again?: boolean}) {
+export function SignInForm() {
     const remember = useSignal(true);
     const begin = async () => {
         account.value = await invoke('native_auth_begin', {remember: remember.value});
@@ -22,7 +22,7 @@ export function SignInForm({again}: {again?: boolean}) {
     };
     return (
         <>
-            <Button kind="primary" act={begin} autofocus>{again ? 'Try again' : 'Sign in with your browser'}</Button>
+            <Button kind="primary" act={begin} autofocus>Sign in with your browser</Button>
             <label class="tick">
                 <input type="checkbox" checked={remember} onChange={event => (remember.value = event.currentTarget.checked)} />
                 <span>
@@ -37,10 +37,12 @@ export function SignInForm({again}: {again?: boolean}) {
 function Phase({now}: {now: Account | null}) {
     switch (now?.phase) {
         case 'signed-out':
+        case 'error':
             return (
                 <>
                     <h1>Your games, in one&nbsp;place</h1>
                     <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
+                    {now.error && <p role="alert" class="reason">{now.error}</p>}
                     <SignInForm />
                 </>
             );
@@ -53,14 +55,6 @@ function Phase({now}: {now: Account | null}) {
                         <Button kind="primary" act={openSignIn}>Open the page again</Button>
                         <Button act={cancel}>Cancel</Button>
                     </div>
-                </>
-            );
-        case 'error':
-            return (
-                <>
-                    <h1>Not signed in</h1>
-                    <p role="alert">{now.error}</p>
-                    <SignInForm again />
                 </>
             );
         default:

@@ -4,7 +4,7 @@ import {choose, preferences, refresh} from '../core/state';
 import {ago, count} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf, type Game} from '../library/games';
-import {standing} from '../parts/game-card';
+import {sortOf} from '../parts/game-card';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Icon} from '../parts/icon';
@@ -56,7 +56,7 @@ export function Wishlist() {
                             <Cover id={game.id} title={game.title} category={game.category} />
                             <span>
                                 {game.title}
-                                <small>{standing(game)}</small>
+                                <small>{sortOf(game)}</small>
                             </span>
                         </a>
                         <small>{ago(game.choices.wishlistAddedAt)}</small>

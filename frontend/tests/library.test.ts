@@ -1,0 +1,78 @@
+import {deepEqual, equal, ok} from 'node:assert/strict';
+import {test} from 'node:test';
+import {keepEqual} from '../src/core/equal';
+import type {Entry, Job, Release} from '../src/core/records';
+import {ago, duration, size} from '../src/core/words';
+import {search, type Project} from '../src/library/catalogue';
+import {secondsLeft, share, updateFor} from '../src/library/jobs';
+import {blocksOf} from '../src/parts/release-notes';
+
+const project = (title: string, more: Partial<Project> = {}): Project =>
+    ({id: title.toLowerCase(), title, category: 'Games', status: 'available', ...more});
+
+test('a search finds every word anywhere, and the best title first', () => {
+    const list = [
+        project('Zelda Tools'), project('The Legend of Zelda', {original: 'Nintendo 64'}), project('Ocarina', {genre: 'Zelda-like'}),
+        project('Zelda'), project('Pokémon Mini'),
+    ];
+    const titles = (query: string) => search(list, query).map(({title}) => title);
+    deepEqual(titles(' zelda '), ['Zelda', 'Zelda Tools', 'The Legend of Zelda', 'Ocarina']);
+    deepEqual(titles('64 zel'), ['The Legend of Zelda']);
+    deepEqual(titles('POKEMON'), ['Pokémon Mini']);
+    deepEqual(titles('zelda xbox'), []);
+    equal(search(list, '  '), list);
+});
+
+test('a new snapshot keeps every part that did not change', () => {
+    interface State { games: Record<string, {tags: string[]}>; running: {id: number}[] }
+    const old: State = {games: {a: {tags: ['x']}, b: {tags: []}}, running: [{id: 1}]};
+    const same = keepEqual(old, structuredClone(old));
+    equal(same, old);
+    const next = keepEqual(old, {games: {a: {tags: ['x']}, b: {tags: ['y']}}, running: []} as State);
+    equal(next.games.a, old.games.a);
+    ok(next !== old && next.games !== old.games && next.running !== old.running);
+    deepEqual(next, {games: {a: {tags: ['x']}, b: {tags: ['y']}}, running: []});
+    deepEqual(keepEqual({a: undefined}, {b: undefined}), {b: undefined});
+    deepEqual(keepEqual([1, 2], {0: 1, 1: 2}), {0: 1, 1: 2});
+});
+
+test('an update is a file of the release that differs from what is installed', () => {
+    const file = {id: 7, managed: true, sha256: 'aa', dependency: null};
+    const release = (...assets: object[]) => ({releaseId: 3, assets}) as unknown as Release;
+    const entry = {releaseId: 3, assetId: 7, packageSha256: 'aa', dependencySha256: null} as unknown as Entry;
+    equal(updateFor(entry, release(file)), undefined);
+    equal(updateFor(entry, release({...file, managed: false, sha256: 'bb'})), undefined);
+    equal(updateFor(entry, undefined), undefined);
+    equal(updateFor({...entry, packageSha256: null}, release(file)), undefined);
+    equal(updateFor({...entry, releaseId: 2}, release(file))?.id, 7);
+    equal(updateFor(entry, release({...file, sha256: 'bb'}))?.id, 7);
+    equal(updateFor(entry, release({...file, dependency: {sha256: 'cc'}}))?.id, 7);
+});
+
+test('a download tells how far it is, and never more than it knows', () => {
+    const job = (more: Partial<Job>) => ({status: 'downloading', downloaded: 50, total: 200, speed: 10, progress: 0, ...more}) as Job;
+    deepEqual([share(job({})), secondsLeft(job({}))], [0.25, 15]);
+    deepEqual([share(job({total: 0})), share(job({downloaded: 300}))], [0, 1]);
+    deepEqual([share(job({status: 'extracting', progress: 40})), share(job({status: 'verifying'}))], [0.4, undefined]);
+    deepEqual([secondsLeft(job({speed: 0})), secondsLeft(job({status: 'paused'}))], [undefined, undefined]);
+});
+
+test('numbers and times read well at their borders', () => {
+    deepEqual([0, 999, 1000, 1_500_000, 99_950_000, 2_500_000_000].map(size),
+        ['0 bytes', '999 bytes', '1 KB', '1.5 MB', '100 MB', '2.5 GB']);
+    deepEqual([0, 59, 60, 3599, 3600, 5400, 36_000, 3_600_000].map(duration),
+        ['0 s', '59 s', '1 min', '1 h', '1 h', '1 h 30 min', '10 h', '1000 h']);
+    const noon = new Date(2026, 4, 20, 12).getTime(), hour = 3_600_000;
+    deepEqual([noon, noon - 11 * hour, noon - 13 * hour, noon - 48 * hour, noon - 300 * hour].map(time => ago(time, noon)),
+        ['just now', 'today, 01:00', 'yesterday, 23:00', '2 days ago', '8 May 2026']);
+});
+
+test('release notes keep their text and lose everything that is not text', () => {
+    deepEqual(blocksOf('# New\r\n- one\r\n  and more\n- two\n\nPlain <b>text</b>\non two lines\n<!-- hidden\n-->\n---\n```sh\nrun <it>\n```\n![shot](http://x/y.png)\n1. first'), [
+        {kind: 'heading', text: 'New'},
+        {kind: 'list', items: ['one and more', 'two']},
+        {kind: 'text', text: 'Plain text on two lines'},
+        {kind: 'code', text: 'run <it>'},
+        {kind: 'list', items: ['first']},
+    ]);
+});

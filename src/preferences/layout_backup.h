@@ -1,0 +1,25 @@
+#pragma once
+#include "core/core.h"
+#include "preferences/records.h"
+
+// The library's layout in a file of the player's own, and back again in two steps.
+namespace preferences {
+
+struct LayoutBackup {
+    std::string format;
+    std::uint32_t version = 0;
+    Layout layout;
+    static const json::Record table;
+};
+
+struct LayoutPreview {
+    Layout layout;                                            // of the file
+    std::string expected;                                     // tells whether the library is still as it was seen
+    static const json::Record table;
+};
+
+Result<> export_layout_backup(Store& store, const files::Path& path);
+Result<LayoutPreview> preview_layout_backup(Store& store, const files::Path& path);
+Result<> restore_layout_backup(Store& store, const Layout& layout, std::string_view expected);
+
+}

@@ -1,0 +1,91 @@
+#include "core/core.h"
+#include "library/document.h"
+#include "storage/footprint.h"
+#include "storage/overview.h"
+#include "storage/portable.h"
+#include "storage/state.h"
+
+namespace storage {
+namespace {
+
+using std::string;
+
+struct GameStorage {
+    string location;                                          // the library that has the game
+    std::vector<LibraryView> locations;
+    std::optional<MoveProgress> movement;
+    bool portable_backup = false;
+    static const json::Record table;
+};
+
+constinit const json::Record GameStorage::table = {"GameStorage", json::strict, {
+    json::required("location", &GameStorage::location),
+    json::required("locations", &GameStorage::locations),
+    json::required("movement", &GameStorage::movement),
+    json::required("portableBackup", &GameStorage::portable_backup)}};
+
+Result<Overview> library_storage(Core& core) { return storage_overview(core); }
+Result<> set_default_library_storage(Core& core, string id) { return set_default_location(core.storage->locations, id); }
+
+Result<> choose_library_storage(shell::Shell& shell, Store& store) {
+    const auto chosen = shell.pick({.kind = shell::FileDialog::Kind::open_folder, .title = "Choose a location for a Tolvu Library folder"});
+    if (!chosen) return {};
+    auto core = TRY(store.lock());
+    return add_location(core->storage->locations, *chosen);
+}
+
+std::optional<MoveProgress> movement(const State& state, std::string_view game) {
+    if (auto running = state.moves.find(game); running != state.moves.end()) {
+        const Move& move = *running->second;
+        return MoveProgress{.copied = move.copied, .total = move.total, .can_cancel = !move.finishing};
+    }
+    const auto ended = state.ended_moves.find(game);
+    return ended == state.ended_moves.end() ? std::nullopt : std::optional(ended->second);
+}
+
+Result<GameStorage> game_library_storage(Core& core, string game) {
+    const auto* entry = core.library->find(game);
+    if (!entry) return fail("Install this game first.");
+    const auto* installed = library::installation(*entry);
+    if (!installed) return fail("This game is managed outside Tolvu.");
+    GameStorage storage{.location = TRY(location_of_installation(core.storage->locations, game, installed->current))};
+    storage.locations = TRY(library_views(core));
+    storage.movement = movement(*core.storage, game);
+    storage.portable_backup = portable_package(game, installed->current).has_value();
+    return storage;
+}
+
+Result<std::vector<Footprint>> measure_game_storage(Store& store, string game) {
+    auto core = TRY(store.lock());
+    const auto entry = core->library->share(game);
+    if (!entry) return fail("Install this game first.");
+    if (!library::installation(*entry)) return fail("This installation is managed outside Tolvu.");
+    const auto versions = library::recorded_versions(*entry);
+    for (auto* version : versions) TRY(resolve_installation_root(core->storage->locations, game, *version));
+    core.release();
+
+    std::vector<Footprint> footprints;
+    for (auto* version : versions) {
+        const bool is_testing = entry->testing && version == &entry->testing->version;
+        footprints.push_back(TRY(measure_version(*version, is_testing ? "Testing" : footprints.empty() ? "Installed" : "Previous")));
+    }
+    return footprints;
+}
+
+using commands::Command, commands::Run;
+constexpr const char* elsewhere = "Open the main Tolvu library to manage storage.";
+
+constexpr Command rows[] = {
+    commands::command<choose_library_storage>("choose_library_storage", Run::task).only("main", elsewhere),
+    commands::command<game_library_storage>("game_library_storage", Run::at_once, "gameId").only("main", elsewhere),
+    commands::command<library_storage>("library_storage", Run::at_once).only("main", elsewhere),
+    commands::command<measure_game_storage>("measure_game_storage", Run::task, "gameId")
+        .only("main", elsewhere).when_interrupted("The storage check was interrupted."),
+    commands::command<set_default_library_storage>("set_default_library_storage", Run::at_once, "id").only("main", elsewhere),
+};
+
+}
+}
+
+extern const std::span<const commands::Command> storage_commands;
+constinit const std::span<const commands::Command> storage_commands = storage::rows;

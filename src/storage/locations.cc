@@ -1,0 +1,132 @@
+#include "storage/locations.h"
+#include "base/text.h"
+#include "core/core.h"
+#include "files/guards.h"
+#include "library/document.h"
+#include "storage/state.h"
+#include "store/state_files.h"
+
+namespace storage {
+
+constinit const json::Record Document::table = {"Document", json::strict, {
+    json::defaulted("default", &Document::default_location),
+    json::required("folders", &Document::folders)}};
+
+namespace {
+
+constexpr std::size_t most_folders = 32;
+constexpr const char* unavailable = "This Tolvu library folder is unavailable. Reconnect the drive and try again.";
+
+Path marker_in(const Path& root) { return root / ".tolvu-library"; }
+
+Result<store::Document<Document>> load(const Path& path) {
+    const auto kind = files::kind_of(path);
+    if (kind == files::Kind::link || kind == files::Kind::unreadable) return fail("Tolvu could not read the local library locations.");
+    const auto limit = store::storage_locations_file.limit;
+    auto any = [](const Document&) { return Result<>(); };
+    return store::Document<Document>(path, limit, any, TRY(store::load_state_file<Document>(path, limit)));
+}
+
+Result<const Document*> document(const Locations& locations) {
+    if (!locations.stored) return std::unexpected(locations.stored.error());
+    return &**locations.stored;
+}
+
+Result<> save(Locations& locations, Document next) {
+    const Path path = locations.main_root.parent_path() / store::storage_locations_file.name;
+    if (files::is_link(path) || files::is_link(Path(path).replace_extension("json.tmp")))
+        return fail("Tolvu cannot save library locations to a linked file.");
+    return locations.stored->replace(std::move(next));
+}
+
+Result<> write_marker(files::File& marker, const Path& root, std::string_view id) {
+    if (marker.write(std::as_bytes(std::span(id))) || marker.flush() || files::flush_folder(root))
+        return fail("Could not save the Tolvu Library folder marker.");
+    return {};
+}
+
+Result<> register_library(Locations& locations, Document next, const Path& root) {
+    const std::string id = Uuid::random().text();
+    const Path path = marker_in(root);
+    auto marker = files::create(path, true);
+    if (!marker) return fail("Could not register the new Tolvu Library folder.");
+    next.folders[id] = root;
+    auto saved = write_marker(*marker, root, id);
+    if (saved) saved = save(locations, std::move(next));
+    if (!saved) (void)files::remove(path);
+    return saved;
+}
+
+}
+
+Locations load_locations(const Path& data_folder) {
+    return {data_folder / "games", load(data_folder / store::storage_locations_file.name)};
+}
+
+Result<Path> resolve_location(const Locations& locations, std::string_view id) {
+    if (id == main_library) {
+        TRY(files::check_library_folder(locations.main_root));
+        return locations.main_root;
+    }
+    const Document& known = *TRY(document(locations));
+    const auto found = known.folders.find(id);
+    if (found == known.folders.end()) return fail("Unknown library location.");
+    const Path& root = found->second;
+    TRY(files::check_library_folder(root));
+    if (files::read_whole(marker_in(root), id.size()) != id) return fail(unavailable);
+    return root;
+}
+
+Result<std::string> location_of_installation(const Locations& locations, std::string_view game, const library::InstalledVersion& version) {
+    const Path folder = version.root.parent_path(), root = folder.parent_path();
+    if (!folder.has_filename()) return fail(unavailable);
+    if (!is_game_id(game) || folder.filename() != game) return fail("The installation is outside its registered game folder.");
+    if (files::same_folder(root, locations.main_root)) return std::string(main_library);
+    for (auto& [id, path] : TRY(document(locations))->folders)
+        if (files::same_folder(root, path)) return id;
+    return fail("The installation is outside Tolvu's registered library locations.");
+}
+
+Result<Path> resolve_installation_root(const Locations& locations, std::string_view game, const library::InstalledVersion& version) {
+    TRY(resolve_location(locations, TRY(location_of_installation(locations, game, version))));
+    TRY(files::check_library_folder(version.root));
+    return version.root.parent_path().parent_path();
+}
+
+Result<Path> resolve_install_root(const Core& core, std::string_view game) {
+    const Locations& locations = core.storage->locations;
+    const library::Entry* entry = core.library->find(game);
+    if (const auto* installed = entry ? library::installation(*entry) : nullptr)
+        return resolve_installation_root(locations, game, installed->current);
+    return resolve_location(locations, TRY(document(locations))->default_location);
+}
+
+Result<> add_location(Locations& locations, const Path& chosen) {
+    Document next = *TRY(document(locations));
+    if (next.folders.size() >= most_folders) return fail("This Tolvu installation can manage up to 32 additional folders.");
+    TRY(files::check_library_folder(chosen));
+    const Path folder = TRY(files::validate_local_folder(chosen));
+    bool is_taken = files::path_inside(TRY(files::validate_local_folder(locations.main_root.parent_path())), folder).has_value();
+    for (auto& [id, root] : next.folders) is_taken = is_taken || files::path_inside(root, folder);
+    if (is_taken) return fail("Choose a folder outside Tolvu's existing libraries and app storage.");
+
+    const Path root = folder / "Tolvu Library";
+    for (auto& [id, path] : next.folders) {
+        if (path != root) continue;
+        TRY(resolve_location(locations, id));
+        return {};
+    }
+    if (files::make_folders(root)) return fail("Could not create a new Tolvu Library folder here. Choose another folder.");
+    auto registered = register_library(locations, std::move(next), root);
+    if (!registered) (void)files::remove(root);               // if it is empty
+    return registered;
+}
+
+Result<> set_default_location(Locations& locations, const std::string& id) {
+    TRY(resolve_location(locations, id));
+    Document next = *TRY(document(locations));
+    next.default_location = id;
+    return save(locations, std::move(next));
+}
+
+}

@@ -1,0 +1,19 @@
+#pragma once
+#include "support/launcher.h"
+#include "support/local_service.h"
+#include <optional>
+
+// A player at the whole launcher, with a service beside it: signed in, and remembered from one start to the next.
+class Player {
+public:
+    Player();
+    void start();                                             // once more; what ran is killed
+    std::string operator()(std::string_view command, std::string_view arguments = "{}", std::string_view window = "main") {
+        return launcher->ask(command, arguments, window);
+    }
+    std::filesystem::path data() const { return Launcher::data(home); }
+
+    TemporaryFolder home;
+    support::LocalService service;
+    std::optional<Launcher> launcher;
+};
