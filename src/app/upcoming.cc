@@ -30,7 +30,6 @@ constexpr Command rows[] = {
         "save_discovery_preferences", at_once, "expectedOwner", "includeDevelopment", "useLibraryInterests",
         "managedOnly", "platform", "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres"),
     // library
-    upcoming<Text, Maybe<Text>>("choose_cover", task, "gameId", "role"),
     upcoming<>("export_backup", task),
     upcoming<>("import_backup", task),
     upcoming<Maybe<Text>, Maybe<Text>, Maybe<bool>>("import_executable", task, "gameId", "title", "autoEnableRtx"),
@@ -231,8 +230,6 @@ constexpr Command rows[] = {
     upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection"),
     upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId"),
     // community
-    upcoming<>("choose_creator_image", task),
-    upcoming<>("choose_profile_avatar", task),
     upcoming<>("close_friends_chat", at_once)
         .only("friends-chat", "Close the Friends & Chat window from its own controls."),
     upcoming<Text, Value>("community_group_request", task, "action", "data"),

@@ -1,5 +1,6 @@
 #include "catalogue/recipes.h"
 #include "community/account.h"
+#include "community/creator_images.h"
 #include "community/library_pages.h"
 #include "library/document.h"
 #include <algorithm>
@@ -49,7 +50,21 @@ Result<> open_library(LibraryPages& pages, std::optional<LibraryTarget> target) 
     return pages.open(std::move(target));
 }
 
+using ChosenImage = Result<std::optional<std::string>>;      // none: the player cancelled
+
+ChosenImage choose_image(shell::Shell& shell, std::string title, std::string kind) {
+    const auto chosen = shell.pick({.title = std::move(title), .filters = {{std::move(kind), {"png", "jpg", "jpeg", "webp"}}}});
+    if (!chosen) return std::nullopt;
+    return read_creator_image(*chosen);
+}
+ChosenImage choose_avatar(shell::Shell& shell) { return choose_image(shell, "Choose profile avatar (up to 1 MB)", "Avatar"); }
+ChosenImage choose_creator_image(shell::Shell& shell) {
+    return choose_image(shell, "Choose storefront logo or banner (up to 1 MB)", "Storefront image");
+}
+
 constexpr Command rows[] = {
+    command<choose_creator_image>("choose_creator_image", Run::task).when_interrupted("Image selection was interrupted."),
+    command<choose_avatar>("choose_profile_avatar", Run::task).when_interrupted("Image selection was interrupted."),
     command<begin_sign_in>("native_auth_begin", Run::at_once, "remember"),
     command<cancel_sign_in>("native_auth_cancel", Run::at_once),
     command<sign_in_link>("native_auth_link", Run::at_once).only("main", "Open sign-in from the main library window."),

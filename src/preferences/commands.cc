@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "core/core.h"
 #include "core/known_games.h"
+#include "preferences/artwork.h"
 #include "preferences/collections.h"
 #include "preferences/games.h"
 #include "preferences/layout_backup.h"
@@ -52,6 +53,18 @@ Result<> restore_wishlist(Core& core, string game, std::uint64_t rank, std::uint
 
 Result<> save_settings(Core& core, Settings value) {
     return core.preferences->change([&](PreferencesDocument& next) { next.settings = std::move(value); });
+}
+
+Result<> choose_cover(shell::Shell& shell, Store& store, string id, optional<ArtworkKind> given_role) {
+    const auto chosen = shell.pick({.title = "Choose local game artwork", .filters = {{"Artwork", {"png", "jpg", "jpeg", "webp"}}}});
+    if (!chosen) return {};
+    const auto role = given_role.value_or(ArtworkKind::card);
+    const string png = TRY(prepare_artwork(*chosen, role));
+    auto core = TRY(store.lock());
+    TRY(ensure_known_game(*core, id));
+    auto game = game_preferences(core->preferences->document(), id);
+    picture(game, role) = TRY(keep_artwork(core->data_folder / "covers", png));
+    return store_game_preferences(*core->preferences, id, std::move(game));
 }
 
 Result<> reset_local_artwork(Core& core, string id, ArtworkKind role) {
@@ -116,6 +129,7 @@ using commands::command, commands::Command, commands::Run;
 
 constexpr Command rows[] = {
     command<bulk_library_edit>("bulk_library_edit", Run::at_once, "ids", "action", "value"),
+    command<choose_cover>("choose_cover", Run::task, "gameId", "role"),
     command<create_collection>("create_collection", Run::at_once, "name", "color"),
     command<delete_collection>("delete_collection", Run::at_once, "id"),
     command<library_layout_backup>("library_layout_backup", Run::task, "action", "layout", "expected")

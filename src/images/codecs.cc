@@ -1,0 +1,143 @@
+#include "images/image.h"
+#include <algorithm>
+#include <memory>
+#include <png.h>
+#include <turbojpeg.h>
+#include <webp/decode.h>
+
+namespace images {
+namespace {
+
+const std::uint8_t* bytes_of(std::string_view content) { return reinterpret_cast<const std::uint8_t*>(content.data()); }
+
+// ---- PNG
+
+struct Png : png_image {
+    Png() : png_image{.version = PNG_IMAGE_VERSION} {}
+    Png(const Png&) = delete;
+    ~Png() { png_image_free(this); }
+};
+
+std::optional<Header> png_header(std::string_view content) {
+    Png png;
+    if (!png_image_begin_read_from_memory(&png, content.data(), content.size())) return std::nullopt;
+    const auto colours = png.format & ~PNG_FORMAT_FLAG_COLORMAP;
+    return Header{{png.width, png.height}, std::uint64_t(png.width) * png.height * PNG_IMAGE_PIXEL_SIZE(colours)};
+}
+
+bool decode_png(std::string_view content, Image& into) {
+    Png png;
+    if (!png_image_begin_read_from_memory(&png, content.data(), content.size())) return false;
+    png.format = PNG_FORMAT_RGBA;
+    return png_image_finish_read(&png, nullptr, into.pixels.data(), 0, nullptr);
+}
+
+// ---- JPEG
+
+struct Jpeg {
+    explicit Jpeg(std::string_view content) : decoder(tjInitDecompress(), tjDestroy) {
+        is_readable = decoder && tjDecompressHeader3(decoder.get(), bytes_of(content), content.size(), &width, &height, &sampling, &colours) == 0;
+    }
+    bool is_for_print() const { return colours == TJCS_CMYK || colours == TJCS_YCCK; }
+
+    std::unique_ptr<void, int (*)(void*)> decoder;
+    int width = 0, height = 0, sampling = 0, colours = 0;
+    bool is_readable;
+};
+
+std::optional<Header> jpeg_header(std::string_view content) {
+    const Jpeg jpeg(content);
+    if (!jpeg.is_readable) return std::nullopt;
+    const unsigned channels = jpeg.colours == TJCS_GRAY ? 1 : jpeg.is_for_print() ? 4 : 3;
+    return Header{{std::uint32_t(jpeg.width), std::uint32_t(jpeg.height)}, std::uint64_t(jpeg.width) * jpeg.height * channels};
+}
+
+bool decode_jpeg(std::string_view content, Image& into) {
+    const Jpeg jpeg(content);
+    const int format = jpeg.is_for_print() ? TJPF_CMYK : TJPF_RGBA;
+    // Warnings are about damage that a picture survives.
+    if (!jpeg.is_readable || (tjDecompress2(jpeg.decoder.get(), bytes_of(content), content.size(), into.pixels.data(), jpeg.width, 0, jpeg.height,
+                                            format, TJFLAG_LIMITSCANS) != 0 && tjGetErrorCode(jpeg.decoder.get()) == TJERR_FATAL))
+        return false;
+    if (jpeg.is_for_print())
+        for (std::size_t i = 0; i < into.pixels.size(); i += 4) {
+            const unsigned light = std::exchange(into.pixels[i + 3], 255);       // inks are stored as what they let through
+            for (std::size_t colour = i; colour < i + 3; ++colour) into.pixels[colour] = into.pixels[colour] * light / 255;
+        }
+    return true;
+}
+
+// ---- WebP
+
+std::optional<Header> webp_header(std::string_view content) {
+    WebPBitstreamFeatures features;
+    if (WebPGetFeatures(bytes_of(content), content.size(), &features) != VP8_STATUS_OK) return std::nullopt;
+    const std::uint32_t width = features.width, height = features.height;
+    return Header{{width, height}, std::uint64_t(width) * height * (features.has_alpha ? 4 : 3)};
+}
+
+bool decode_webp(std::string_view content, Image& into) {
+    return WebPDecodeRGBAInto(bytes_of(content), content.size(), into.pixels.data(), into.pixels.size(), into.size.width * 4);
+}
+
+struct Codec {
+    Format format;
+    std::string_view signature;
+    std::size_t offset;
+    std::optional<Header> (*header)(std::string_view content);
+    bool (*decode)(std::string_view content, Image& into);    // which has the right size
+};
+constexpr Codec codecs[] = {
+    {Format::png, "\x89PNG\r\n\x1a\n", 0, png_header, decode_png},
+    {Format::jpeg, "\xff\xd8\xff", 0, jpeg_header, decode_jpeg},
+    {Format::webp, "WEBP", 8, webp_header, decode_webp},
+};
+
+const Codec* codec_of(std::string_view content) {
+    const auto found = std::ranges::find_if(codecs, [&](const Codec& codec) {
+        return content.size() >= codec.offset && content.substr(codec.offset).starts_with(codec.signature);
+    });
+    return found == std::end(codecs) ? nullptr : found;
+}
+
+}
+
+Result<std::string> read_file(const files::Path& path, std::uint64_t most, const char* too_large) {
+    auto file = files::open_following(path);
+    auto content = file ? file->read_rest(most) : std::unexpected(file.error());
+    if (!content) return fail(content.error() == std::errc::file_too_large ? too_large : "Image unavailable.");
+    return std::move(*content);
+}
+
+std::optional<Format> recognise(std::string_view content) {
+    const Codec* codec = codec_of(content);
+    return codec ? std::optional(codec->format) : std::nullopt;
+}
+
+std::optional<Header> read_header(std::string_view content) {
+    const Codec* codec = codec_of(content);
+    return codec ? codec->header(content) : std::nullopt;
+}
+
+std::optional<Image> decode(std::string_view content, const Limits& limits) {
+    const auto header = read_header(content);
+    if (!header || std::max(header->size.width, header->size.height) > limits.longest_side || header->decoded_bytes > limits.decoded_bytes)
+        return std::nullopt;
+    Image image{header->size, std::vector<std::uint8_t>(std::size_t(4) * header->size.width * header->size.height)};
+    if (!codec_of(content)->decode(content, image)) return std::nullopt;
+    return image;
+}
+
+std::optional<std::string> encode_png(const Image& image) {
+    Png png;
+    png.width = image.size.width;
+    png.height = image.size.height;
+    png.format = PNG_FORMAT_RGBA;
+    std::string content(PNG_IMAGE_PNG_SIZE_MAX(png), '\0');
+    png_alloc_size_t size = content.size();
+    if (!png_image_write_to_memory(&png, content.data(), &size, 0, image.pixels.data(), 0, nullptr)) return std::nullopt;
+    content.resize(size);
+    return content;
+}
+
+}

@@ -1,0 +1,48 @@
+#include "preferences/artwork.h"
+#include "base/digest.h"
+#include "images/image.h"
+
+namespace preferences {
+namespace {
+
+constexpr std::uint64_t largest_file = 20'971'520;
+constexpr images::Limits limits{.longest_side = 8192, .decoded_bytes = 134'217'728};
+
+files::Failure write_new(files::File file, std::string_view content) {
+    if (auto failure = file.write(std::as_bytes(std::span(content)))) return failure;
+    return file.flush();
+}
+
+}
+
+Result<std::string> prepare_artwork(const files::Path& picture, ArtworkKind role) {
+    const std::string content = TRY(images::read_file(picture, largest_file, "Choose an image smaller than 20 MB."));
+    const auto image = images::decode(content, limits);
+    if (!image) return fail("Could not decode this image within the 8192px / 128 MB limit.");
+    const images::Size box = role == ArtworkKind::logo ? images::Size{1024, 512} : images::Size{1280, 720};
+    auto png = images::encode_png(images::scaled(*image, images::fitted(image->size, box)));
+    if (!png) return fail("Could not prepare artwork.");
+    return std::move(*png);
+}
+
+Result<std::string> keep_artwork(const files::Path& folder, std::string_view png) {
+    if (files::make_folders(folder)) return fail("Could not create the artwork folder.");
+    if (files::is_link(folder)) return fail("Artwork folder cannot be a link.");
+    const std::string name = sha256_hex(png) + ".png";
+    const files::Path path = folder / name;
+    if (files::kind_of(path) != files::Kind::missing) {
+        if (files::read_whole(path, png.size()) != png) return fail("An existing artwork file could not be verified.");
+        return name;
+    }
+    const files::Path temporary = folder / (".artwork-" + Uuid::random().text() + ".tmp");
+    auto file = files::create(temporary, true);
+    if (!file) return fail("Could not prepare the local artwork file.");
+    if (write_new(std::move(*file), png) || files::rename_without_replace(temporary, path)) {
+        (void)files::remove(temporary);
+        return fail("Could not save artwork.");
+    }
+    (void)files::flush_folder(folder);                        // the preferences are about to name it
+    return name;
+}
+
+}

@@ -1,0 +1,14 @@
+#pragma once
+#include "files/files.h"
+#include "preferences/records.h"
+
+// Pictures that the player puts in the place of a game's own. They lie in one folder, named after their content, so that
+// the preferences only hold names and a picture is there once however many games show it.
+namespace preferences {
+
+// The picture as a PNG of the size that the launcher shows.
+Result<std::string> prepare_artwork(const files::Path& picture, ArtworkKind role);
+// Puts it into the folder and answers its name there.
+Result<std::string> keep_artwork(const files::Path& folder, std::string_view png);
+
+}
