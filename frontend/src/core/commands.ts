@@ -1,7 +1,7 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
     Account, ArtworkRole, CheckSummary, Collection, CollectionRules, Entry, ExecutableBinding, GamePreferences,
-    GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, MeasuredVersion, OfflineGame, Release,
+    GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, LibraryTarget, MeasuredVersion, OfflineGame, Release,
     Settings, Snapshot, StorageOverview, UpdatePolicy,
 } from './records';
 
@@ -25,6 +25,9 @@ export type Commands = {
     native_auth_sign_out: () => Account;
     native_offline_library: () => OfflineGame[];
     launch_offline_game: (args: OneGame) => number;
+
+    take_social_library_target: () => LibraryTarget | null;
+    play_pending_library_shortcut: () => {error: string | null} | null;
 
     snapshot: (args: {includeReleases: boolean}) => Snapshot;
     launch_game: (args: OneGame) => number;
@@ -95,6 +98,7 @@ export type Commands = {
 export type Events = {
     'tolvu-native-account': null;
     'tolvu-library-navigation': null;
+    'tolvu-library-shortcut': null;
     'tolvu-request-quit': null;
     'tolvu-tray-error': string;
 };

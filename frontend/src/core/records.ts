@@ -299,3 +299,9 @@ export interface CheckSummary {
     available: number;
     errors: string[];
 }
+
+/// A page that something outside the library's pages asks for.
+export type LibraryTarget =
+    | {screen: 'game' | 'section'; value: string}
+    | {screen: 'library-collection'; value: {id: string}}
+    | {screen: 'other'; value: unknown};

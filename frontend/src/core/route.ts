@@ -15,3 +15,12 @@ export const leaveAt = (top: number) => void scrolled.set(path.peek(), top);
 export const returnTo = () => scrolled.get(path.peek()) ?? 0;
 
 addEventListener('hashchange', () => (path.value = read()));
+addEventListener('keydown', event => {
+    if (event.altKey && event.key === 'ArrowLeft') history.back();
+    if (event.altKey && event.key === 'ArrowRight') history.forward();
+});
+// A mouse's own buttons for it.
+addEventListener('mouseup', event => {
+    if (event.button === 3) history.back();
+    if (event.button === 4) history.forward();
+});

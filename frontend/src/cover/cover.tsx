@@ -25,11 +25,11 @@ function paint(canvas: HTMLCanvasElement, title: string, category: string, shown
     });
     on.restore();
     on.fillStyle = ink;
+    on.font = `${cut} 800 100px Archivo`;              // one size for all lines: making a font of each takes long
     for (const {text, size, width, baseline} of lines) {
         on.save();
-        on.font = `${cut} 800 ${size}px Archivo`;
         on.translate(left, top + baseline);
-        on.scale(width / on.measureText(text).width, 1);
+        on.scale(width / on.measureText(text).width, size / 100);
         on.fillText(text, 0, 0);
         on.restore();
     }

@@ -34,7 +34,7 @@ export async function closeWindow() {
             <>
                 <p>{(refusal as Error).message}</p>
                 <footer>
-                    <Button onClick={closeDialog}>Keep it open</Button>
+                    <Button autofocus onClick={closeDialog}>Keep it open</Button>
                     <Button kind="primary" act={() => invoke('quit_launcher')}>Quit</Button>
                 </footer>
             </>
@@ -57,7 +57,8 @@ function Search() {
     }, []);
     const look = (text: string) => {
         query.value = text;
-        if (place.value !== 'catalogue') go('/catalogue');
+        if (text && place.value !== 'catalogue') go('/catalogue');
+        document.querySelector('.scroller')?.scrollTo(0, 0);
     };
     const press = (event: KeyboardEvent) => {
         if (event.key === 'Escape') look('');

@@ -70,17 +70,17 @@ function rank(title: string, query: string): number {
     return title.includes(query) ? 3 : 4;
 }
 
-/// The projects that hold every word of the query, best first; all of them as they stand for an empty one.
+/// The projects that hold every word of the query, best first and else in the order of the list.
 export function search(list: Project[], query: string): Project[] {
     const wanted = plain(query).trim().replace(/\s+/g, ' ');
     if (!wanted) return list;
     const parts = wanted.split(' ');
-    const found: [number, Project][] = [];
+    const ranked: Project[][] = [[], [], [], [], []];
     for (const project of list) {
         const {title, all} = wordsOf(project);
-        if (parts.every(part => all.includes(part))) found.push([rank(title, wanted), project]);
+        if (parts.every(part => all.includes(part))) ranked[rank(title, wanted)].push(project);
     }
-    return found.sort(([a, left], [b, right]) => a - b || left.title.localeCompare(right.title)).map(([, one]) => one);
+    return ranked.flat();
 }
 
 /// The values that a list offers for a filter, the most frequent first.

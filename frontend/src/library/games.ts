@@ -50,7 +50,8 @@ export function gamesIn(collection: Collection): Game[] {
         .filter(([, choices]) => choices.collections.includes(collection.id)).map(([id]) => gameOf(id));
 }
 
-const byTitle = (a: Game, b: Game) => a.title.localeCompare(b.title, 'en', {numeric: true});
+const titles = new Intl.Collator('en', {numeric: true});
+const byTitle = (a: Game, b: Game) => titles.compare(a.title, b.title);
 const largest = (read: (game: Game) => number | undefined) => (a: Game, b: Game) =>
     (read(b) ?? 0) - (read(a) ?? 0) || byTitle(a, b);
 

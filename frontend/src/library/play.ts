@@ -1,9 +1,9 @@
 import {invoke, Refusal} from '../core/api';
 
 /// Starts a game. When no runner for Windows programs is there, the player also learns what to do about it.
-export async function play(gameId: string) {
+export async function play(gameId: string, command: 'launch_game' | 'launch_offline_game' = 'launch_game') {
     try {
-        await invoke('launch_game', {gameId});
+        await invoke(command, {gameId});
     } catch (refusal) {
         const {message} = refusal as Error;
         throw message !== 'Could not start the game.' ? refusal : new Refusal(

@@ -1,10 +1,11 @@
 import {render, type ComponentType} from 'preact';
 import {useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
-import {invoke, listen} from '../core/api';
+import {invoke} from '../core/api';
 import {leaveAt, path, place, returnTo} from '../core/route';
-import {account, follow, isLoaded, libraryRefusal, refresh} from '../core/state';
+import {account, follow, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
+import {receive} from '../frame/arrivals';
 import {Side} from '../frame/side';
-import {closeWindow, TitleBar} from '../frame/title-bar';
+import {TitleBar} from '../frame/title-bar';
 import {loadProjects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Dialog} from '../parts/dialog';
@@ -45,15 +46,33 @@ function Page({name}: {name: string}) {
     ) : <Shown />;
 }
 
+let isByKeyboard = false;
+addEventListener('keydown', () => (isByKeyboard = true), true);
+addEventListener('pointerdown', () => (isByKeyboard = false), true);
+
+const nextFrame = () => new Promise(requestAnimationFrame);
+
 function View() {
-    const room = useRef<HTMLElement>(null);
+    const room = useRef<HTMLElement>(null), before = useRef('');
     const now = path.value;
     useLayoutEffect(() => {
-        const frame = requestAnimationFrame(() => (room.current!.scrollTop = returnTo()));
-        return () => cancelAnimationFrame(frame);
+        const from = before.current;
+        before.current = now;
+        void (async () => {
+            await nextFrame();
+            if (room.current) room.current.scrollTop = returnTo();
+            await nextFrame();
+            await nextFrame();
+            // Whoever goes by the keyboard goes on where they came from, or at the page's main button.
+            if (!room.current || !isByKeyboard || document.activeElement !== document.body) return;
+            const next = room.current.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`)
+                ?? room.current.querySelector<HTMLElement>('.primary:not([tabindex]), .window a, a');
+            next?.focus({preventScroll: true});
+        })();
     }, [now]);
     return (
         <main ref={room} class="scroller" onScroll={event => leaveAt(event.currentTarget.scrollTop)}>
+            {warning.value && <p class="warning" role="status">{warning}</p>}
             {isLoaded.value ? <Page key={now} name={place.value} /> : libraryRefusal.value && (
                 <Empty title="Your library cannot be shown">
                     <p role="alert">{libraryRefusal}</p>
@@ -92,5 +111,5 @@ addEventListener('click', event => {
 
 follow();
 void loadProjects();
-listen('tolvu-request-quit', closeWindow);
+receive();
 render(<App />, document.body);

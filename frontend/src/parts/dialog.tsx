@@ -42,7 +42,7 @@ export function confirm(title: string, text: string, word: string, act: () => Pr
         <>
             <p>{text}</p>
             <footer>
-                <Button onClick={closeDialog}>Cancel</Button>
+                <Button autofocus onClick={closeDialog}>Cancel</Button>
                 <Button kind="danger" act={actAndClose}>{word}</Button>
             </footer>
         </>

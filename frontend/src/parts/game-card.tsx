@@ -33,7 +33,7 @@ export function GameCard({game}: {game: Game}) {
                 <small>{standing(game) || sortOf(game)}</small>
             </a>
             {entryOf.value.has(id) && !runningOf.value.has(id) && (
-                <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`} title="Play"
+                <Button key={id} kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`} title="Play"
                     tabIndex={-1} act={() => play(id)} />
             )}
         </div>

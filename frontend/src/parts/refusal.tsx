@@ -4,7 +4,9 @@ import {useLayoutEffect, useRef} from 'preact/hooks';
 /// What the core answered last, beside what the player had pressed.
 const said = signal<{text: string; beside: Element} | null>(null);
 
-export const say = (beside: Element, text: string) => void (said.value = {text, beside});
+/// A menu is closed by then; what opened it still stands.
+export const say = (button: Element, text: string) =>
+    void (said.value = {text, beside: button.closest('.menu')?.previousElementSibling ?? button});
 
 export function Refusal() {
     const bubble = useRef<HTMLDivElement>(null);

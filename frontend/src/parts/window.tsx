@@ -5,7 +5,6 @@ import {useLayoutEffect, useRef} from 'preact/hooks';
 
 interface Props<Item> {
     items: readonly Item[];
-    keyOf: (item: Item) => string;
     /// The least width of a cell; 0 for one cell a row.
     least: number;
     gap: number;
@@ -26,7 +25,7 @@ interface Shown {
 /// Rows drawn beyond the edge on either side, so that a quick turn of the wheel finds them there.
 const beyond = 1;
 
-export function Window<Item>({items, keyOf, least, gap, heightOf, draw, label}: Props<Item>) {
+export function Window<Item>({items, least, gap, heightOf, draw, label}: Props<Item>) {
     const list = useRef<HTMLDivElement>(null);
     const shown = useSignal<Shown>({first: 0, end: 0, columns: 1, width: 0, height: 1});
 
@@ -78,7 +77,8 @@ export function Window<Item>({items, keyOf, least, gap, heightOf, draw, label}: 
         });
     };
 
-    /// Each cell has a place of its own, so that those which stay are not painted again.
+    // Each cell has a place of its own, so that those which stay are not painted again; with another list they show
+    // other games instead of making room for new cells.
     const placeOf = (at: number) => ({
         top: `${Math.floor(at / columns) * height}px`, height: `${height - gap}px`,
         left: `${(at % columns) * (width + gap)}px`, width: `${width}px`,
@@ -90,7 +90,7 @@ export function Window<Item>({items, keyOf, least, gap, heightOf, draw, label}: 
             {items.slice(first * columns, end * columns).map((item, index) => {
                 const at = first * columns + index;
                 return (
-                    <div key={keyOf(item)} class="window-cell" role="listitem" data-at={at} style={placeOf(at)}>
+                    <div key={at} class="window-cell" role="listitem" data-at={at} style={placeOf(at)}>
                         {draw(item, at)}
                     </div>
                 );

@@ -38,11 +38,15 @@ const categories = computed(() => [
     ['', 'All'] as const, ...valuesOf(projects.value, project => project.category).map(one => [one, one] as const),
 ]);
 
-function Filter({of, all, read}: {of: typeof system; all: string; read: (project: Project) => string | undefined}) {
-    const values = valuesOf(inCategory.value, read);
-    return values.length > 1 && (
+const valuesIn = (read: (project: Project) => string | undefined) => computed(() => valuesOf(inCategory.value, read));
+const systems = valuesIn(project => project.original);
+const kinds = valuesIn(project => project.kind);
+const genres = valuesIn(project => project.genre);
+
+function Filter({of, all, values}: {of: typeof system; all: string; values: typeof systems}) {
+    return values.value.length > 1 && (
         <Select label={all} value={of.value} change={value => (of.value = value)}
-            options={[['', all], ...values.map(value => [value, value] as const)]} />
+            options={[['', all], ...values.value.map(value => [value, value] as const)]} />
     );
 }
 
@@ -57,9 +61,9 @@ export function Catalogue() {
             <div class="filters">
                 <Choice label="Category" value={category.value} options={categories.value}
                     change={value => (category.value = value)} />
-                <Filter of={system} all="Any system" read={project => project.original} />
-                <Filter of={kind} all="Any kind" read={project => project.kind} />
-                <Filter of={genre} all="Any genre" read={project => project.genre} />
+                <Filter of={system} all="Any system" values={systems} />
+                <Filter of={kind} all="Any kind" values={kinds} />
+                <Filter of={genre} all="Any genre" values={genres} />
                 <Select label="Availability" value={ready.value} change={value => (ready.value = value)}
                     options={[['', 'Everything'], ['ready', 'Ready to install'], ['installed', 'Installed']]} />
                 <Select label="Order" value={order.value} change={value => (order.value = value)}
@@ -67,7 +71,7 @@ export function Catalogue() {
                 {isFiltered.value && <Button kind="quiet" icon="close" onClick={clear}>Clear</Button>}
             </div>
             {found.value.length ? (
-                <GameList items={found.value} read={project => gameOf(project.id)} keyOf={project => project.id}
+                <GameList items={found.value} read={project => gameOf(project.id)}
                     label="Projects" />
             ) : projects.value.length > 0 && (
                 <Empty title="Nothing found">

@@ -124,7 +124,7 @@ export function CollectionPage() {
                     <Button kind="danger" onClick={remove}>Delete…</Button>
                 </Menu>
             </header>
-            {games.length ? <GameList items={games} read={game => game} keyOf={game => game.id} label={name} /> : (
+            {games.length ? <GameList items={games} read={game => game} label={name} /> : (
                 <Empty title="No games here yet">
                     {!rules && <Button kind="primary" onClick={addGames}>Add games</Button>}
                 </Empty>

@@ -17,14 +17,13 @@ interface Props<Item> {
     items: readonly Item[];
     /// Called only for what shows.
     read: (item: Item) => Game;
-    keyOf: (item: Item) => string;
     label: string;
 }
 
 /// Games as covers or as rows, as the player likes them.
-export function GameList<Item>({items, read, keyOf, label}: Props<Item>) {
+export function GameList<Item>({items, read, label}: Props<Item>) {
     const isCompact = settings.value?.density === 'compact';
-    const shared = {items, keyOf, label};
+    const shared = {items, label};
     return settings.value?.view === 'list' ? (
         <Window {...shared} least={0} gap={2} heightOf={() => (isCompact ? 36 : 52)}
             draw={item => <GameRow game={read(item)} />} />

@@ -30,7 +30,7 @@ function MainButtons({game}: {game: Game}) {
     if (entry) {
         return (
             <>
-                <Button kind="primary" icon="play" autofocus act={() => play(id)}>Play</Button>
+                <Button kind="primary" icon="play" act={() => play(id)}>Play</Button>
                 {update && !job && (
                     <Button icon="downloads" act={install(update.id)}>Update to {release.tag}</Button>
                 )}
@@ -39,7 +39,7 @@ function MainButtons({game}: {game: Game}) {
     }
     if (job) return null;
     if (files.length)
-        return <Button kind="primary" icon="downloads" autofocus act={install(files[0].id)}>Install</Button>;
+        return <Button kind="primary" icon="downloads" act={install(files[0].id)}>Install</Button>;
     if (project?.mode !== 'manual' && project?.reviewed)
         return <Button kind="primary" icon="refresh" act={() => checkRelease(id)}>Look for its release</Button>;
     return (
@@ -172,7 +172,7 @@ function Sessions({game}: {game: Game}) {
                     <li key={startedAt}>
                         <small>{ago(startedAt)}</small>
                         <i style={{width: `${(seconds / longest) * 100}%`}} />
-                        <small>{duration(seconds)}{!!exitCode && ', ended with an error'}</small>
+                        <small>{duration(seconds)}{!!exitCode && ' (error)'}</small>
                     </li>
                 ))}
             </ol>

@@ -13,6 +13,7 @@ import {GameList, ViewChoice} from './game-list';
 type Part = 'all' | 'installed' | 'favourites' | 'updates' | 'hidden';
 
 const shownPart = signal<Part>('all');
+export const showPart = (part: Part) => void (shownPart.value = part);
 
 const parts: Record<Part, (game: Game) => boolean> = {
     all: game => !game.choices.hidden,
@@ -79,7 +80,7 @@ export function Library() {
                 <h1>Library</h1>
                 {!isEmpty && (
                     <Choice label="Show" value={shownPart.value} options={partNames}
-                        change={part => (shownPart.value = part)} />
+                        change={showPart} />
                 )}
                 <small />
                 <Button icon="plus" onClick={addGame}>Add a game</Button>
@@ -101,7 +102,7 @@ export function Library() {
                 </header>
             )}
             {shown.value.length > 0 ? (
-                <GameList items={shown.value} read={game => game} keyOf={game => game.id} label="Games" />
+                <GameList items={shown.value} read={game => game} label="Games" />
             ) : !isEmpty && <Empty title="Nothing here" />}
         </div>
     );

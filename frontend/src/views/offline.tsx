@@ -5,6 +5,7 @@ import type {OfflineGame} from '../core/records';
 import {account} from '../core/state';
 import {Cover} from '../cover/cover';
 import {projectOf} from '../library/catalogue';
+import {play} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Window} from '../parts/window';
@@ -30,7 +31,7 @@ export function Offline() {
                 </header>
                 {refusal.value && <p role="alert" class="reason">{refusal}</p>}
                 {games.value.length ? (
-                    <Window items={games.value} keyOf={game => game.gameId} least={140} gap={20} label="Installed games"
+                    <Window items={games.value} least={140} gap={20} label="Installed games"
                         heightOf={width => (width * 4) / 3 + 50}
                         draw={({gameId, title, running}) => (
                             <div class="card">
@@ -39,7 +40,7 @@ export function Offline() {
                                 <small>{running ? 'Running' : 'Installed'}</small>
                                 {!running && (
                                     <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`} title="Play"
-                                        act={() => invoke('launch_offline_game', {gameId}).then(look)} />
+                                        act={() => play(gameId, 'launch_offline_game').then(look)} />
                                 )}
                             </div>
                         )} />
