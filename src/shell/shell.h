@@ -23,8 +23,9 @@ struct WindowOptions {
     std::string title;
     std::string page = "/index.html";
     int width = 800, height = 600, least_width = 0, least_height = 0;
-    std::optional<std::pair<int, int>> position = {};         // none: in the middle
-    bool visible = true, decorated = true, resizable = true, transparent = false;
+    std::optional<std::pair<int, int>> position = {};         // physical pixels; none: in the middle
+    bool visible = true, decorated = true, resizable = true;
+    bool transparent = false;                                 // where the page is; right only with a graphics card
     bool above_others = false, in_task_bar = true, takes_focus = true;
     std::uint32_t background = 0x0d0d0f;                      // behind the page, red first
 };

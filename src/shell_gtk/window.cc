@@ -1,4 +1,5 @@
 #include "shell_gtk/window.h"
+#include <algorithm>
 #include <fmt/format.h>
 #include <gdk/gdkx.h>
 
@@ -82,8 +83,11 @@ Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& list
     if (options.resizable && !options.decorated) add_edges(frame, GTK_OVERLAY(content));
     connect_signals();
 
-    resize(options.width, options.height);
-    if (options.position) gtk_window_move(frame, options.position->first, options.position->second);
+    GdkRectangle work;                                        // a small screen shows the whole window nevertheless
+    gdk_monitor_get_workarea(gdk_display_get_monitor(gtk_widget_get_display(GTK_WIDGET(frame)), 0), &work);
+    resize(std::min(options.width, work.width), std::min(options.height, work.height));
+    const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(frame));
+    if (options.position) gtk_window_move(frame, options.position->first / scale, options.position->second / scale);
     else gtk_window_set_position(frame, GTK_WIN_POS_CENTER);
     gtk_widget_show_all(content);
     if (options.visible) gtk_widget_show(GTK_WIDGET(frame));
@@ -91,6 +95,7 @@ Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& list
 }
 
 Window::~Window() {
+    g_signal_handlers_disconnect_by_data(frame, this);
     gtk_widget_destroy(GTK_WIDGET(frame));
     if (press) gdk_event_free(press);
 }
