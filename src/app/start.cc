@@ -9,6 +9,8 @@
 #include "downloads/queue.h"
 #include "downloads/worker.h"
 #include "launch/shortcut_requests.h"
+#include "launch/state.h"
+#include "launch/tracking.h"
 #include "net/client.h"
 #include "shell/configuration.h"
 #include "website/website.h"
@@ -38,20 +40,35 @@ public:
         states.add<commands::Account>(account);
         account.start_watching();
         downloader.start();
+        watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
     }
     ~Launcher() override {
         downloader.stop();
         client.end();                                         // nothing that still runs waits for an answer
-        if (auto core = store.lock()) downloads::pause_unfinished_downloads(*(*core)->downloads);
+        dispatcher.reset();
+        watcher.stop();
+        if (auto core = store.lock()) {
+            launch::end_sessions(**core);
+            downloads::pause_unfinished_downloads(*(*core)->downloads);
+        }
     }
 
-    void called(shell::Call call) override { dispatcher.call(std::move(call)); }
+    void called(shell::Call call) override { dispatcher->call(std::move(call)); }
     // The pages decide what the main window's button does.
     bool may_close(const std::string& window) override { return window != shell::main_window.label; }
     void destroyed(const std::string&) override { shell.emit("tolvu-window-lifecycle"); }
     void started_again(const Arguments& arguments) override;
 
 private:
+    void watch_games(std::stop_token stop) {
+        Bell bell;
+        while (bell.wait(stop, std::chrono::seconds(1))) {
+            auto core = store.lock();
+            if (!core) return;                                // nothing works any more until the next start
+            launch::watch_tracked_games(**core);
+        }
+    }
+
     shell::Shell& shell;
     Store store;
     net::Client client;
@@ -63,7 +80,8 @@ private:
     launch::ShortcutRequests shortcuts;
     windows::Tray tray;
     commands::States states;
-    commands::Dispatcher dispatcher{states, all_commands()};
+    std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
+    Worker watcher;
 };
 
 void Launcher::started_again(const Arguments& arguments) {
@@ -87,7 +105,9 @@ void Launcher::started_again(const Arguments& arguments) {
 
 Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const Arguments& arguments) {
     auto endpoints = TRY(net::Endpoints::load(folders.configuration));
-    auto launcher = std::make_unique<Launcher>(shell, folders, std::move(endpoints), arguments, TRY(load(folders.data)));
+    Core core = TRY(load(folders.data));
+    core.launch->configuration_folder = folders.configuration;
+    auto launcher = std::make_unique<Launcher>(shell, folders, std::move(endpoints), arguments, std::move(core));
     shell.listen(*launcher);
     TRY(shell.open_window(shell::main_window));
     return launcher;

@@ -1,5 +1,4 @@
 #include "commands/command.h"
-#include "launch/profile_change.h"
 
 // Commands whose features do not exist yet: they read their arguments, check the calling window and then say so.
 // Whoever builds a feature takes its rows from here and writes the real ones in the feature's `commands.cc`.
@@ -29,37 +28,39 @@ constexpr Command rows[] = {
     upcoming<Maybe<Text>, bool, Maybe<bool>, bool, Text, Texts, Maybe<Texts>, Maybe<Set>, Maybe<Texts>, Maybe<Texts>>(
         "save_discovery_preferences", at_once, "expectedOwner", "includeDevelopment", "useLibraryInterests",
         "managedOnly", "platform", "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres"),
+    // library
+    upcoming<>("export_backup", task),
+    upcoming<>("import_backup", task),
+    upcoming<Maybe<Text>, Maybe<Text>, Maybe<bool>>("import_executable", task, "gameId", "title", "autoEnableRtx"),
+    upcoming<Maybe<Text>>("open_folder", at_once, "gameId"),
+    upcoming<Text>("remove_game", at_once, "gameId"),
+    upcoming<Text>("rollback_game", at_once, "gameId"),
+    upcoming<Text, Text, Text>("save_launch_options", at_once, "gameId", "arguments", "version"),
+    upcoming<Text, bool>("select_setup_target", at_once, "gameId", "wizard")
+        .only("main", "Select the game or wizard in your library."),
+    upcoming<Text>("uninstall_game", task, "gameId"),
+    upcoming<Text>("verify_game", task, "gameId"),
     // downloads
     upcoming<bool, Text>("remote_install_configure", task, "enabled", "label"),
     upcoming<>("remote_install_status", at_once),
     // launch
     upcoming<Text>("cancel_preparation", at_once, "gameId"),
-    upcoming<Text, launch::ExecutableBinding, launch::Change>("change_game_launch_profile", task, "gameId", "expected", "change")
-        .only("main", "Open the main Tolvu library to manage launch profiles."),
     upcoming<Text, Text, Text>("change_library_shortcut", task, "gameId", "location", "action")
         .only("main", "Open the main Tolvu library to manage shortcuts."),
     upcoming<Text>("choose_game_cartridge", task, "gameId").only("main", "Choose your ROM from the main library."),
     upcoming<>("choose_lamborghini_rom", task).only("main", "Choose your ROM from the main library."),
-    upcoming<>("choose_launch_profile_folder", task)
-        .only("main", "Open the main Tolvu library to manage launch profiles."),
-    upcoming<Text, bool>("choose_working_directory", task, "gameId", "reset"),
     upcoming<Text>("game_language", task, "gameId")
         .only("main", "Open the main Tolvu library to check the game language."),
-    upcoming<Text>("game_launch_profiles", task, "gameId")
-        .only("main", "Open the main Tolvu library to manage launch profiles."),
     upcoming<>("install_diablo_shareware", task).only("main", "Open the DevilutionX game page in the main library."),
     upcoming<>("install_rigel_shareware", task).only("main", "Open RigelEngine in the main library."),
     upcoming<Text, Maybe<bool>>("launch_browser_game", task, "gameId", "privateSession")
         .only("main", "Open the player from your library."),
-    upcoming<Text>("launch_game", task, "gameId"),
-    upcoming<Text>("launch_offline_game", task, "gameId").only("main", "Open the main Tolvu window to play offline."),
     upcoming<Text>("library_shortcut_status", task, "gameId")
         .only("main", "Open the main Tolvu library to manage shortcuts."),
     upcoming<>("play_pending_library_shortcut", task).only("main", "Open the main Tolvu library to use a shortcut."),
     upcoming<Text>("prepare_original_data", task, "gameId"),
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
-    upcoming<Text>("stop_game", at_once, "gameId"),
     // storage
     upcoming<Text>("back_up_game_files", task, "gameId").only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text>("back_up_portable_game", task, "gameId")

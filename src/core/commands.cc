@@ -2,6 +2,7 @@
 #include "community/session.h"
 #include "core/core.h"
 #include "downloads/queue.h"
+#include "launch/tracking.h"
 #include "library/document.h"
 #include "library/entry_view.h"
 #include "preferences/discovery.h"
@@ -22,7 +23,7 @@ struct Snapshot {
     json::Value automatic_progress = json::Object{};
     std::vector<library::EntryView> entries;
     std::shared_ptr<const preferences::PreferencesDocument> preferences;
-    json::Array running;
+    std::vector<launch::RunningGame> running;
     std::shared_ptr<const std::vector<downloads::Job>> downloads;
     std::shared_ptr<const catalogue::Releases> releases;      // none: not wanted
     std::optional<std::string> warning;
@@ -53,6 +54,8 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
     const auto stored = core->preferences->stored.share();
     const auto library = core->library->stored.share();
     if (include_releases.value_or(true)) now.releases = core->releases->releases;
+    now.running = launch::running_games(*core);
+    now.warning = core->warning;
     now.storage = core->storage->locations.main_root;
     now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};
     core.release();

@@ -23,6 +23,7 @@ struct Core {
     Owned<downloads::State> downloads;
     Owned<storage::State> storage;
     Owned<launch::State> launch;
+    std::optional<std::string> warning;                       // what last went wrong in the background
 };
 
 // The library lock. A command that takes `Core&` runs while it is held; one that takes `Store&` locks it by itself.

@@ -1,8 +1,11 @@
 #include "files/guards.h"
+#include "base/clock.h"
 #include "base/digest.h"
+#include "base/guarded.h"
 #include "base/text.h"
 #include <algorithm>
 #include <linux/magic.h>
+#include <sys/stat.h>
 #include <sys/vfs.h>
 
 namespace files {
@@ -26,6 +29,32 @@ bool on_network(const Path& path) {
 Path real_path(const Path& path) {             // empty when there is none
     Failure failure;
     return std::filesystem::canonical(path, failure);
+}
+
+// What tells a file's content from every other that any file has had: disk, number, size and times. A change always shows
+// in the last time, unless it came within the same tick of the clock.
+using Look = std::array<std::int64_t, 7>;
+constexpr std::int64_t tick_ms = 100;
+
+std::optional<Look> look_of(const Path& path) {
+    struct stat file;
+    if (::stat(path.c_str(), &file) < 0) return std::nullopt;
+    return Look{std::int64_t(file.st_dev), std::int64_t(file.st_ino), file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec,
+                file.st_ctim.tv_sec, file.st_ctim.tv_nsec};
+}
+
+// As `sha256_file`, but reads no file twice that did not change in between.
+Result<std::string> sha256_of_program(const Path& path) {
+    static Guarded<std::map<Look, std::string>> known(Rank::leaf, "The file cannot be hashed.");
+    const auto before = look_of(path);
+    if (before) {
+        const auto digests = TRY(known.lock());
+        if (auto found = digests->find(*before); found != digests->end()) return found->second;
+    }
+    std::string sha256 = TRY(sha256_file(path));
+    const bool is_settled = before && (*before)[5] * 1000 + (*before)[6] / 1'000'000 + tick_ms < std::int64_t(now_unix_ms());
+    if (is_settled && look_of(path) == before) TRY(known.lock())->emplace(*before, sha256);
+    return sha256;
 }
 
 // Names that Windows gives to devices, whatever their extension.
@@ -84,7 +113,7 @@ Result<Executable> validate_windows_executable(const Path& given) {
     if (offset > 1'048'576 || file->read_at(offset, std::as_writable_bytes(std::span(signature))) != signature.size())
         return fail("Invalid executable header.");
     if (signature != std::array{'P', 'E', '\0', '\0'}) return fail("This is not a Windows PE executable.");
-    return Executable{path, TRY(sha256_file(path))};
+    return Executable{path, TRY(sha256_of_program(path))};
 }
 
 Result<std::vector<std::string>> parse_launch_arguments(std::string_view text) {

@@ -13,6 +13,7 @@ struct ExecutableBinding {
     std::filesystem::path executable;
     std::string sha256;
     std::optional<std::uint64_t> asset_id;                    // of the release that it came with
+    bool operator==(const ExecutableBinding&) const = default;
     static const json::Record table;
 };
 

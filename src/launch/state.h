@@ -1,13 +1,28 @@
 #pragma once
-#include <cstdint>
-#include <map>
-#include <string>
+#include "base/clock.h"
+#include "base/uuid.h"
+#include "platform/processes.h"
 
 namespace launch {
 
+// The account that plays. What it earns in this session names both.
+struct AccountSession {
+    std::string account_key;
+    Uuid id;
+};
+
 // A game that the launcher started and that still runs.
 struct TrackedGame {
+    platform::Process process;
     std::uint64_t started_at = 0;                             // Unix ms
+    std::chrono::steady_clock::time_point start = steady_now();
+    bool counts_time = false;                                 // towards the player's history
+    std::uint64_t counted_seconds = 0;                        // that are in it already
+    std::optional<AccountSession> account;
+
+    std::uint64_t seconds() const {
+        return std::uint64_t(std::chrono::duration_cast<std::chrono::seconds>(steady_now() - start).count());
+    }
 };
 
 // A program that sets up a game's original data.
@@ -17,6 +32,7 @@ struct Preparation {
 
 // What the library lock guards of the programs that were started, by game id.
 struct State {
+    files::Path configuration_folder;                         // tells how Windows programs start
     std::map<std::string, TrackedGame, std::less<>> games;
     std::map<std::string, Preparation, std::less<>> preparations;
 };

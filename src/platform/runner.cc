@@ -32,8 +32,8 @@ Result<Process> start_windows_program(const Command& program, const files::Path&
     return Process::start(command);
 }
 
-std::optional<files::Path> windows_folder() {
-    if (const char* named = std::getenv("SystemRoot")) return files::Path(named);
+files::Path windows_folder() {
+    if (const char* named = std::getenv("SystemRoot")) return named;
     const char* prefix = std::getenv("WINEPREFIX");
     return (prefix && *prefix ? files::Path(prefix) : folder(Folder::home) / ".wine") / "drive_c" / "windows";
 }

@@ -7,7 +7,7 @@ namespace platform {
 
 Result<Process> start_windows_program(const Command& program, const files::Path& configuration_folder);
 
-// Where such programs find what belongs to their system, if it can be told.
-std::optional<files::Path> windows_folder();
+// Where such programs find what belongs to their system. Absolute when it can be told.
+files::Path windows_folder();
 
 }

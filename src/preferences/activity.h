@@ -1,11 +1,19 @@
 #pragma once
 #include "preferences/document.h"
+#include <span>
 
 // How much and when games are played; whoever starts a game tells it here.
 namespace preferences {
 
 Result<> record_launch(State& state, const std::string& game, std::uint64_t at);
-Result<> add_play_time(State& state, const std::string& game, std::uint64_t seconds, std::uint64_t session_seconds);
-Result<> record_play_session(State& state, const std::string& game, const PlaySession& session);
+
+struct PlayReport {
+    std::string game;
+    std::uint64_t seconds = 0;                                // since its last report
+    std::uint64_t session_seconds = 0;                        // since its start
+    std::optional<PlaySession> finished;
+};
+// All of them in one change, or none.
+Result<> record_play(State& state, std::span<const PlayReport> reports);
 
 }

@@ -3,7 +3,8 @@
 #include "support/local_service.h"
 #include <optional>
 
-// A player at the whole launcher, with a service beside it: signed in, and remembered from one start to the next.
+// A player at the whole launcher, with a service beside it that has the sample game: signed in, and remembered from one
+// start to the next.
 class Player {
 public:
     Player();

@@ -1,0 +1,84 @@
+#include "launch/play.h"
+#include "catalogue/recipes.h"
+#include "community/account.h"
+#include "downloads/updates.h"
+#include "launch/disc_data.h"
+#include "launch/launch_command.h"
+#include "launch/profiles.h"
+#include "launch/state.h"
+#include "launch/tracking.h"
+#include "library/document.h"
+#include "platform/runner.h"
+#include "preferences/document.h"
+#include "storage/busy.h"
+#include "storage/state.h"
+#include <algorithm>
+
+namespace launch {
+namespace {
+
+// Large programs take a while to hash. Whoever needs the digest under the library lock later finds it done.
+void hash_ahead(Store& store, std::string_view game) {
+    std::shared_ptr<const library::Entry> entry;
+    if (auto core = store.lock()) entry = (*core)->library->share(game);
+    if (entry) (void)files::validate_windows_executable(entry->executable);
+}
+
+bool is_ready_installation(const library::Entry* entry) { return entry && entry->managed && !catalogue::is_setup_mode(entry->game_id); }
+
+// An installed game can be played while the launcher fetches an update by itself, or one that has to wait anyway. What the
+// player asked for comes first, and nothing starts while files are put in place.
+bool keeps_from_playing(const Core& core, const downloads::Job& job) {
+    using enum downloads::Status;
+    if (job.status == extracting || job.status == activating) return true;
+    if (job.origin == downloads::Origin::automatic) return false;
+    if (job.origin == downloads::Origin::on_launch && core.preferences->document().settings.offline) return false;
+    return !downloads::job_hold_reason(core, job);
+}
+
+Result<> check_playable(const Core& core, std::string_view game) {
+    TRY(storage::ensure_game_can_download(core, game));
+    const bool waits = std::ranges::any_of(core.downloads->jobs(), [&](const downloads::Job& job) {
+        return job.game_id == game && is_active(job.status) && keeps_from_playing(core, job);
+    });
+    if (waits || !is_ready_installation(core.library->find(game))) return storage::ensure_game_not_busy(core, game);
+    return {};
+}
+
+}
+
+Result<std::uint32_t> play(Store& store, community::Account& account, const std::string& game, Mode mode) {
+    // What may use the network comes first: updates that the game takes before it is played, and its cloud saves.
+    hash_ahead(store, game);
+    auto core = TRY(store.lock());
+    if (mode == Mode::offline) {
+        TRY(account.check_offline_play(*core));
+        const library::Entry* entry = core->library->find(game);
+        if (entry && entry->managed && catalogue::is_setup_mode(game)) return fail("Finish setting up this game before playing it offline.");
+    }
+    TRY(check_playable(*core, game));
+    return start_entry(*core, TRY(entry_to_start(*core, game)));
+}
+
+Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {
+    const library::Entry* entry = core.library->find(game);
+    if (!entry) return fail("Add an executable for this game first.");
+    return apply_launch_profile(core.data_folder, *entry);
+}
+
+Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry) {
+    const std::string& game = entry.game_id;
+    TRY(check_playable(core, game));
+    if (entry.managed) {
+        TRY(storage::resolve_installation_root(core.storage->locations, game, entry.managed->current));
+        const auto* recipe = catalogue::installer_recipe(game);
+        if (recipe && (recipe->setup == "jak1" || recipe->setup == "jak2") && !entry.managed->current.data_prepared)
+            return fail("Prepare your original PS2 ISO before launching this managed OpenGOAL copy.");
+    }
+    const auto command = TRY(build_launch_command(core.data_folder, entry));
+    if (entry.managed) TRY(check_disc_data(entry, command));
+    const bool is_wizard = entry.managed && catalogue::is_setup_mode(game);
+    return track(core, game, TRY(platform::start_windows_program(command, core.launch->configuration_folder)), !is_wizard);
+}
+
+}

@@ -1,0 +1,55 @@
+#pragma once
+#include "launch/profile_change.h"
+#include "library/records.h"
+
+// Other ways to start a game than its own: each with its arguments and its folder, for exactly one program. The one that
+// the player selected is how Play starts the game. They stand in `launch-profiles-v1.json`, which is read anew each time.
+namespace launch {
+
+using files::Path;
+
+struct Profile {
+    std::string name;
+    std::vector<std::string> arguments;
+    std::optional<Path> working_directory;
+    ExecutableBinding binding;
+    static const json::Record table;
+};
+
+struct GameProfiles {
+    std::optional<Uuid> selected;                             // none: the game's own start
+    std::map<Uuid, Profile> profiles;
+    static const json::Record table;
+};
+using Profiles = std::map<std::string, GameProfiles, std::less<>>;               // by game
+
+// As the pages show them: arguments are one line, and paths follow a game that was moved.
+struct ProfileView {
+    Uuid id;
+    std::string name, arguments;
+    std::optional<Path> working_directory;
+    bool needs_review = false;                                // the game has another program now
+    static const json::Record table;
+};
+struct ProfilesView {
+    ExecutableBinding binding;                                // of the game's program
+    std::optional<Uuid> selected;
+    std::string default_arguments;
+    std::optional<Path> default_working_directory;
+    std::vector<ProfileView> profiles;
+    static const json::Record table;
+};
+
+Result<Profiles> read_launch_profiles(const Path& data_folder);
+Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const library::Entry& entry);
+// `expected` is the program that the player saw when deciding.
+Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry, const ExecutableBinding& expected,
+                                            const Change& change);
+
+// The entry as it is started: with what the selected profile says.
+Result<library::Entry> apply_launch_profile(const Path& data_folder, library::Entry entry);
+
+// The words in one line, for `parse_launch_arguments` to take apart again.
+Result<std::string> quote_arguments(const std::vector<std::string>& words);
+
+}

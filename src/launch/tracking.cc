@@ -1,0 +1,103 @@
+#include "launch/tracking.h"
+#include "community/session.h"
+#include "launch/state.h"
+#include "preferences/activity.h"
+
+namespace launch {
+
+using json::required;
+using preferences::PlayReport;
+
+constinit const json::Record RunningGame::table = {"RunningGame", json::strict, {
+    required("canShareGame", &RunningGame::can_share_game),
+    required("gameId", &RunningGame::game_id),
+    required("pid", &RunningGame::pid),
+    required("startedAt", &RunningGame::started_at),
+    required("seconds", &RunningGame::seconds)}};
+
+namespace {
+
+constexpr std::uint64_t seconds_between_reports = 10;
+
+PlayReport report_of(const std::string& game, const TrackedGame& tracked) {
+    const auto seconds = tracked.seconds();
+    return {game, seconds - tracked.counted_seconds, seconds, {}};
+}
+
+PlayReport last_report_of(const std::string& game, const TrackedGame& tracked, std::optional<int> exit_code) {
+    PlayReport report = report_of(game, tracked);
+    preferences::PlaySession& session = report.finished.emplace();
+    session.started_at = tracked.started_at;
+    session.ended_at = std::max(now_unix_ms(), tracked.started_at);           // the clock may have been set back
+    session.seconds = report.session_seconds;
+    session.exit_code = exit_code;
+    if (tracked.account) session.play_session_id = tracked.account->id;
+    return report;
+}
+
+// In one go. When that is refused, each by itself: one odd game does not cost the others their time.
+void record(Core& core, std::span<const PlayReport> reports) {
+    if (reports.empty()) return;
+    if (auto recorded = record_play(*core.preferences, reports); recorded) {
+        for (auto& report : reports) core.launch->games.find(report.game)->second.counted_seconds = report.session_seconds;
+    } else if (reports.size() == 1) {
+        core.warning = recorded.error().text;
+    } else {
+        for (auto& report : reports) record(core, {&report, 1});
+    }
+}
+
+}
+
+Result<std::uint32_t> track(Core& core, const std::string& game, platform::Process process, bool counts_time) {
+    TrackedGame tracked{.process = std::move(process), .started_at = now_unix_ms(), .counts_time = counts_time};
+    if (counts_time)
+        if (auto recorded = record_launch(*core.preferences, game, tracked.started_at); !recorded) {
+            tracked.process.stop();
+            return std::unexpected(std::move(recorded.error()));
+        }
+    const auto* account = core.sessions->signed_in();
+    if (counts_time && account && !core.preferences->document().settings.offline) tracked.account = {account->account_key, Uuid::random()};
+    const auto pid = tracked.process.id();
+    core.launch->games.insert_or_assign(game, std::move(tracked));
+    return pid;
+}
+
+void watch_tracked_games(Core& core) {
+    std::vector<PlayReport> reports;
+    std::vector<std::string> ended;
+    for (auto& [game, tracked] : core.launch->games) {
+        const auto exit_code = tracked.process.exit_code();
+        if (exit_code) ended.push_back(game);
+        if (!tracked.counts_time) continue;
+        if (exit_code) reports.push_back(last_report_of(game, tracked, exit_code));
+        else if (tracked.seconds() - tracked.counted_seconds >= seconds_between_reports) reports.push_back(report_of(game, tracked));
+    }
+    record(core, reports);
+    for (auto& game : ended) core.launch->games.erase(game);
+}
+
+void end_sessions(Core& core) {
+    watch_tracked_games(core);
+    std::vector<PlayReport> reports;
+    for (auto& [game, tracked] : core.launch->games)
+        if (tracked.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
+    record(core, reports);
+    core.launch->games.clear();
+}
+
+Result<> stop_game(Core& core, std::string game) {
+    const auto tracked = core.launch->games.find(game);
+    if (tracked == core.launch->games.end() || tracked->second.process.exit_code()) return fail("The tracked process has already ended.");
+    if (!tracked->second.process.stop()) return fail("Could not stop the tracked process. Close its window instead.");
+    return {};
+}
+
+std::vector<RunningGame> running_games(const Core& core) {
+    std::vector<RunningGame> running;
+    for (auto& [game, tracked] : core.launch->games)
+        running.push_back({tracked.counts_time, game, tracked.process.id(), tracked.started_at, tracked.seconds()});
+    return running;
+}
+
+}

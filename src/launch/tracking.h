@@ -1,0 +1,28 @@
+#pragma once
+#include "core/core.h"
+#include "json/table.h"
+#include "platform/processes.h"
+
+// The games that run: how long they are played, and how they end. They go on when the launcher ends.
+namespace launch {
+
+// Answers the process's number.
+Result<std::uint32_t> track(Core& core, const std::string& game, platform::Process process, bool counts_time);
+
+// Notes what has ended, and how long the others have been played. Called about once a second, and writes at most once.
+void watch_tracked_games(Core& core);
+// The launcher ends: what runs has no end that it could tell.
+void end_sessions(Core& core);
+
+Result<> stop_game(Core& core, std::string game);
+
+struct RunningGame {
+    bool can_share_game = false;                              // as what the player does now
+    std::string game_id;
+    std::uint32_t pid = 0;
+    std::uint64_t started_at = 0, seconds = 0;
+    static const json::Record table;
+};
+std::vector<RunningGame> running_games(const Core& core);
+
+}

@@ -1,0 +1,72 @@
+#include "catalogue/games.h"
+#include "json/read.h"
+#include "support/player.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+#include <thread>
+
+namespace {
+
+using json::Value;
+
+// The snapshot once it says what is waited for.
+Value wait_for(Player& player, auto&& happened) {
+    for (int i = 0; i < 3000; ++i) {
+        const auto snapshot = json::read<Value>(player("snapshot", R"({"includeReleases":false})")).value();
+        if (happened(snapshot)) return snapshot;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    throw std::runtime_error("it does not happen");
+}
+
+bool is_running(const Value& snapshot) { return !snapshot.find<json::Array>("running")->empty(); }
+const Value& boats(const Value& snapshot) { return *snapshot.find("preferences")->find("activity")->find("paper-boats"); }
+
+// A runner that plays the sample, which is a shell script too; `python3` stands in for its window and waits for the end.
+void write_runner(const TemporaryFolder& home) {
+    const auto program = [&](std::string_view name, std::string_view script) {
+        write_text(home / name, fmt::format("#!/bin/sh\nhome='{}'\n{}\n", home.path.native(), script));
+        std::filesystem::permissions(home / name, std::filesystem::perms(0755));
+    };
+    std::filesystem::create_directory(home / "bin");
+    program("runner", R"sh([ "$(head -c 4 "$1")" = "MZ='" ] && PATH="$home/bin:$PATH" exec sh "$@")sh");
+    program("bin/python3", R"(grep -c 'Paper Boats' > "$home/window"
+        while [ -e "$home/window" ]; do sleep 0.01; done)");
+    write_text(Launcher::configuration(home) / "runner.json", fmt::format(R"({{"command":["{}"]}})", (home / "runner").native()));
+}
+
+}
+
+TEST_CASE("a newcomer installs the sample game, plays it, and finds the play time afterwards") {
+    if (!catalogue::find_game("paper-boats")) return;         // a build for players
+    Player player;
+    write_runner(player.home);
+    const auto release = json::read<Value>(player("check_release", R"({"gameId":"paper-boats"})")).value();
+    const auto asset = *std::get<json::Array>(*release.find("assets"))[0].find("id")->whole();
+    CHECK(player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset)).starts_with("\"download-"));
+    wait_for(player, [](const Value& now) { return !now.find<json::Array>("entries")->empty(); });
+
+    const auto play = [&] {
+        const auto pid = player("launch_game", R"({"gameId":"paper-boats"})");
+        CHECK(std::atoi(pid.c_str()) > 0);
+        while (!std::filesystem::exists(player.home / "window")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    };
+    play();
+    wait_for(player, [](const Value& now) { return *(*now.find<json::Array>("running"))[0].find("seconds")->whole() > 0; });
+    std::filesystem::remove(player.home / "window");
+    auto activity = boats(wait_for(player, [](const Value& now) { return !is_running(now); }));
+    CHECK(activity.find("launches")->whole() == 1);
+    CHECK(*activity.find("totalSeconds")->whole() > 0);
+    const Value session = activity.find<json::Array>("sessions")->at(0);
+    CHECK(session.find("exitCode")->whole() == 0);
+    CHECK(session.find("playSessionId"));
+
+    play();
+    CHECK(player.launcher->finish() == 0);                    // the game goes on
+    CHECK(std::filesystem::exists(player.home / "window"));
+    std::filesystem::remove(player.home / "window");
+    player.start();
+    activity = boats(wait_for(player, [](const Value&) { return true; }));
+    CHECK(activity.find("launches")->whole() == 2);
+    CHECK(std::holds_alternative<std::nullptr_t>(*activity.find<json::Array>("sessions")->at(0).find("exitCode")));
+}

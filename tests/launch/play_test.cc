@@ -1,0 +1,130 @@
+#include "catalogue/recipes.h"
+#include "community/account.h"
+#include "downloads/queue.h"
+#include "launch/state.h"
+#include "launch/tracking.h"
+#include "library/launch_target.h"
+#include "preferences/document.h"
+#include "support/profile.h"
+#include "support/program.h"
+#include "support/runner.h"
+#include <csignal>
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// A player with a few programs, and a runner for them.
+struct Player : Profile {
+    community::Connection connection;
+    community::Account account{store, connection, std::make_shared<const net::Endpoints>(), {folder.path, platform::Vault(folder / "key")},
+                               [](auto, auto) {}};
+    StubRunner runner{folder.path};
+
+    Player() {
+        states.add(account);
+        auto core = store.lock();
+        (*core)->launch->configuration_folder = folder.path;
+        REQUIRE((*core)->preferences->change([](auto& next) { next.settings.offline = false; }));
+        for (std::string game : {"openttd", "zelda64"})
+            REQUIRE(import_executable(*(*core)->library, game, game, write_program(folder / "programs" / game / "Game.exe", game)));
+    }
+    std::string play(std::string_view game) { return (*this)("launch_game", fmt::format(R"({{"gameId":"{}"}})", game)); }
+    std::string stop(std::string_view game) { return (*this)("stop_game", fmt::format(R"({{"gameId":"{}"}})", game)); }
+    // As the launcher does each second.
+    void watch() { launch::watch_tracked_games(**store.lock()); }
+    void wait_for_end(const std::string& game) {
+        while (store.lock().value()->launch->games.contains(game)) watch(), std::this_thread::sleep_for(1ms);
+    }
+    preferences::Activity activity(const std::string& game) {
+        return store.lock().value()->preferences->document().activity.at(game);
+    }
+};
+
+}
+
+TEST_CASE("a game that is played counts its time every ten seconds, and its session once it ends") {
+    Player player;
+    CHECK(player("launch_game", R"({"gameId":"freedoom-1"})") == "! Add an executable for this game first.");
+    const auto pid = player.play("openttd");
+    CHECK(player.runner.started().starts_with(fmt::format("{0}\n{0}/Game.exe\n\n", (player.folder / "programs/openttd").native())));
+    CHECK(player.play("openttd") == "! Close the tracked game before changing its files.");
+    CHECK(player("snapshot").find(fmt::format(R"("running":[{{"canShareGame":true,"gameId":"openttd","pid":{},)", pid)) != std::string::npos);
+    CHECK(player.activity("openttd").launches == 1);
+
+    {
+        ClocksAhead later(9s);
+        player.watch();
+        CHECK(player.activity("openttd").total_seconds == 0);
+    }
+    ClocksAhead later(25s);
+    player.watch();
+    CHECK(player.activity("openttd").total_seconds == 25);
+    ClocksAhead end(5s);
+    player.runner.end("3");
+    player.wait_for_end("openttd");
+    const auto activity = player.activity("openttd");
+    CHECK(activity.total_seconds == 30);
+    REQUIRE(activity.sessions.size() == 1);
+    CHECK(activity.sessions[0].seconds == 30);
+    CHECK(activity.sessions[0].exit_code == 3);
+    CHECK(activity.sessions[0].play_session_id);
+    CHECK(activity.sessions[0].ended_at - activity.sessions[0].started_at >= 30'000);
+}
+
+TEST_CASE("a game can be stopped, and goes on when the launcher ends") {
+    Player player;
+    CHECK(player.stop("openttd") == "! The tracked process has already ended.");
+    player.play("openttd");
+    CHECK(player.stop("openttd") == "null");
+    player.wait_for_end("openttd");
+    CHECK(player.activity("openttd").sessions[0].exit_code == 1);
+
+    const int pid = std::stoi(player.play("zelda64"));
+    player.runner.started();
+    launch::end_sessions(**player.store.lock());
+    CHECK(player("snapshot").find(R"("running":[])") != std::string::npos);
+    REQUIRE(player.activity("zelda64").sessions.size() == 1);
+    CHECK_FALSE(player.activity("zelda64").sessions[0].exit_code);
+    CHECK(::kill(pid, 0) == 0);
+    player.runner.end();
+}
+
+TEST_CASE("many games cost one save at a time, and one odd game none of the others their time") {
+    Player player;
+    auto core = player.store.lock().value();
+    for (int i = 0; i < 50; ++i)
+        REQUIRE(launch::track(*core, fmt::format("game-{}", i), platform::Process::start({"/bin/sleep", {"60"}}).value(), true));
+    int saves = 0;
+    files::interfere([&](files::Step step, const files::Path&) { saves += step == files::Step::rename; return files::Failure(); });
+    launch::watch_tracked_games(*core);
+    CHECK(saves == 0);
+    ClocksAhead later(10s);
+    launch::watch_tracked_games(*core);
+    CHECK(saves == 1);
+    files::interfere({});
+    const auto played = [&](const std::string& game) { return core->preferences->document().activity.at(game).total_seconds; };
+    CHECK(played("game-0") == 10);
+    CHECK(played("game-49") == 10);
+
+    REQUIRE(core->preferences->change([](auto& next) { next.activity["game-7"].total_seconds = 315'360'000; }));
+    for (auto& [game, tracked] : core->launch->games) tracked.process.stop();
+    while (!core->launch->games.empty()) launch::watch_tracked_games(*core);
+    CHECK(core->preferences->document().activity.at("game-49").sessions.size() == 1);
+}
+
+TEST_CASE("what changed or is busy is not started") {
+    Player player;
+    const auto program = player.folder / "programs/zelda64/Game.exe";
+    write_program(program, "another");
+    CHECK(player.play("zelda64") == "! This executable changed since import. Use Review executable to inspect and accept this version.");
+    std::filesystem::remove(program);
+    CHECK(player.play("zelda64") == "! The executable cannot be found.");
+
+    write_text(player.folder / "runner.json", R"({"command":["/no/such/runner"]})");
+    CHECK(player.play("openttd") == "! Could not start the game.");
+    CHECK_FALSE(player.store.lock().value()->preferences->document().activity.contains("openttd"));
+    CHECK(player("launch_offline_game", R"({"gameId":"openttd"})") == "! Offline play needs a previously verified remembered account.");
+}

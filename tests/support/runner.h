@@ -1,0 +1,33 @@
+#pragma once
+#include "support/folder.h"
+#include <chrono>
+#include <thread>
+
+// Stands in for the player's runner of Windows programs: notes what it is given, and runs until it is told to end.
+class StubRunner {
+public:
+    explicit StubRunner(const std::filesystem::path& configuration_folder) : script(configuration_folder / "runner") {
+        write_text(script, R"(
+            { printf '%s\n' "$PWD" "$@"; echo; env; } > "$0.note"; mv "$0.note" "$0.started"
+            while [ -e "$0" ] && [ ! -e "$0.end" ]; do sleep 0.01; done
+            code=$(cat "$0.end"); rm -f "$0.end"; exit "$code"
+        )");
+        write_text(configuration_folder / "runner.json", R"({"command":["/bin/sh",")" + script.string() + "\"]}");
+    }
+
+    // What the last program got, once it runs: folder, program and arguments, an empty line, and the environment.
+    std::string started() {
+        const auto note = std::filesystem::path(script) += ".started";
+        while (!std::filesystem::exists(note)) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        std::string text = text_in(note);
+        std::filesystem::remove(note);
+        return text;
+    }
+    void end(std::string_view code = "0") {
+        write_text(std::filesystem::path(script) += ".code", code);
+        std::filesystem::rename(std::filesystem::path(script) += ".code", std::filesystem::path(script) += ".end");
+    }
+
+private:
+    std::filesystem::path script;
+};
