@@ -70,8 +70,6 @@ constexpr Command rows[] = {
     upcoming<Text, Maybe<Value>>("library_sync_control", task, "action", "expected"),
     upcoming<Text, Text>("move_library_game", at_once, "gameId", "location")
         .only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<Text, Number>("queue_adopt_game", task, "gameId", "assetId")
-        .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<>("restore_game_files", task).only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Value>("verify_library_collection_handoff", task, "target")
         .only("main", "Open synced collections in your library."),

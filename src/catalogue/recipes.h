@@ -11,7 +11,7 @@ inline constexpr std::uint64_t largest_package = 1'073'741'824;
 const InstallerRegistry& installer_registry();
 const Support* find_support(std::string_view game);
 const Recipe* installer_recipe(std::string_view game);        // nothing when the launcher does not install the game
-bool is_setup_mode(std::string_view game); // the playable game comes out of the project's own setup step
+bool is_setup_mode(std::string_view game);                    // the playable game comes out of the project's own setup
 
 // For tests: the game is installed in this way until the value is destroyed.
 class SupportFor {

@@ -1,5 +1,6 @@
 #include "downloads/activation.h"
 #include "base/clock.h"
+#include "downloads/adoption.h"
 #include "downloads/install_request.h"
 #include "downloads/packages.h"
 #include "downloads/queue.h"
@@ -85,7 +86,7 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
         job.reused = run.reused;
         job.retry = {};
     });
-    (void)core->downloads->stored.save(); // the game is installed, whether or not this is written now
+    (void)core->downloads->stored.save();                     // the game is installed, whether or not this is written
     return {};
 }
 
@@ -104,7 +105,9 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
         return run.tell(Status::extracting, 0, total > 0 ? done * 100 / total : 0);
     }));
     TRY(files::validate_windows_executable(staged.executable));
-    const auto replaced = TRY(replaced_version(run));
+    const auto& adopted = run.job.adoption_source;
+    const auto replaced = adopted ? std::nullopt : TRY(replaced_version(run));
+    if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged));
     if (replaced)
         TRY(carry_user_files({replaced->root, replaced->executable, replaced->files},
                              {payload, staged.executable, staged.files}));

@@ -1,5 +1,7 @@
 #include "commands/command.h"
+#include "catalogue/games.h"
 #include "catalogue/update_policy.h"
+#include "downloads/adoption.h"
 #include "downloads/install_request.h"
 #include "downloads/updates.h"
 #include "library/document.h"
@@ -16,6 +18,19 @@ bool is_offline(const Core& core) { return core.preferences->document().settings
 Result<string> queue_install(Core& core, string game, std::uint64_t asset_id) {
     return queue_game_install(core, game, asset_id);
 }
+Result<std::optional<string>> queue_adopt_game(shell::Shell& shell, Store& store, string game, std::uint64_t asset_id) {
+    const auto* known = TRY(catalogue::catalogue_game(game));
+    const auto chosen = shell.pick({.kind = shell::FileDialog::Kind::open_folder,
+                                    .title = "Choose the existing folder for " + known->title});
+    if (!chosen) return std::nullopt;
+    const Path folder = TRY(existing_game_folder(*chosen));
+    auto core = TRY(store.lock());
+    const auto* entry = core->library->find(game);
+    if (entry && library::installation(*entry))
+        return fail("This game already has a managed installation. Choose another game to adopt.");
+    return queue_game_install(*core, game, asset_id, folder);
+}
+
 Result<string> repair_game(Core& core, string game) { return repair_recorded_package(core, game); }
 
 struct QueuedUpdates {
@@ -71,6 +86,8 @@ constexpr Command rows[] = {
     command<control_download>("control_download", Run::at_once, "id", "action"),
     command<control_downloads>("control_downloads", Run::at_once, "action", "selection"),
     command<prioritize_download>("prioritize_download", Run::at_once, "id"),
+    command<queue_adopt_game>("queue_adopt_game", Run::task, "gameId", "assetId")
+        .only("main", "Open the main Tolvu library to manage storage."),
     command<queue_install>("queue_install", Run::at_once, "gameId", "assetId"),
     command<queue_updates>("queue_updates", Run::at_once),
     command<repair_game>("repair_game", Run::at_once, "gameId"),

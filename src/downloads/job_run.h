@@ -13,7 +13,7 @@ struct JobRun {
     const std::stop_token stop;                               // the player stopped it, or the program ends
     std::uint64_t done = 0;                                   // bytes of the files that are complete
     std::uint64_t reused = 0;                                 // of them, not fetched
-    std::optional<net::Seconds> retry_after = {}; // set by failures that may pass: the wait that the server wishes
+    std::optional<net::Seconds> retry_after = {};             // set by failures that may pass: the server's wish
 
     Result<> tell(Status status, std::uint64_t of_this_file = 0, std::uint64_t percent = 0) const {
         if (stop.stop_requested()) return fail("Paused.");

@@ -12,7 +12,7 @@ namespace downloads {
 //     if (TRY(package.digest()) != expected) …
 class PackageStream {
 public:
-    enum class From : bool { start, end }; // `end` resumes: what the file already has is hashed first
+    enum class From : bool { start, end };                    // `end` resumes: what is there is hashed first
     static Result<PackageStream> open(const files::Path& path, From from);
     PackageStream(PackageStream&&) noexcept;
     PackageStream& operator=(PackageStream&&) noexcept;

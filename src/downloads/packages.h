@@ -17,9 +17,10 @@ struct StagedInstall {
 Result<StagedInstall> stage_install(const Job& job, const std::vector<Path>& packages, const Path& staging,
                                     const archive::Progress& progress = {});
 
-// Unpacks a package that must have exactly one file of the executable's name. `executable` is a name or, with "/", a
-// path.
+// Unpacks a package that must have exactly one file of the executable's name. `executable` is a name or,
+// with "/", a path.
 Result<StagedInstall> extract_managed_package(const Path& package, const Path& staging, std::string_view executable,
                                               std::string_view format, std::string_view game,
                                               const archive::Progress& progress = {});
+
 }

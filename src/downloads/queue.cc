@@ -56,7 +56,7 @@ Result<> resume_after_start(Job& job) {
     add_missing_dependency(job);
     if (is_finished(job.status)) return {};
     if (auto valid = validate_managed_job(job); !valid)
-        halt(job, Status::failed, valid.error().text); // the catalogue has moved on
+        halt(job, Status::failed, valid.error().text);        // the catalogue has moved on
     else if (!released_for_distribution(job)) halt(job, Status::cancelled, under_review);
     else if (!is_waiting(job.status) && !is_running(job.status)) return {};
     else if (job.origin == Origin::manual) halt(job, Status::paused, "Paused when the app closed. Resume when ready.");
@@ -241,6 +241,7 @@ Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<Reco
 Result<> clear_finished_downloads(State& state) {
     bool all_removed = true;
     TRY(state.stored.change([&](Document& next) { all_removed = prune_finished_jobs(next, state.data_folder); }));
+    if (files::remove(state.data_folder / "downloads" / openttd_base_package)) all_removed = false;
     if (!all_removed) return fail("Some download files could not be cleared. Close anything using them and try again.");
     return {};
 }

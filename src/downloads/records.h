@@ -11,7 +11,8 @@ enum class Status : std::uint8_t {
     downloading, verifying, extracting, activating,           // in its hands
     paused, complete, cancelled, failed
 };
-enum class Origin : std::uint8_t { manual, on_launch, automatic }; // who asked: the player, or the game's update policy
+// Who asked: the player, or the game's update policy.
+enum class Origin : std::uint8_t { manual, on_launch, automatic };
 
 struct RetryState {
     std::uint8_t attempts = 0;
@@ -35,8 +36,7 @@ struct Job {
     std::uint64_t created_at = 0;
     Origin origin = Origin::manual;
     RetryState retry;
-    std::optional<std::filesystem::path>
-        adoption_source; // a folder with the game, taken over in place of a fresh install
+    std::optional<std::filesystem::path> adoption_source;     // a folder with the game, to be taken over
     static const json::Record table;
 };
 

@@ -1,0 +1,56 @@
+#include "downloads/adoption.h"
+#include "base/parallel.h"
+#include "downloads/user_files.h"
+#include "files/guards.h"
+
+namespace downloads {
+namespace {
+
+Result<> check_unchanged(const Path& folder, const OwnedFile& file) {
+    if (is_settings_file(file.path)) return {};
+    const Path path = TRY(files::join_archive_entry(folder, file.path));
+    std::error_code failure;
+    if (files::kind_of(path) != files::Kind::file) return fail("A reviewed package file is missing.");
+    if (std::filesystem::file_size(path, failure) != file.bytes || TRY(files::sha256_file(path)) != file.sha256)
+        return fail("A reviewed package file has changed.");
+    return {};
+}
+
+// The package's files by their names in the chosen folder, if that is the package's own folder `inside`.
+std::optional<std::vector<OwnedFile>> files_below(const std::vector<OwnedFile>& files, const std::string& inside) {
+    std::vector<OwnedFile> below = files;
+    for (OwnedFile& file : below) {
+        if (!file.path.starts_with(inside)) return std::nullopt;
+        file.path.erase(0, inside.size());
+    }
+    return below;
+}
+
+}
+
+Result<Path> existing_game_folder(const Path& chosen) {
+    TRY(files::check_library_folder(chosen));
+    Path folder = TRY(files::validate_local_folder(chosen));
+    if (!folder.has_relative_path()) return fail("Choose the existing game's folder inside the drive.");
+    return folder;
+}
+
+Result<> adopt_existing_folder(const Path& chosen, const Path& payload, const StagedInstall& staged) {
+    const Path folder = TRY(existing_game_folder(chosen)), program = staged.executable.lexically_relative(payload);
+    // The player may have chosen the folder of the package, or the one in it that has the program.
+    std::vector<std::string> layouts = {""};
+    if (program.has_parent_path()) layouts.push_back(program.parent_path().generic_string() + "/");
+    for (const std::string& inside : layouts) {
+        const Path executable = folder / program.generic_string().substr(inside.size());
+        const auto installed = files_below(staged.files, inside);
+        if (!installed || files::kind_of(executable) != files::Kind::file) continue;
+        if (!in_parallel(installed->size(), [&](std::size_t i) { return check_unchanged(folder, (*installed)[i]); }))
+            continue;
+        TRY(carry_user_files({folder, executable, *installed}, {payload, staged.executable, staged.files}));
+        return {};
+    }
+    return fail("The selected folder does not match this reviewed Windows version. "
+                "Choose the exact version or install a fresh copy.");
+}
+
+}

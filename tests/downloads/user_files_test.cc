@@ -1,0 +1,105 @@
+#include "base/digest.h"
+#include "downloads/adoption.h"
+#include "downloads/user_files.h"
+#include "support/folder.h"
+#include <doctest/doctest.h>
+#include <map>
+
+using namespace downloads;
+
+namespace {
+
+// A version of a game on the disk: what its package brought, and what came later.
+struct Version {
+    explicit Version(const Path& root, std::string executable, std::map<std::string, std::string> packaged)
+        : root(root), staged{root / executable, {}} {
+        for (auto& [path, content] : packaged) {
+            write(path, content);
+            staged.files.push_back({path, sha256_hex(content), content.size()});
+        }
+    }
+    void write(const std::string& path, std::string_view content) {
+        std::filesystem::create_directories((root / path).parent_path());
+        write_text(root / path, content);
+    }
+    std::string read(const std::string& path) const {
+        return std::filesystem::exists(root / path) ? text_in(root / path) : "-";
+    }
+    GameFiles files() const { return {root, staged.executable, staged.files}; }
+
+    Path root;
+    StagedInstall staged;
+};
+
+}
+
+TEST_CASE("the player's own files and changed settings move on to the next version") {
+    TemporaryFolder folder;
+    Version old(folder / "old", "Game.exe",
+                {{"Game.exe", "1"}, {"data/level", "1"}, {"game.ini", "1"}, {"video.INI", "1"}, {"gone.cfg", "1"}});
+    Version next(folder / "new", "bin/Game.exe",
+                 {{"bin/Game.exe", "2"},
+                  {"bin/data/level", "2"},
+                  {"bin/Game.ini", "2"},
+                  {"bin/video.INI", "2"},
+                  {"bin/Saves/readme", "2"}});
+    old.write("saves/1.sav", "deep");
+    old.write("saves/README", "mine");                        // the new version has such a file
+    old.write("data/level", "changed");
+    old.write("video.INI", "dark");
+    old.write("gone.cfg", "kept");
+    old.write("game.ini.bak", "mine");
+    old.write(".quellspire-setup.log", "ours");
+    old.write("tools/.quellspire-setup.log", "mine");
+
+    CHECK(carry_user_files(old.files(), next.files()) == 6);
+    for (auto& [path, content] : std::map<std::string, std::string>{{"bin/Saves/1.sav", "deep"},
+                                                                    {"bin/Saves/readme", "2"},
+                                                                    {"bin/Saves/README", "-"},
+                                                                    {"bin/data/level", "2"},
+                                                                    {"bin/Game.ini", "2"},
+                                                                    {"bin/game.ini", "-"},
+                                                                    {"bin/video.INI", "dark"},
+                                                                    {"bin/gone.cfg", "kept"},
+                                                                    {"bin/game.ini.bak", "mine"},
+                                                                    {"bin/.quellspire-setup.log", "-"},
+                                                                    {"bin/tools/.quellspire-setup.log", "mine"}}) {
+        CAPTURE(path);
+        CHECK(next.read(path) == content);
+    }
+
+    std::filesystem::create_symlink("/", old.root / "saves/link");
+    CHECK(carry_user_files(old.files(), next.files()).error().text == "Linked user files need manual migration.");
+}
+
+TEST_CASE("files beside the program stay beside it, and others where they were") {
+    TemporaryFolder folder;
+    Version old(folder / "old", "Game-1/Game.exe", {{"Game-1/Game.exe", "1"}});
+    Version next(folder / "new", "Game-2/Game.exe", {{"Game-2/Game.exe", "2"}});
+    old.write("Game-1/save", "a");
+    old.write("shots/1.png", "b");
+    CHECK(carry_user_files(old.files(), next.files()) == 2);
+    CHECK(next.read("Game-2/save") == "a");
+    CHECK(next.read("shots/1.png") == "b");
+    CHECK(next.read("Game-1/save") == "-");
+}
+
+TEST_CASE("a folder is taken over only when it has the reviewed package") {
+    TemporaryFolder folder;
+    const std::map<std::string, std::string> package = {{"Game-2/Game.exe", "2"}, {"Game-2/game.cfg", "2"}};
+    auto adopt = [&](const Path& chosen) {
+        std::filesystem::remove_all(folder / "new");
+        Version next(folder / "new", "Game-2/Game.exe", package);
+        auto adopted = adopt_existing_folder(chosen, next.root, next.staged);
+        return adopted ? next.read("Game-2/save") + next.read("Game-2/game.cfg") : adopted.error().text;
+    };
+    Version own(folder / "own", "Game-2/Game.exe", package);
+    own.write("Game-2/save", "deep ");
+    own.write("Game-2/game.cfg", "dark");
+    CHECK(adopt(own.root) == "deep dark");
+    CHECK(adopt(own.root / "Game-2") == "deep dark");
+    CHECK(adopt("/") == "Choose the existing game's folder inside the drive.");
+    own.write("Game-2/Game.exe", "1");
+    CHECK(adopt(own.root).starts_with("The selected folder does not match"));
+    CHECK(own.read("Game-2/save") == "deep ");
+}
