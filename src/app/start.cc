@@ -7,6 +7,7 @@
 #include "community/library_pages.h"
 #include "core/core.h"
 #include "downloads/queue.h"
+#include "downloads/update_checks.h"
 #include "downloads/worker.h"
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
@@ -41,6 +42,7 @@ public:
         account.start_watching();
         downloader.start();
         watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
+        update_checks.start();
     }
     ~Launcher() override {
         downloader.stop();
@@ -73,6 +75,7 @@ private:
     Store store;
     net::Client client;
     downloads::Downloader downloader{store, client};
+    downloads::UpdateChecks update_checks{store, client};
     community::Connection connection;
     community::Account account;
     website::Website site;

@@ -5,6 +5,7 @@
 #include "catalogue/release_feed.h"
 #include "downloads/queue.h"
 #include "files/guards.h"
+#include "library/document.h"
 #include "net/endpoints.h"
 #include "preferences/document.h"
 #include <algorithm>
@@ -120,6 +121,33 @@ Result<PackageStream> receive(JobRun& run, const DownloadPart& part, const Path&
     return package;
 }
 
+// The companion package's file as the installed version has it, if that is still what its package brought.
+std::optional<Path> installed_dependency_file(const JobRun& run, const catalogue::Dependency& dependency) {
+    auto core = run.store.lock();
+    const auto* entry = core ? (*core)->library->find(run.job.game_id) : nullptr;
+    const auto* installation = entry ? library::installation(*entry) : nullptr;
+    if (!installation) return std::nullopt;
+    const library::InstalledVersion& version = installation->current;
+    const auto path = files::join_archive_entry(version.executable.parent_path(), dependency.module);
+    if (!path || !files::check_library_folder(*path)) return std::nullopt;
+    const files::OwnedFile wanted{path->lexically_relative(version.root).generic_string(), dependency.sha256,
+                           dependency.bytes};
+    return std::ranges::find(version.files, wanted) == version.files.end() ? std::nullopt : std::optional(*path);
+}
+
+// OpenTTD's graphics need not be fetched again with every version. Whether they are in place.
+bool reuse_installed_graphics(const JobRun& run, const DownloadPart& part, const Path& path) {
+    const auto& dependency = run.job.asset.dependency;
+    if (run.job.game_id != "openttd" || !dependency || part.id != dependency->asset_id) return false;
+    const auto installed = installed_dependency_file(run, *dependency);
+    const Path copy = Path(path).replace_extension("copy");
+    if (!installed || files::remove(copy)) return false;
+    const bool is_verified = files::copy(*installed, copy) == part.size && files::sha256_file(copy) == part.sha256;
+    if (is_verified && !files::rename_without_replace(copy, path)) return true;
+    (void)files::remove(copy);
+    return false;
+}
+
 // The partial file and how much of the part it has.
 Result<std::pair<Path, std::uint64_t>> prepare_place(JobRun& run, const DownloadPart& part) {
     auto core = TRY(run.store.lock());                        // nobody clears the job's files meanwhile
@@ -151,6 +179,7 @@ Result<std::pair<Path, std::uint64_t>> prepare_place(JobRun& run, const Download
 Result<VerifiedFile> fetch_part(JobRun& run, const DownloadPart& part) {
     auto [path, present] = TRY(prepare_place(run, part));
     VerifiedFile file{path, std::nullopt};
+    if (present == 0 && reuse_installed_graphics(run, part, path)) run.reused += present = part.size;
     if (present < part.size) {
         TRY(run.tell(Status::downloading, present));
         file.stream = TRY(receive(run, part, path, present));

@@ -229,4 +229,5 @@ Result<StagedInstall> stage_install(const Job& job, const std::vector<Path>& pac
                                        job.game_id, progress);
     return (job.game_id == "openttd" ? stage_with_graphics : stage_engine)(*recipe, job, packages, staging, progress);
 }
+
 }

@@ -1,9 +1,12 @@
 #include "downloads/updates.h"
+#include "base/clock.h"
+#include "catalogue/release_feed.h"
 #include "catalogue/releases.h"
 #include "catalogue/update_policy.h"
 #include "launch/state.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "preferences/download_window.h"
 #include "storage/state.h"
 #include <algorithm>
 
@@ -15,6 +18,18 @@ using library::Entry, library::UpdateMode;
 
 bool is_offline(const Core& core) { return core.preferences->document().settings.offline; }
 bool is_testing(const Entry& entry) { return entry.testing && entry.testing->selected; }
+
+bool wants_launch_update(const Core& core, std::string_view game) {
+    const Entry* entry = core.library->find(game);
+    return !is_offline(core) && !is_in_use(core, game) && entry && entry->managed &&
+           entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !is_testing(*entry);
+}
+
+// An update that has to wait for hours, or that its policy holds, keeps nobody from playing.
+bool installs_soon(const Core& core, const Job& job) {
+    return is_active(job.status) && !job_hold_reason(core, job) && job.retry.next_at <= now_unix_ms() + 60'000 &&
+           preferences::is_download_window_open(core.preferences->document().settings);
+}
 
 }
 
@@ -86,10 +101,28 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     return true;
 }
 
-bool wants_launch_update(const Core& core, std::string_view game) {
-    const Entry* entry = core.library->find(game);
-    return !is_offline(core) && !is_in_use(core, game) && entry && entry->managed &&
-           entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !is_testing(*entry);
+Result<> refuse_play_before_update(Core& core, const std::string& game) {
+    if (!wants_launch_update(core, game)) return {};
+    TRY(apply_update_policy(core, game, Origin::on_launch));
+    const auto is_due = [&](const Job& job) { return job.game_id == game && installs_soon(core, job); };
+    if (std::ranges::any_of(core.downloads->jobs(), is_due))
+        return fail("The reviewed update is in Downloads. Play again after it installs.");
+    return {};
+}
+
+Result<> require_reviewed_update_before_play(Store& store, net::Client& client, const std::string& game) {
+    {
+        auto core = TRY(store.lock());
+        const ReleaseInfo* known = core->releases->find(game);
+        if (!wants_launch_update(*core, game) || (known && catalogue::is_fresh(*known)) ||
+            has_active_download(*core->downloads, game))
+            return refuse_play_before_update(*core, game);
+    }
+    auto release = catalogue::fetch_latest_release(client, game);
+    auto core = TRY(store.lock());
+    if (release && wants_launch_update(*core, game))
+        TRY(catalogue::record_release(*core->releases, std::move(*release)));
+    return refuse_play_before_update(*core, game);
 }
 
 bool is_in_use(const Core& core, std::string_view game) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/core.h"
 #include "downloads/queue.h"
+#include "net/client.h"
 
 // Newer releases of installed games: which there are, and how the games' policies bring them into the queue.
 namespace downloads {
@@ -16,8 +17,11 @@ void reconcile_policy_pauses(Core& core);
 
 // Queues the game's update, or resumes it, if its policy wants that now. Whether it did.
 Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin);
-// Whether the game's policy takes updates before it is played.
-bool wants_launch_update(const Core& core, std::string_view game);
+// Asked before the game is played: refuses while an update that its policy wants first is about to install. Looks for a
+// newer release when the known one is old.
+Result<> require_reviewed_update_before_play(Store& store, net::Client& client, const std::string& game);
+// The same with what is known.
+Result<> refuse_play_before_update(Core& core, const std::string& game);
 
 // Whether the game is played, or its original data set up.
 bool is_in_use(const Core& core, std::string_view game);

@@ -72,14 +72,14 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
     const std::string resume = fmt::format(R"({{"id":"{}","action":"resume"}})", player.jobs()[0].id);
     CHECK(player("control_download", resume) == "! " + std::string(catalogue::policy_reason));
     CHECK(player("control_downloads", R"({"action":"resume_all"})") == "0");
-    CHECK(wants_launch_update(*player, "retroarch"));
-    CHECK(apply_update_policy(*player, "retroarch", Origin::on_launch) == true);
+    const char* wait = "The reviewed update is in Downloads. Play again after it installs.";
+    CHECK(refuse_play_before_update(*player, "retroarch").error().text == wait);
     CHECK(player.jobs()[0].status == Status::queued);
     CHECK(player.jobs()[0].origin == Origin::on_launch);
 
     // What did not come to an end does not come back with every Play.
     REQUIRE(control_job(*(*player).downloads, player.jobs()[0].id, "cancel", false));
-    CHECK(apply_update_policy(*player, "retroarch", Origin::on_launch) == false);
+    CHECK(refuse_play_before_update(*player, "retroarch"));
     CHECK(player.jobs().size() == 1);
     CHECK(player("set_game_update_policy", R"({"gameId":"dolphin","value":{}})") ==
           "! Install a managed package before setting its update policy.");
