@@ -12,7 +12,12 @@ namespace {
 
 using Status = Result<AccountStatus>;
 
-Status begin_sign_in(community::Account& account, bool remember) { return account.begin_browser_sign_in(remember); }
+Status begin_sign_in(community::Account& account, shell::Shell& shell, bool remember) {
+    auto status = TRY(account.begin_browser_sign_in(remember));
+    // Where no browser opens, the page still offers the link.
+    if (auto link = account.browser_sign_in_link()) shell.open(*link);
+    return status;
+}
 Result<std::string> sign_in_link(community::Account& account) { return account.browser_sign_in_link(); }
 Status cancel_sign_in(community::Account& account) { return account.cancel_sign_in(); }
 Status account_status(community::Account& account) { return account.account_status(); }

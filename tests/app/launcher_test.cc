@@ -1,5 +1,7 @@
-#include "support/launcher.h"
+#include "app/commands.h"
+#include "support/player.h"
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 
 TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
     TemporaryFolder home;
@@ -50,4 +52,51 @@ TEST_CASE("a second start brings the first one's window forward") {
     CHECK(first.finish() == 0);
     Launcher third(home);                                     // the folder is free again
     CHECK(third.finish() == 0);
+}
+
+TEST_CASE("a player who is signed in is told what is wrong with a call") {
+    Player player;
+    Launcher& launcher = *player.launcher;
+    CHECK(launcher.look(R"("opened":true)").find("/desktop-sign-in?") != std::string::npos);
+    CHECK(launcher.ask("native_auth_status").starts_with(R"({"phase":"signed-in",)"));
+    for (auto [command, arguments, answer] : {
+             std::tuple("no_such_command", "{}", "! Command no_such_command not found"),
+             std::tuple("Snapshot", "{}", "! Command Snapshot not found"),
+             std::tuple("remove_game", "{}",
+                        "! invalid args `gameId` for command `remove_game`: command remove_game missing required key gameId"),
+             std::tuple("remove_game", R"({"gameId":5})",
+                        "! invalid args `gameId` for command `remove_game`: invalid type: integer `5`, expected a string"),
+             std::tuple("queue_install", R"({"gameId":"x","assetId":-1})",
+                        "! invalid args `assetId` for command `queue_install`: invalid value: integer `-1`, expected u64"),
+             std::tuple("open_messages_portal", "{}", "null"),
+         }) CHECK(launcher.ask(command, arguments) == answer);
+    CHECK(launcher.ask("snapshot", "{}", "game-overlay") == "! Sign in to Tolvu before using your library.");
+    CHECK(launcher.ask("library_storage", "{}", "friends-chat") == "! Open the main Tolvu library to manage storage.");
+    CHECK(launcher.ask("snapshot").starts_with(R"({"discoveryOwner":")"));
+
+    Launcher second(player.home, {"tolvu-rarozuv://library/play-next"});
+    CHECK(second.wait() == 0);
+    launcher.event("tolvu-library-navigation");
+    CHECK(launcher.ask("take_social_library_target", "{}", "friends-chat") == "! Open these pages in your library.");
+    CHECK(launcher.ask("take_social_library_target") == R"({"screen":"section","value":"play-next"})");
+    CHECK(launcher.ask("take_social_library_target") == "null");
+    CHECK(launcher.finish() == 0);
+    CHECK(launcher.errors() == "");
+}
+
+TEST_CASE("no call ends the launcher, however odd its arguments are") {
+    Player player;
+    Launcher& launcher = *player.launcher;
+    const std::string deep = std::string(100, '[') + std::string(100, ']');
+    for (auto table : app::all_commands())
+        for (auto& command : table) {
+            if (command.keys[0].empty()) continue;
+            for (const std::string& odd : {std::string(R"({"x":[1.5,null]})"), std::string("-9223372036854775809"), deep}) {
+                std::string arguments;
+                for (auto key : command.keys) if (!key.empty()) arguments += fmt::format(R"({}"{}":{})", arguments.empty() ? "" : ",", key, odd);
+                CAPTURE(command.name);
+                REQUIRE_FALSE(launcher.ask(command.name, "{" + arguments + "}").empty());
+            }
+        }
+    CHECK(launcher.finish() == 0);
 }

@@ -83,6 +83,7 @@ bool Launcher::hear() {
     }
     const std::string line = heard.substr(0, end);
     heard.erase(0, end + 1);
+    if (line.starts_with(R"({"id":null)")) throw std::runtime_error(line);
     if (auto event = json::read<Event>(line)) events.emplace_back(event->event, json::compact(event->payload));
     else answers[std::atoi(line.c_str() + std::string_view(R"({"id":)").size())] = line;
     return true;
