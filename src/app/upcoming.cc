@@ -28,18 +28,6 @@ constexpr Command rows[] = {
     upcoming<Maybe<Text>, bool, Maybe<bool>, bool, Text, Texts, Maybe<Texts>, Maybe<Set>, Maybe<Texts>, Maybe<Texts>>(
         "save_discovery_preferences", at_once, "expectedOwner", "includeDevelopment", "useLibraryInterests",
         "managedOnly", "platform", "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres"),
-    // library
-    upcoming<>("export_backup", task),
-    upcoming<>("import_backup", task),
-    upcoming<Maybe<Text>, Maybe<Text>, Maybe<bool>>("import_executable", task, "gameId", "title", "autoEnableRtx"),
-    upcoming<Maybe<Text>>("open_folder", at_once, "gameId"),
-    upcoming<Text>("remove_game", at_once, "gameId"),
-    upcoming<Text>("rollback_game", at_once, "gameId"),
-    upcoming<Text, Text, Text>("save_launch_options", at_once, "gameId", "arguments", "version"),
-    upcoming<Text, bool>("select_setup_target", at_once, "gameId", "wizard")
-        .only("main", "Select the game or wizard in your library."),
-    upcoming<Text>("uninstall_game", task, "gameId"),
-    upcoming<Text>("verify_game", task, "gameId"),
     // downloads
     upcoming<bool, Text>("remote_install_configure", task, "enabled", "label"),
     upcoming<>("remote_install_status", at_once),

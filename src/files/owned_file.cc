@@ -21,10 +21,11 @@ namespace {
 
 enum class State : std::uint8_t { missing, changed, unchanged };
 
-// What became of each file, in their order. Every unchanged one goes through `then`, on many threads.
-Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> files, const std::function<Result<>(const Path&)>& then) {
+// What became of each file, in their order. Every unchanged one goes through `then`, if that is given, on many threads.
+Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> files, std::stop_token stop, Result<> (*then)(const Path&) = nullptr) {
     std::vector<State> states(files.size());
     TRY(in_parallel(files.size(), [&](std::size_t i) -> Result<> {
+        if (stop.stop_requested()) return fail("The action was interrupted. Please try again.");
         const Path path = TRY(join_archive_entry(root, files[i].path));
         Failure unreadable;
         const auto kind = std::filesystem::status(path, unreadable).type();
@@ -32,7 +33,7 @@ Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> 
         if (kind != std::filesystem::file_type::regular) return {};
         const bool is_unchanged = !is_link(path) && TRY(sha256_file(path)) == files[i].sha256;
         states[i] = is_unchanged ? State::unchanged : State::changed;
-        return is_unchanged ? then(path) : Result<>();
+        return is_unchanged && then ? then(path) : Result<>();
     }));
     return states;
 }
@@ -41,10 +42,7 @@ Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> 
 
 Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const OwnedFile> files, std::stop_token stop) {
     if (is_link(root)) return fail("The installation directory is a link.");
-    const auto states = TRY(inspect(root, files, [&](const Path&) -> Result<> {
-        if (stop.stop_requested()) return fail("Verification stopped unexpectedly.");
-        return {};
-    }));
+    const auto states = TRY(inspect(root, files, stop));
     IntegrityResult result{.checked = files.size()};
     for (std::size_t i = 0; i < files.size(); ++i) {
         if (states[i] == State::unchanged) { ++result.healthy; continue; }
@@ -54,7 +52,8 @@ Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const Own
     return result;
 }
 
-Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<const OwnedFile> files, const Path& given_library) {
+Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<const OwnedFile> files, const Path& given_library,
+                                             std::stop_token stop) {
     if (kind_of(given_root) == Kind::missing) return Removal{};
     Failure failure;
     const Path root = std::filesystem::canonical(given_root, failure);
@@ -64,7 +63,7 @@ Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<c
     const auto inside = path_inside(library, root);
     if (is_link(given_root) || !inside || inside->empty()) return fail("This directory is outside the managed library.");
 
-    const auto states = TRY(inspect(root, files, [](const Path& path) -> Result<> {
+    const auto states = TRY(inspect(root, files, stop, [](const Path& path) -> Result<> {
         if (files::remove(path)) return fail("Could not remove an engine file. Close the game and try again.");
         return {};
     }));

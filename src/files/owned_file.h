@@ -27,6 +27,7 @@ Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const Own
 struct Removal { std::uint64_t removed = 0, kept = 0; };
 // Removes those that are; whatever the player changed or added stays, and so do the folders. When it fails half-way, it
 // can be done again. `root` must lie in the library folder `library`.
-Result<Removal> remove_unchanged_owned_files(const Path& root, std::span<const OwnedFile> files, const Path& library);
+Result<Removal> remove_unchanged_owned_files(const Path& root, std::span<const OwnedFile> files, const Path& library,
+                                             std::stop_token stop = {});
 
 }

@@ -8,9 +8,10 @@ namespace {
 
 constexpr std::size_t most_entries = 500;
 
+constexpr const char* too_many = "The local library limit is 500 executable shortcuts.";
+
 bool is_startable(const std::string& sha256, const std::vector<std::string>& arguments) {
-    return sha256.size() == 64 && std::ranges::all_of(sha256, [](char c) { return hexadecimal_value(c) >= 0; }) && arguments.size() <= 32 &&
-           std::ranges::all_of(arguments, [](auto& word) { return word.size() <= 1024 && !word.contains('\0'); });
+    return sha256.size() == 64 && std::ranges::all_of(sha256, [](char c) { return hexadecimal_value(c) >= 0; }) && are_launch_arguments(arguments);
 }
 
 bool is_valid(const std::string& game, const Entry& entry) {
@@ -27,6 +28,10 @@ Result<> validate(const Document& document) {
     return {};
 }
 
+}
+
+bool are_launch_arguments(const std::vector<std::string>& words) {
+    return words.size() <= 32 && std::ranges::all_of(words, [](auto& word) { return word.size() <= 1024 && !word.contains('\0'); });
 }
 
 const Entry* State::find(std::string_view game) const {
@@ -47,12 +52,25 @@ Result<Owned<State>> load_local_library(const files::Path& data_folder) {
 }
 
 Result<> put_library_entry(State& state, Entry entry) {
-    if (state.stored->entries.size() >= most_entries && !state.find(entry.game_id))
-        return fail("The local library limit is 500 executable shortcuts.");
+    if (state.stored->entries.size() >= most_entries && !state.find(entry.game_id)) return fail(too_many);
     return state.stored.change([&](Document& next) {
         std::string game = entry.game_id;
         next.entries[std::move(game)] = std::make_shared<const Entry>(std::move(entry));
     });
+}
+
+Result<std::size_t> add_library_entries(State& state, std::span<const std::shared_ptr<const Entry>> entries) {
+    const std::size_t before = state.stored->entries.size();
+    bool is_full = false;
+    TRY(state.stored.change([&](Document& next) {
+        for (auto& entry : entries) {
+            is_full = next.entries.size() >= most_entries && !next.entries.contains(entry->game_id);
+            if (is_full) return;
+            next.entries.emplace(entry->game_id, entry);
+        }
+    }));
+    if (is_full) return fail(too_many);
+    return state.stored->entries.size() - before;
 }
 
 Result<> remove_game(State& state, std::string_view game) {

@@ -17,9 +17,12 @@ Result<Owned<State>> load_local_library(const files::Path& data_folder);
 
 // Stores the entry in the place of the game's old one. What fails changes nothing, here and in all that changes the library.
 Result<> put_library_entry(State& state, Entry entry);
+// Adds the games that are not there yet, and answers how many these are.
+Result<std::size_t> add_library_entries(State& state, std::span<const std::shared_ptr<const Entry>> entries);
 // Forgets the game; its files stay. A game that is not there is no failure.
 Result<> remove_game(State& state, std::string_view game);
 
+bool are_launch_arguments(const std::vector<std::string>& words);
 // Whether the entries are written the same way.
 bool entries_equal(const Entry& a, const Entry& b);
 

@@ -1,5 +1,4 @@
 #include "storage/busy.h"
-#include "core/core.h"
 #include "downloads/queue.h"
 #include "launch/state.h"
 #include "storage/state.h"
@@ -20,6 +19,12 @@ Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
     if (downloads::has_active_download(*core.downloads, game))
         return fail("Finish or cancel this game's download first.");
     return {};
+}
+
+Operation::Operation(Store& store, Core& core, std::string id) : store(store), game(std::move(id)) { core.storage->operations.insert(game); }
+
+Operation::~Operation() {
+    if (auto core = store.lock()) (*core)->storage->operations.erase(game);
 }
 
 }

@@ -1,8 +1,5 @@
 #pragma once
-#include "base/result.h"
-#include <string_view>
-
-struct Core;
+#include "core/core.h"
 
 namespace storage {
 
@@ -10,5 +7,18 @@ namespace storage {
 Result<> ensure_game_not_busy(const Core& core, std::string_view game);
 // The same for the game's own download.
 Result<> ensure_game_can_download(const Core& core, std::string_view game);
+
+// While it lives, the game counts as busy: for work on its files that goes on without the library lock. It begins under
+// the lock, which nobody on its thread may hold when it ends.
+class Operation {
+public:
+    Operation(Store& store, Core& core, std::string game);
+    Operation(const Operation&) = delete;
+    ~Operation();
+
+private:
+    Store& store;
+    const std::string game;
+};
 
 }

@@ -1,0 +1,140 @@
+#include "library/backup.h"
+#include "base/text.h"
+#include "catalogue/games.h"
+#include "community/session.h"
+#include "downloads/queue.h"
+#include "launch/state.h"
+#include "library/document.h"
+#include "preferences/collections.h"
+#include "preferences/discovery.h"
+#include "preferences/document.h"
+#include "preferences/validation.h"
+#include "store/state_files.h"
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace library {
+
+constinit const json::Record Backup::table = {"Backup", json::lenient, {
+    json::required("version", &Backup::version),
+    json::required("entries", &Backup::entries),
+    json::required("preferences", &Backup::preferences)}};
+
+namespace {
+
+using preferences::GamePreferences, preferences::PreferencesDocument;
+
+// Pictures lie in files of this computer; the title that the player gave travels.
+void strip_local_artwork(GamePreferences& game) {
+    game.cover.reset();
+    auto title = game.artwork ? std::move(game.artwork->title) : std::nullopt;
+    game.artwork.reset();
+    if (title) game.artwork = preferences::GameArtwork{.title = std::move(title)};
+}
+
+Result<> ensure_nothing_runs(const Core& core) {
+    const auto runs = [](const downloads::Job& job) { return is_active(job.status) && job.status != downloads::Status::paused; };
+    if (!core.launch->games.empty() || std::ranges::any_of(core.downloads->jobs(), runs))
+        return fail("Close tracked games and pause downloads before merging a backup.");
+    return {};
+}
+
+// What of an entry means something on another computer: the program, and how it is started.
+Entry portable(const Entry& stored) {
+    Entry entry = stored;
+    entry.managed.reset();
+    entry.testing.reset();
+    entry.other_setup_target.reset();
+    entry.updates = {};
+    return entry;
+}
+
+using Entries = std::vector<std::shared_ptr<const Entry>>;
+
+// Takes the entries whose programs are here as they were, up to the first that no backup has.
+Result<> verify_entries(const Entries& stored, const Document& library, std::stop_token stop, Entries& verified) {
+    for (auto& entry : stored) {
+        if (stop.stop_requested()) return fail("The action was interrupted. Please try again.");
+        if (entry && library.entries.contains(entry->game_id)) continue;
+        if (!entry || !is_game_id(entry->game_id) || !are_launch_arguments(entry->arguments) || TRY(check_text(entry->title, 120)).empty())
+            return fail("Invalid backup entry.");
+        const auto program = files::validate_windows_executable(entry->executable);
+        if (!program || program->sha256 != entry->sha256) continue;
+        if (entry->working_directory) TRY(files::validate_local_folder(*entry->working_directory));
+        Entry joining = portable(*entry);
+        joining.custom = !catalogue::find_game(joining.game_id);
+        verified.push_back(std::make_shared<const Entry>(std::move(joining)));
+    }
+    return {};
+}
+
+void merge(PreferencesDocument& document, const PreferencesDocument& backup, const Document& library) {
+    const auto is_new = [&](const std::string& game, auto& records) {
+        return (catalogue::find_game(game) || library.entries.contains(game)) && !records.contains(game);
+    };
+    for (auto& collection : backup.collections) {
+        const bool is_there = std::ranges::any_of(document.collections, [&](auto& other) {
+            return other.id == collection.id || lower_case(other.name) == lower_case(collection.name);
+        });
+        if (!is_there && document.collections.size() < 40) document.collections.push_back(collection);
+    }
+    for (auto& game : backup.wishlist_order)
+        if (std::ranges::find(document.wishlist_order, game) == document.wishlist_order.end()) document.wishlist_order.push_back(game);
+    for (auto& [id, stored] : backup.games) {
+        if (!is_new(id, document.games)) continue;
+        GamePreferences& game = document.games[id] = stored;
+        strip_local_artwork(game);
+        std::erase_if(game.collections, [&](auto& collection) { return !find_collection(document, collection); });
+    }
+    for (auto& [id, activity] : backup.activity)
+        if (is_new(id, document.activity)) document.activity[id] = activity;
+}
+
+const std::vector<shell::Filter> filters = {{"Library backup", {"json"}}};
+
+}
+
+Result<bool> export_backup(shell::Shell& shell, Store& store) {
+    const auto& [name, limit] = store::library_backup;
+    const auto path = shell.pick({.kind = shell::FileDialog::Kind::save_file, .title = "Export local library backup",
+                                  .filters = filters, .file_name = std::string(name)});
+    if (!path) return false;
+
+    auto core = TRY(store.lock());
+    Backup backup{.preferences = preferences_for_account(*core->preferences->stored, TRY(community::discovery_account_key(*core)))};
+    for (auto& [id, entry] : core->library->stored->entries) backup.entries.push_back(entry);
+    core.release();
+
+    for (auto& [id, game] : backup.preferences.games) strip_local_artwork(game);
+    // The lists of installed files may fill it, and nobody reads them there.
+    if (const auto text = json::write(backup, json::Layout::indented); text && text->size() > limit)
+        for (auto& entry : backup.entries) entry = std::make_shared<const Entry>(portable(*entry));
+    TRY(store::write_state_file(*path, backup, limit));
+    return true;
+}
+
+Result<std::string> import_backup(shell::Shell& shell, Store& store, std::stop_token stop) {
+    const auto path = shell.pick({.title = "Merge a local library backup", .filters = filters});
+    if (!path) return "Backup import cancelled.";
+    auto backup = TRY(store::read_state_file<Backup>(*path, store::library_backup.limit));
+    if (backup.version != 1 || backup.entries.size() > 500) return fail("Unsupported library backup.");
+    backup.preferences.discovery = {};                        // stays behind
+    TRY(validate_preferences(backup.preferences));
+
+    auto core = TRY(store.lock());
+    TRY(ensure_nothing_runs(*core));
+    const auto library = core->library->stored.share();
+    core.release();                                           // looking at the programs takes its time
+    Entries verified;
+    const auto problem = verify_entries(backup.entries, *library, stop, verified);
+
+    auto again = TRY(store.lock());
+    TRY(ensure_nothing_runs(*again));
+    const std::size_t merged = TRY(add_library_entries(*again->library, verified));
+    TRY(problem);
+    TRY(again->preferences->change([&](PreferencesDocument& next) { merge(next, backup.preferences, *again->library->stored); }));
+    return fmt::format("Merged {} verified executable shortcuts; skipped {} existing or unavailable copies. Existing settings and "
+                       "notes were kept. Custom artwork is not included in backups.", merged, backup.entries.size() - merged);
+}
+
+}

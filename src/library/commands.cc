@@ -1,0 +1,145 @@
+#include "base/clock.h"
+#include "base/text.h"
+#include "catalogue/games.h"
+#include "library/backup.h"
+#include "library/entry_view.h"
+#include "library/installation.h"
+#include "library/launch_target.h"
+#include "storage/busy.h"
+#include "storage/state.h"
+#include <fmt/format.h>
+
+namespace library {
+namespace {
+
+using std::optional, std::string;
+using storage::ensure_game_not_busy;
+
+string fresh_custom_id(const State& library) {
+    for (std::uint64_t number = now_unix_ms();; ++number)
+        if (string id = fmt::format("custom-{}", number); !library.find(id)) return id;
+}
+
+// The title under which a known game is imported.
+Result<string> known_title(const Core& core, const string& id) {
+    TRY(ensure_game_not_busy(core, id));
+    if (const auto* game = catalogue::find_game(id)) return game->title;
+    if (const Entry* entry = core.library->find(id)) return entry->title;
+    return fail("Unknown game.");
+}
+
+Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optional<string> id, optional<string> given_title,
+                                        optional<bool> /*the upscaler's switch for the game*/) {
+    const string title = id ? TRY(known_title(*TRY(store.lock()), *id)) : TRY(check_text(given_title.value_or(""), 120));
+    if (title.empty()) return fail("Give your game a title.");
+    const auto program = shell.pick({.title = "Choose the executable for " + title, .filters = {{"Windows executable", {"exe"}}}});
+    if (!program) return std::nullopt;
+
+    auto core = TRY(store.lock());
+    if (!id) id = fresh_custom_id(*core->library);
+    TRY(ensure_game_not_busy(*core, *id));
+    TRY(import_executable(*core->library, *id, title, *program));
+    return library_entry_view(*core->library->find(*id));
+}
+
+files::IntegrityResult verify_program(const Entry& entry) {
+    const auto program = files::validate_windows_executable(entry.executable);
+    if (program && program->sha256 == entry.sha256) return {.checked = 1, .healthy = 1};
+    files::IntegrityResult result{.checked = 1};
+    files::Failure unreadable;
+    (std::filesystem::exists(entry.executable, unreadable) ? result.changed : result.missing) = {"Selected executable"};
+    return result;
+}
+
+Result<files::IntegrityResult> verify_game(Store& store, std::stop_token stop, string game) {
+    auto core = TRY(store.lock());
+    TRY(ensure_game_not_busy(*core, game));
+    const auto entry = core->library->share(game);
+    if (!entry) return fail("Add this game first.");
+    if (!entry->managed) return core.release(), verify_program(*entry);
+    const InstalledVersion& installed = entry->managed->current;
+    TRY(resolve_installation_root(core->storage->locations, game, installed));
+    core.release();
+    return verify_owned_files(installed.root, installed.files, stop);
+}
+
+struct Installed { const InstalledVersion& version; Path library; };
+
+// Every version that the launcher installed, with the library folder that holds it.
+Result<std::vector<Installed>> installed_versions(const Core& core, const Entry& entry) {
+    std::vector<const InstalledVersion*> versions;
+    if (entry.testing) versions.push_back(&entry.testing->version);
+    if (entry.managed) versions.push_back(&entry.managed->current);
+    if (entry.managed) for (auto& version : entry.managed->previous) versions.push_back(&version);
+    std::vector<Installed> found;
+    for (auto* version : versions)
+        found.push_back({*version, TRY(resolve_installation_root(core.storage->locations, entry.game_id, *version))});
+    return found;
+}
+
+// The game leaves the library last: until then it can be uninstalled again, however often that is broken off.
+Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
+    auto core = TRY(store.lock());
+    TRY(ensure_game_not_busy(*core, game));
+    const auto entry = core->library->share(game);
+    if (!entry) return fail("Game not installed.");
+    if (!entry->managed) return fail("Imported files are managed outside Tolvu. Remove the library shortcut instead.");
+    const auto installed = TRY(installed_versions(*core, *entry));
+    storage::Operation operation(store, *core, game);
+    core.release();
+
+    files::Removal total;
+    for (auto& [version, library] : installed) {
+        const auto done = TRY(remove_unchanged_owned_files(version.root, version.files, library, stop));
+        total.removed += done.removed;
+        total.kept += done.kept;
+    }
+    auto again = TRY(store.lock());
+    TRY(release_managed_installation(*again->library, game));
+    return fmt::format("Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine files in the game folders.",
+                       total.removed, total.kept);
+}
+
+Result<> roll_back(Core& core, string game) {
+    TRY(ensure_game_not_busy(core, game));
+    if (const Entry* entry = core.library->find(game)) TRY(installed_versions(core, *entry));
+    return rollback_game(*core.library, game);
+}
+
+Result<> open_folder(shell::Shell& shell, Store& store, optional<string> game) {
+    auto core = TRY(store.lock());
+    const Entry* entry = game ? core->library->find(*game) : nullptr;
+    if (game && !entry) return fail("Add this game first.");
+    const Path folder = TRY(files::validate_local_folder(entry ? entry->executable.parent_path() : core->data_folder));
+    core.release();
+    if (!shell.open(folder)) return fail("Could not open the folder.");
+    return {};
+}
+
+// The changes that need no more than a game with which nobody works.
+template <auto change, class... A> Result<> when_idle(Core& core, string game, A... how) {
+    TRY(ensure_game_not_busy(core, game));
+    return change(*core.library, game, std::move(how)...);
+}
+
+using namespace commands;
+
+constexpr Command rows[] = {
+    command<export_backup>("export_backup", Run::task),
+    command<import_backup>("import_backup", Run::task),
+    command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx"),
+    command<open_folder>("open_folder", Run::at_once, "gameId"),
+    command<when_idle<remove_game>>("remove_game", Run::at_once, "gameId"),
+    command<roll_back>("rollback_game", Run::at_once, "gameId"),
+    command<when_idle<save_launch_options, string, string>>("save_launch_options", Run::at_once, "gameId", "arguments", "version"),
+    command<when_idle<select_setup_target, bool>>("select_setup_target", Run::at_once, "gameId", "wizard")
+        .only("main", "Select the game or wizard in your library."),
+    command<uninstall_game>("uninstall_game", Run::task, "gameId"),
+    command<verify_game>("verify_game", Run::task, "gameId").when_interrupted("Verification stopped unexpectedly."),
+};
+
+}
+}
+
+extern const std::span<const commands::Command> library_commands;
+constinit const std::span<const commands::Command> library_commands = library::rows;

@@ -1,0 +1,148 @@
+#include "json/read.h"
+#include "library/installation.h"
+#include "library/launch_target.h"
+#include "support/player.h"
+#include "support/program.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+#include <thread>
+
+using namespace library;
+
+namespace {
+
+const std::string game = "freedoom-1", named = R"({"gameId":"freedoom-1"})";
+
+// A game that was installed before this start, with the player's save and settings in it.
+struct Collector : Player {
+    Path first = data() / "games" / game / "release-1", second = data() / "games" / game / "release-2";
+
+    Collector() {
+        launcher.reset();
+        auto library = load_local_library(data()).value();
+        install(*library, first, 1);
+        install(*library, second, 2);
+        write_text(second / "save.dat", "level 9");
+        write_text(second / "game.ini", "mine");
+        start();
+    }
+    static void install(State& library, const Path& root, std::uint64_t release) {
+        InstalledVersion version{.root = root, .executable = write_program(root / "Doom.exe", root.native()), .version = fmt::format("v{}", release),
+                                 .release_id = release};
+        for (auto name : {"game.ini", "readme.txt", "levels.wad"}) write_text(root / name, "as installed");
+        for (auto name : {"Doom.exe", "game.ini", "readme.txt", "levels.wad"})
+            version.files.push_back({name, files::sha256_file(root / name).value(), std::filesystem::file_size(root / name)});
+        CHECK(record_managed_installation(library, game, "Freedoom", std::move(version)));
+    }
+    void picks(const Path& path) { launcher->say(fmt::format(R"({{"dialog":{}}})", json::compact(path.native()))); }
+    void cancels() { launcher->say(R"({"dialog":null})"); }
+    std::string entries() {
+        auto snapshot = json::read<json::Value>((*this)("snapshot", R"({"includeReleases":false})"));
+        return json::compact(*snapshot->find("entries"));
+    }
+};
+
+}
+
+TEST_CASE("a program joins the library, is checked, and leaves it without losing a file") {
+    Collector player;
+    const Path tool = write_program(player.home / "tools/Tool.exe");
+    CHECK(player("import_executable", R"({"title":" "})") == "! Give your game a title.");
+    CHECK(player("import_executable", R"({"gameId":"unheard-of"})") == "! Unknown game.");
+    player.cancels();
+    CHECK(player("import_executable", R"({"title":"Tool"})") == "null");
+    player.picks(player.home / "tools");
+    CHECK(player("import_executable", R"({"title":"Tool"})") == "! Choose a Windows .exe file.");
+    player.picks(tool);
+    const auto view = json::read<json::Value>(player("import_executable", R"({"title":" Tool "})")).value();
+    const std::string id = *view.find<std::string>("gameId"), tool_named = fmt::format(R"({{"gameId":"{}"}})", id);
+    CHECK(*view.find<std::string>("title") == "Tool");
+    CHECK(player.entries().contains(R"("executable":)" + json::compact(tool.native())));
+
+    CHECK(player("verify_game", tool_named) == R"({"checked":1,"healthy":1,"missing":[],"changed":[]})");
+    write_program(tool, "changed");
+    CHECK(player("verify_game", tool_named) == R"({"checked":1,"healthy":0,"missing":[],"changed":["Selected executable"]})");
+    CHECK(player("uninstall_game", tool_named) == "! Imported files are managed outside Tolvu. Remove the library shortcut instead.");
+    CHECK(player("save_launch_options", fmt::format(R"({{"gameId":"{}","arguments":"-a","version":"2"}})", id)) == "null");
+    CHECK(player("open_folder", tool_named) == "null");
+    CHECK(player.launcher->look(R"("opened":true)").ends_with(json::compact(std::vector{(player.home / "tools").native()}).substr(1)));
+    CHECK(player("remove_game", tool_named) == "null");
+    CHECK_FALSE(player.entries().contains(id));
+    CHECK(std::filesystem::exists(tool));
+    CHECK(player("verify_game", tool_named) == "! Add this game first.");
+}
+
+TEST_CASE("a game goes back to the version before, and is uninstalled with every save kept") {
+    Collector player;
+    CHECK(player("verify_game", named) == R"({"checked":4,"healthy":3,"missing":[],"changed":["game.ini"]})");
+    CHECK(player("rollback_game", named) == "null");
+    CHECK(player.entries().contains(R"("versionLabel":"v1")"));
+    CHECK(player("verify_game", named) == R"({"checked":4,"healthy":4,"missing":[],"changed":[]})");
+    CHECK(player("uninstall_game", named) ==
+          R"("Removed 7 unchanged engine files. Preserved saves, unknown files and 1 changed engine files in the game folders.")");
+    CHECK(player.entries() == "[]");
+    CHECK(player("uninstall_game", named) == "! Game not installed.");
+    CHECK(text_in(player.second / "save.dat") == "level 9");
+    CHECK(text_in(player.second / "game.ini") == "mine");
+}
+
+TEST_CASE("an uninstall that was killed is told by verifying, and can be done again") {
+    Collector player;
+    player.launcher.reset();
+    {   // a file that takes long to look at comes last
+        auto library = load_local_library(player.data()).value();
+        Entry entry = *library->find(game);
+        write_text(player.second / "movie.dat", "");
+        std::filesystem::resize_file(player.second / "movie.dat", 1ull << 36);
+        entry.managed->current.files.push_back({"movie.dat", "", 1ull << 36});
+        CHECK(put_library_entry(*library, entry));
+    }
+    player.start();
+    player.launcher->begin("uninstall_game", named);
+    while (std::filesystem::exists(player.second / "levels.wad")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    CHECK(player("verify_game", named) == "! Wait for the library storage operation to finish.");
+    player.start();
+
+    std::filesystem::resize_file(player.second / "movie.dat", 1);
+    CHECK(player("verify_game", named) ==
+          R"({"checked":5,"healthy":0,"missing":["Doom.exe","readme.txt","levels.wad"],"changed":["game.ini","movie.dat"]})");
+    CHECK(player("uninstall_game", named) ==
+          R"("Removed 4 unchanged engine files. Preserved saves, unknown files and 2 changed engine files in the game folders.")");
+    CHECK(player.entries() == "[]");
+    CHECK(text_in(player.second / "save.dat") == "level 9");
+}
+
+TEST_CASE("a backup brings back what is gone and changes nothing that is there") {
+    Collector player;
+    const Path backup = player.home / "backup.json", tool = write_program(player.home / "Tool.exe");
+    const auto merge = [&] { return player.picks(backup), player("import_backup"); };
+    player.picks(tool);
+    const auto view = json::read<json::Value>(player("import_executable", R"({"title":"Tool"})")).value();
+    const std::string id = *view.find<std::string>("gameId"), tool_named = fmt::format(R"({{"gameId":"{}"}})", id);
+    CHECK(player("set_local_game_title", fmt::format(R"({{"gameId":"{}","title":"My tool"}})", id)) == "null");
+    player.cancels();
+    CHECK(player("export_backup") == "false");
+    player.picks(backup);
+    CHECK(player("export_backup") == "true");
+
+    const auto merged = [](int count, int skipped) {
+        return fmt::format("\"Merged {} verified executable shortcuts; skipped {} existing or unavailable copies. Existing settings and "
+                           "notes were kept. Custom artwork is not included in backups.\"", count, skipped);
+    };
+    CHECK(merge() == merged(0, 2));
+    CHECK(player("remove_game", tool_named) == "null");
+    CHECK(merge() == merged(1, 1));
+    CHECK(player("remove_game", named) == "null");
+    CHECK(merge() == merged(1, 1));
+    CHECK(player.entries().contains(R"("executable":)" + json::compact((player.second / "Doom.exe").native())));
+    CHECK(player.entries().contains(R"("managed":false)"));
+    player.start();                                           // reads what was merged
+
+    CHECK(player("remove_game", tool_named) == "null");
+    write_program(tool, "rebuilt");
+    CHECK(merge() == merged(0, 2));
+    write_text(backup, R"({"version":2,"entries":[],"preferences":{"version":1,"games":{},"collections":[],"activity":{},"settings":{}}})");
+    CHECK(merge() == "! Unsupported library backup.");
+    player.cancels();
+    CHECK(player("import_backup") == R"("Backup import cancelled.")");
+}
