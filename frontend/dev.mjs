@@ -1,6 +1,8 @@
 // Serves the pages to an ordinary browser, with a headless launcher behind them:
 //
 //   npm run dev [-- LAUNCHER]      LAUNCHER is ../build/launcher-headless
+//
+// A file dialog takes the next line that is typed here as its answer; an empty one cancels it.
 import {spawn} from 'node:child_process';
 import {rmSync} from 'node:fs';
 import {mkdtemp, readFile} from 'node:fs/promises';
@@ -55,6 +57,10 @@ createInterface({input: core.stdout}).on('line', line => {
     if ('event' in answer) return tell(answer);
     waiting.get(answer.id)?.(answer);
     waiting.delete(answer.id);
+});
+
+createInterface({input: process.stdin}).on('line', path => {
+    core.stdin.write(JSON.stringify({dialog: path || null}) + '\n');
 });
 
 let asked = 0;

@@ -1,7 +1,7 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
     Account, ArtworkRole, CheckSummary, Collection, CollectionRules, Entry, ExecutableBinding, GamePreferences,
-    GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, LibraryTarget, MeasuredVersion, OfflineGame, Release,
+    GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, Release,
     Settings, Snapshot, StorageOverview, UpdatePolicy,
 } from './records';
 
@@ -85,6 +85,9 @@ export type Commands = {
     cancel_preparation: (args: OneGame) => null;
     export_backup: () => boolean;
     import_backup: () => string;
+    library_layout_backup: (
+        args: {action: 'export' | 'preview'} | {action: 'restore'; layout: Layout; expected: string},
+    ) => {layout: Layout; expected: string} | true | null;
 
     library_storage: () => StorageOverview;
     set_default_library_storage: (args: {id: string}) => null;

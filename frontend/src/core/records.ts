@@ -130,6 +130,15 @@ export interface Settings {
     downloadEnd: number;
 }
 
+/// How the library is arranged, as a file carries it between computers.
+export interface Layout {
+    view: string;
+    sort: string;
+    density: string;
+    homeShelves: string[];
+    collections: (Collection & {games: string[]})[];
+}
+
 export interface Preferences {
     games: Record<string, GamePreferences>;
     collections: Collection[];

@@ -59,8 +59,7 @@ function Check({gameId}: {gameId: string}) {
             </div>
             {found.value && (
                 <div role="status" class={healthy === checked ? 'good' : 'reason'}>
-                    {healthy === checked ? `All ${count(checked, 'file')} are as they were installed.`
-                        : `${count(healthy, 'file')} of ${checked} are as they were installed.`}
+                    {count(checked, 'file')} checked, {healthy === checked ? 'all' : healthy} as installed.
                     <ul>
                         {missing.map(name => <li key={name}>{name} is missing</li>)}
                         {changed.map(name => <li key={name}>{name} was changed</li>)}

@@ -1,6 +1,6 @@
 import {invoke} from '../core/api';
 import {path, place2} from '../core/route';
-import {checkRelease, choose, jobOf, releases, runningOf} from '../core/state';
+import {checkRelease, choose, jobOf, pictures, releases, runningOf} from '../core/state';
 import {ago, date, duration, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
@@ -106,14 +106,14 @@ function Toggles({game}: {game: Game}) {
 
 function Head({game}: {game: Game}) {
     const {id, title, category, project, activity} = game;
-    const job = jobOf.value.get(id), running = runningOf.value.get(id);
+    const job = jobOf.value.get(id), running = runningOf.value.get(id), logo = pictures.value[id]?.logo;
     return (
         <header class="game-head">
             <Backdrop id={id} title={title} category={category} />
             <Cover id={id} title={title} category={category} />
             <div>
                 <small>{[project?.kind, project?.original, project?.genre].filter(Boolean).join(' · ') || 'Your own game'}</small>
-                <h1>{title}</h1>
+                <h1>{logo ? <img src={logo} alt={title} /> : title}</h1>
                 {project?.text && <p>{project.text}</p>}
                 <div class="buttons">
                     <MainButtons game={game} />

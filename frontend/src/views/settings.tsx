@@ -1,8 +1,9 @@
 import type {TargetedEvent} from 'preact';
 import {invoke} from '../core/api';
-import {account, collections, saveSettings, settings} from '../core/state';
+import {account, collections, refresh, saveSettings, settings} from '../core/state';
 import {Button} from '../parts/button';
 import {Choice, Select, Setting, Switch} from '../parts/controls';
+import {confirm} from '../parts/dialog';
 import {say} from '../parts/refusal';
 import {tell} from '../parts/toast';
 import {shelves, sortNames} from './library';
@@ -56,6 +57,25 @@ function Shelves() {
             </ol>
         </div>
     );
+}
+
+/// Shows what a saved arrangement holds before it takes the place of the present one.
+async function openLayout() {
+    const found = await invoke('library_layout_backup', {action: 'preview'});
+    if (!found || found === true) return;
+    const names = found.layout.collections.map(({name, games}) => `${name} (${games.length})`);
+    confirm(
+        'Use this arrangement?',
+        `${names.length ? `Your collections will be: ${names.join(', ')}.` : 'It has no collections.'} `
+            + 'It replaces the collections and shelves that you have now.',
+        'Use it', async () => {
+            await invoke('library_layout_backup', {action: 'restore', ...found});
+            await refresh();
+        });
+}
+
+async function saveLayout() {
+    if (await invoke('library_layout_backup', {action: 'export'})) tell('The arrangement is saved.');
 }
 
 export function SettingsPage() {
@@ -136,6 +156,16 @@ export function SettingsPage() {
                     <span class="buttons">
                         <Button act={async () => await invoke('export_backup') && tell('The backup is saved.')}>Save…</Button>
                         <Button act={async () => tell(await invoke('import_backup'))}>Merge one…</Button>
+                    </span>
+                </div>
+                <div class="setting">
+                    <span>
+                        Arrangement of the library
+                        <small>Collections, shelves and view, for another computer of yours.</small>
+                    </span>
+                    <span class="buttons">
+                        <Button act={saveLayout}>Save…</Button>
+                        <Button act={openLayout}>Open one…</Button>
                     </span>
                 </div>
                 <div class="buttons">
