@@ -8,11 +8,14 @@
 #include "preferences/discovery.h"
 #include "preferences/document.h"
 #include "storage/state.h"
+#include <algorithm>
 
 using namespace commands;
 using json::required;
 
 namespace {
+
+using Jobs = std::vector<downloads::Job>;
 
 // Everything that the main window shows of the player's library. Its pages ask for it again and again, so what is large
 // is shared with the features, not copied. What no feature fills yet is empty.
@@ -24,7 +27,7 @@ struct Snapshot {
     std::vector<library::EntryView> entries;
     std::shared_ptr<const preferences::PreferencesDocument> preferences;
     std::vector<launch::RunningGame> running;
-    std::shared_ptr<const std::vector<downloads::Job>> downloads;
+    std::shared_ptr<const Jobs> downloads;
     std::shared_ptr<const catalogue::Releases> releases;      // none: not wanted
     std::optional<std::string> warning;
     files::Path storage;                                      // the main library's folder
@@ -48,6 +51,14 @@ constinit const json::Record Snapshot::table = {"LauncherSnapshot", json::strict
     required("preparations", &Snapshot::preparations),
     required("webGaming", &Snapshot::web_gaming)}};
 
+// Which folder a job takes over is between the player's choice and the download worker.
+std::shared_ptr<const Jobs> without_folders(std::shared_ptr<const Jobs> jobs) {
+    if (std::ranges::none_of(*jobs, [](auto& job) { return job.adoption_source.has_value(); })) return jobs;
+    Jobs shown = *jobs;
+    for (auto& job : shown) job.adoption_source.reset();
+    return std::make_shared<const Jobs>(std::move(shown));
+}
+
 Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
     auto core = TRY(store.lock());
     Snapshot now{.discovery_owner = TRY(community::discovery_account_key(*core))};
@@ -60,6 +71,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
     now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};
     core.release();
 
+    now.downloads = without_folders(std::move(now.downloads));
     now.entries = library_entry_views(*library);
     now.preferences = stored->discovery_accounts.empty()
                           ? std::shared_ptr<const preferences::PreferencesDocument>(stored, &stored->document)

@@ -80,6 +80,8 @@ TEST_CASE("a player who is signed in is told what is wrong with a call") {
     CHECK(launcher.ask("take_social_library_target", "{}", "friends-chat") == "! Open these pages in your library.");
     CHECK(launcher.ask("take_social_library_target") == R"({"screen":"section","value":"play-next"})");
     CHECK(launcher.ask("take_social_library_target") == "null");
+
+    launcher.begin("import_executable", R"({"title":"Left open"})");          // its dialog holds up nothing
     CHECK(launcher.finish() == 0);
     CHECK(launcher.errors() == "");
 }

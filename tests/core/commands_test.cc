@@ -1,3 +1,4 @@
+#include "downloads/queue.h"
 #include "json/read.h"
 #include "library/document.h"
 #include "support/profile.h"
@@ -18,6 +19,13 @@ TEST_CASE("a snapshot holds every part of the library, releases only when they a
     }
     CHECK(library::put_library_entry(*(*profile.store.lock())->library, {.game_id = "custom-a", .sha256 = std::string(64, '0')}));
     CHECK(profile("snapshot").contains(R"("entries":[{"gameId":"custom-a")"));
+
+    (*profile.store.lock())->downloads->stored = {
+        profile.folder / "downloads-v1.json", 100'000, [](auto&) { return Result<>(); },
+        downloads::Document{.jobs = {{.id = "download-a", .adoption_source = "/games/a"}, {.id = "download-b"}}}};
+    const auto jobs = profile("snapshot");
+    CHECK(jobs.contains("download-b"));
+    CHECK_FALSE(jobs.contains("/games/a"));
 
     CHECK_THROWS([&] { auto core = profile.store.lock(); throw std::runtime_error("half done"); }());
     CHECK(profile("snapshot") == "! Library busy.");
