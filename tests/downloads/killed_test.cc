@@ -1,0 +1,122 @@
+#include "catalogue/release_feed.h"
+#include "catalogue/releases.h"
+#include "downloads/install_request.h"
+#include "downloads/queue.h"
+#include "downloads/worker.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "support/killed.h"
+#include "support/local_service.h"
+#include "support/profile.h"
+#include "support/program.h"
+#include "support/zip.h"
+#include <doctest/doctest.h>
+#include <set>
+#include <thread>
+
+using namespace downloads;
+
+namespace {
+
+const std::string game = "ares";
+
+// An emulator's project, with the releases that it has published.
+struct Project {
+    TemporaryFolder releases, kept;
+    support::LocalService service{{.folder = kept.path, .releases = (publish("v1"), releases.path)}};
+    net::Client client{service.endpoints()};
+
+    void publish(const std::string& tag) const {
+        const auto folder = releases / "ares-emulator/ares" / tag;
+        std::filesystem::create_directories(folder);
+        write_text(
+            folder / "ares-windows-x64.zip",
+            make_zip({{"ares.exe", windows_program(tag)}, {"settings.ini", "plain"}, {"data/shaders", tag, true}}));
+    }
+};
+
+void copy_folder(const Path& from, const Path& to) {
+    std::filesystem::remove_all(to);
+    std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
+}
+
+// What the player asks for after the start: the game, or his download that was stopped.
+Result<> begin(Core& core) {
+    const auto stopped = std::ranges::find(core.downloads->jobs(), Status::paused, &Job::status);
+    if (stopped != core.downloads->jobs().end())
+        return control_job(*core.downloads, std::string(stopped->id), "resume", false);
+    TRY(queue_game_install(core, game, core.releases->find(game)->assets.at(0).id));
+    return {};
+}
+
+// What he is told once the download rests: nothing when the game is installed.
+std::string install(const Path& data_folder, const Project& project) {
+    Store store{Rank::core, "Library busy.", app::load(data_folder).value()};
+    net::Client client(project.service.endpoints());
+    Downloader downloader{store, client};
+    if (auto begun = begin(**store.lock()); !begun) return begun.error().text;
+    downloader.start();
+    while (true) {
+        const auto job = *store.read([](const Core& core) { return core.downloads->jobs().back(); });
+        if (!is_active(job.status)) return job.error;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
+// The installed version, all of which must be there and unchanged.
+std::optional<library::InstalledVersion> playable_version(const Path& data_folder) {
+    const auto library = library::load_local_library(data_folder);
+    REQUIRE(library);
+    const auto* entry = (*library)->find(game);
+    if (!entry) return std::nullopt;
+    const auto& version = entry->managed->current;
+    CHECK(files::sha256_file(entry->executable) == entry->sha256);
+    CHECK(version.files.size() == 3);
+    for (auto& file : version.files)
+        if (file.path != "settings.ini") CHECK(files::sha256_file(version.root / file.path) == file.sha256);
+    return version;
+}
+
+}
+
+TEST_CASE("killed at any moment of an install or update, the next start has the old version or the new one") {
+    Project project;
+    TemporaryFolder before, data;                             // as each attempt finds it, and where it happens
+    {
+        Profile profile;
+        Core& core = **profile.store.lock();
+        REQUIRE(core.preferences->change([](auto& next) { next.settings.offline = false; }));
+        copy_folder(profile.folder.path, before.path);
+    }
+    for (const std::string newest : {"v1", "v2"}) {
+        project.publish(newest);
+        auto releases = catalogue::load_release_cache(before / "releases-v1.json");
+        REQUIRE(catalogue::record_release(releases, catalogue::fetch_latest_release(project.client, game).value()));
+
+        std::set<std::string> seen;
+        int step = 1;
+        for (bool killed = true; killed; ++step) {
+            INFO(newest << " killed at step " << step);
+            copy_folder(before.path, data.path);
+            killed = killed_at(step, [&] { install(data.path, project); });
+            auto version = playable_version(data.path);
+            seen.insert(version ? version->version : "none");
+            if (newest == "v2") {
+                CHECK(text_in(version->root / "saves/1") == "deep");
+                CHECK(text_in(version->root / "settings.ini") == "loud");
+            }
+            if (version && version->version == newest) continue;
+            if (step % 10 > 0) continue;                      // now and then, it is finished after the start
+            CHECK(install(data.path, project) == "");
+            CHECK(playable_version(data.path)->version == newest);
+        }
+        CHECK(seen == std::set<std::string>{newest == "v1" ? "none" : "v1", newest});
+        CHECK(step > 20);
+
+        const Path root = playable_version(data.path)->root;  // the player plays it
+        std::filesystem::create_directories(root / "saves");
+        write_text(root / "saves/1", "deep");
+        write_text(root / "settings.ini", "loud");
+        copy_folder(data.path, before.path);
+    }
+}
