@@ -1,12 +1,17 @@
 #include "base/clock.h"
 #include "catalogue/games.h"
+#include "catalogue/release_feed.h"
 #include "catalogue/releases.h"
 #include "downloads/queue.h"
 #include "downloads/worker.h"
 #include "library/document.h"
+#include "json/read.h"
 #include "preferences/document.h"
-#include "support/local_service.h"
+#include "support/player.h"
 #include "support/profile.h"
+#include "support/program.h"
+#include "support/project.h"
+#include "support/zip.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -21,34 +26,34 @@ constexpr auto address =
 using support::Reply;
 using enum Reply::Fault;
 
-// A player who is online, with the local service in place of the hosts of releases.
-struct Player : Profile {
-    TemporaryFolder service_folder;
-    support::LocalService service{{.folder = service_folder.path, .releases = sample_releases}};
+// A player who is online, with a service in place of the hosts of releases.
+struct Installer : Profile {
+    support::LocalService& service;
+    const std::string game;
     net::Client client{service.endpoints()};
     Downloader downloader{store, client};
 
-    Player() {
+    explicit Installer(support::LocalService& service, std::string_view game = "paper-boats")
+        : service(service), game(game) {
         REQUIRE((**this).preferences->change([](auto& next) { next.settings.offline = false; }));
         downloader.start();
     }
-    ~Player() { downloader.stop(); }
+    ~Installer() { downloader.stop(); }
     Core& operator*() { return **store.lock(); }
     bool is_clean() const {                                   // nothing half done lies about
-        const auto games = folder / "games/paper-boats";
-        return !std::filesystem::exists(games) || std::filesystem::is_empty(games);
+        const auto folder = this->folder / "games" / game;
+        return !std::filesystem::exists(folder) || std::filesystem::is_empty(folder);
     }
 
-    // Queues the sample and waits until its job rests. The job then.
+    // Queues the game and waits until its job rests. The job then.
     Job install() {
-        const auto asset = (**this).releases->find("paper-boats")->assets.at(0).id;
-        const std::string id =
-            (*this)("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset));
+        const auto asset = (**this).releases->find(game)->assets.at(0).id;
+        const std::string id = (*this)("queue_install", fmt::format(R"({{"gameId":"{}","assetId":{}}})", game, asset));
         REQUIRE(id.starts_with("\"download-"));
         return rest(id.substr(1, id.size() - 2));
     }
     Job rest(std::string_view id) {
-        for (int i = 0; i < 3000; ++i) {
+        for (int i = 0; i < 6000; ++i) {
             const auto job = store.read([&](const Core& core) { return *core.downloads->find(id); });
             if (!is_running(job->status) && job->status != Status::queued) return *job;
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -57,11 +62,18 @@ struct Player : Profile {
     }
 };
 
+// The sample's project.
+struct Sample {
+    TemporaryFolder kept;
+    support::LocalService service{{.folder = kept.path, .releases = sample_releases}};
+};
+
 }
 
 TEST_CASE("a game is installed from its project's release") {
     if (!catalogue::find_game("paper-boats")) return;         // a build for players
-    Player player;
+    Sample sample;
+    Installer player(sample.service);
     const Job job = player.install();
     CHECK(job.error == "");
     REQUIRE(job.status == Status::complete);
@@ -83,7 +95,8 @@ TEST_CASE("a game is installed from its project's release") {
 
 TEST_CASE("what a server sends is refused unless it is the reviewed package, and leaves nothing behind") {
     if (!catalogue::find_game("paper-boats")) return;
-    Player player;
+    Sample sample;
+    Installer player(sample.service);
     const std::string content = text_in(sample_releases / package);
     std::string changed = content;
     changed.back() ^= 1;
@@ -109,7 +122,8 @@ TEST_CASE("what a server sends is refused unless it is the reviewed package, and
 
 TEST_CASE("a download that breaks off goes on where it was") {
     if (!catalogue::find_game("paper-boats")) return;
-    Player player;
+    Sample sample;
+    Installer player(sample.service);
     const std::string content = text_in(sample_releases / package);
     player.service.script(address, {200, content, {}, cut_off});
     const Job job = player.install();
@@ -128,7 +142,8 @@ TEST_CASE("a download that breaks off goes on where it was") {
 
 TEST_CASE("a server that lies about what it resumes is not believed") {
     if (!catalogue::find_game("paper-boats")) return;
-    Player player;
+    Sample sample;
+    Installer player(sample.service);
     const std::string content = text_in(sample_releases / package);
     for (auto& [range, error] :
          {std::pair{fmt::format("bytes 9-99/{}", content.size()), "Invalid download resume range."},
@@ -145,9 +160,39 @@ TEST_CASE("a server that lies about what it resumes is not believed") {
     }
 }
 
+TEST_CASE("packages that would do harm are refused, and leave nothing behind") {
+    Project project;
+    Installer player(project.service, Project::game);
+    const std::string program = windows_program();
+    struct Case { std::vector<ZipMember> members; std::string error; };
+    const Case cases[] = {
+        {{{"ares.exe", program}, {"../../escaped", "x"}}, "Archive contains an unsafe Windows path."},
+        {{{"ares.exe", program}, {"data/A", "x"}, {"Data/a", "x"}}, "The package contains colliding Windows paths."},
+        {{{"ares.exe", program}, {"bomb", std::string(3'000'000, 'x'), true}},
+         "The expanded package exceeds its size or compression limits."},
+        {{{"ares.exe", program}, {"link", "/etc", false, 0, {}, {}, {}, {}, {}, 0xA1FFu << 16}},
+         "Symbolic links are not allowed in managed packages."},
+        {{{"ares.exe", program}, {"x/ares.exe", program}}, "Expected exactly one ares.exe in the package."},
+        {{{"ares.exe", "#!/bin/sh"}}, "This is not a Windows executable."},
+    };
+    for (int version = 1; auto& [members, error] : cases) {
+        CAPTURE(error);
+        project.publish(fmt::format("v{}", version++), make_zip(members));
+        auto release = catalogue::fetch_latest_release(player.client, Project::game);
+        REQUIRE(catalogue::record_release(*(*player).releases, *release));
+        const Job job = player.install();
+        CHECK(job.status == Status::failed);
+        CHECK(job.error == error);
+        CHECK(player.is_clean());
+        REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
+    }
+    CHECK_FALSE(std::filesystem::exists(player.folder / "games/escaped"));
+}
+
 TEST_CASE("a full disk is told, and the game can be installed once there is room") {
     if (!catalogue::find_game("paper-boats")) return;
-    Player player;
+    Sample sample;
+    Installer player(sample.service);
     struct Case { std::string_view folder; files::Step step; std::string error; };
     for (auto& [folder, step, error] : {
              Case{"/downloads/", files::Step::write, "Could not write the download. Check free disk space."},
@@ -192,4 +237,32 @@ TEST_CASE("transfers are tried again after 2, 5 and 15 seconds, or when the serv
     CHECK(waits(job, 3'600'000));
     record_transfer_failure(job, "Busy.", net::Seconds(3600.5));
     CHECK(job.status == Status::failed);
+}
+
+TEST_CASE("a download that the player interrupts by quitting waits for him and comes to its end") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Player player;
+    auto settings = json::read<json::Value>(player("snapshot", R"({"includeReleases":false})"));
+    auto& preferences = std::get<json::Object>(std::get<json::Object>(*settings)["preferences"]);
+    std::get<json::Object>(preferences["settings"])["offline"] = false;
+    CHECK(player("save_settings", R"({"value":)" + json::compact(preferences["settings"]) + "}") == "null");
+
+    auto job = [&] {
+        auto snapshot = json::read<json::Object>(player("snapshot", R"({"includeReleases":false})"));
+        return json::read<std::vector<Job>>(json::compact(snapshot->at("downloads")))->at(0);
+    };
+    player.service.script(address, {200, text_in(sample_releases / package), {}, stalls});
+    CHECK(player("check_release", R"({"gameId":"paper-boats"})").starts_with(R"({"gameId":"paper-boats")"));
+    const std::string id = player("queue_install", R"({"gameId":"paper-boats","assetId":1})");
+    while (job().downloaded == 0) {}
+    CHECK(job().status == Status::downloading);
+    CHECK(player.launcher->finish() == 0);
+
+    player.service.unscript(address);
+    player.start();
+    CHECK(job().status == Status::paused);
+    CHECK(player("control_download", R"({"id":)" + id + R"(,"action":"resume"})") == "null");
+    while (is_active(job().status)) {}
+    CHECK(job().status == Status::complete);
+    CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
 }

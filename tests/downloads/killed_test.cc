@@ -6,9 +6,9 @@
 #include "library/document.h"
 #include "preferences/document.h"
 #include "support/killed.h"
-#include "support/local_service.h"
 #include "support/profile.h"
 #include "support/program.h"
+#include "support/project.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 #include <set>
@@ -18,22 +18,13 @@ using namespace downloads;
 
 namespace {
 
-const std::string game = "ares";
+const std::string game{Project::game};
 
-// An emulator's project, with the releases that it has published.
-struct Project {
-    TemporaryFolder releases, kept;
-    support::LocalService service{{.folder = kept.path, .releases = (publish("v1"), releases.path)}};
-    net::Client client{service.endpoints()};
-
-    void publish(const std::string& tag) const {
-        const auto folder = releases / "ares-emulator/ares" / tag;
-        std::filesystem::create_directories(folder);
-        write_text(
-            folder / "ares-windows-x64.zip",
-            make_zip({{"ares.exe", windows_program(tag)}, {"settings.ini", "plain"}, {"data/shaders", tag, true}}));
-    }
-};
+std::string package(std::string_view version) {
+    return make_zip({{"ares.exe", windows_program(version)},
+                     {"settings.ini", "plain"},
+                     {"data/shaders", std::string(version), true}});
+}
 
 void copy_folder(const Path& from, const Path& to) {
     std::filesystem::remove_all(to);
@@ -81,6 +72,7 @@ std::optional<library::InstalledVersion> playable_version(const Path& data_folde
 
 TEST_CASE("killed at any moment of an install or update, the next start has the old version or the new one") {
     Project project;
+    net::Client client(project.service.endpoints());
     TemporaryFolder before, data;                             // as each attempt finds it, and where it happens
     {
         Profile profile;
@@ -89,9 +81,9 @@ TEST_CASE("killed at any moment of an install or update, the next start has the 
         copy_folder(profile.folder.path, before.path);
     }
     for (const std::string newest : {"v1", "v2"}) {
-        project.publish(newest);
+        project.publish(newest, package(newest));
         auto releases = catalogue::load_release_cache(before / "releases-v1.json");
-        REQUIRE(catalogue::record_release(releases, catalogue::fetch_latest_release(project.client, game).value()));
+        REQUIRE(catalogue::record_release(releases, catalogue::fetch_latest_release(client, game).value()));
 
         std::set<std::string> seen;
         int step = 1;
