@@ -2,6 +2,7 @@
 #include "community/account.h"
 #include "community/creator_images.h"
 #include "community/library_pages.h"
+#include "launch/state.h"
 #include "library/document.h"
 #include <algorithm>
 
@@ -12,12 +13,8 @@ namespace {
 
 using Status = Result<AccountStatus>;
 
-Status begin_sign_in(community::Account& account, shell::Shell& shell, bool remember) {
-    auto status = TRY(account.begin_browser_sign_in(remember));
-    // Where no browser opens, the page still offers the link.
-    if (auto link = account.browser_sign_in_link()) shell.open(*link);
-    return status;
-}
+// The page asks for the link and opens it.
+Status begin_sign_in(community::Account& account, bool remember) { return account.begin_browser_sign_in(remember); }
 Result<std::string> sign_in_link(community::Account& account) { return account.browser_sign_in_link(); }
 Status cancel_sign_in(community::Account& account) { return account.cancel_sign_in(); }
 Status account_status(community::Account& account) { return account.account_status(); }
@@ -28,7 +25,7 @@ Status sign_out(community::Account& account) {
 
 struct OfflineGame {
     std::string game_id, title;
-    bool running = false;                                     // no game can be started yet
+    bool running = false;
     static const json::Record table;
 };
 
@@ -42,7 +39,7 @@ Result<std::vector<OfflineGame>> offline_library(community::Account& account, Co
     std::vector<OfflineGame> games;
     for (auto& [id, entry] : core.library->stored->entries) {
         const bool is_wizard = entry->managed && catalogue::is_setup_mode(id);      // the game itself is not there yet
-        if (!is_wizard) games.push_back({id, entry->title});
+        if (!is_wizard) games.push_back({id, entry->title, core.launch->games.contains(id)});
     }
     std::ranges::sort(games, {}, [](const OfflineGame& game) { return std::tie(game.title, game.game_id); });
     return games;

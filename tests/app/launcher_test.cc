@@ -57,7 +57,7 @@ TEST_CASE("a second start brings the first one's window forward") {
 TEST_CASE("a player who is signed in is told what is wrong with a call") {
     Player player;
     Launcher& launcher = *player.launcher;
-    CHECK(launcher.look(R"("opened":true)").find("/desktop-sign-in?") != std::string::npos);
+    CHECK(launcher.look(R"("opened":true)") == "[]");          // the page opens the sign-in link, and it does so once
     CHECK(launcher.ask("native_auth_status").starts_with(R"({"phase":"signed-in",)"));
     for (auto [command, arguments, answer] : {
              std::tuple("no_such_command", "{}", "! Command no_such_command not found"),

@@ -17,7 +17,8 @@ async function cancel() {
 export function SignInForm() {
     const remember = useSignal(true);
     const begin = async () => {
-        account.value = await invoke('native_auth_begin', {remember: remember.value});      // opens the browser too
+        account.value = await invoke('native_auth_begin', {remember: remember.value});
+        await openSignIn();
     };
     return (
         <>
