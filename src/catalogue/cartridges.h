@@ -32,9 +32,10 @@ Result<CartridgePort> cartridge_port(std::string_view game);
 
 // Whether an absolute path ends in one of the port's extensions.
 bool has_cartridge_extension(const CartridgePort& port, const std::filesystem::path& path);
-// Whether a cartridge may be chosen for the installed build: not when the player wrote launch arguments of another kind.
-// `arguments_asset` is the build for which the arguments were made.
-Result<> check_cartridge_arguments(const CartridgePort& port, std::uint64_t installed_asset, std::span<const std::string> arguments,
+// Whether a cartridge may be chosen for the installed build: not when the player wrote launch arguments of another
+// kind. `arguments_asset` is the build for which the arguments were made.
+Result<> check_cartridge_arguments(const CartridgePort& port, std::uint64_t installed_asset,
+                                   std::span<const std::string> arguments,
                                    std::optional<std::uint64_t> arguments_asset);
 
 // Brings an N64 image into the cartridge's own byte order, whichever of the three a dump is in. False, and nothing

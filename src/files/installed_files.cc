@@ -13,13 +13,15 @@ constexpr std::uint64_t from_1601_to_1970 = 116'444'736'000'000'000;      // in 
 Result<> take_entry(const Path& path, std::string name, InstalledListing& into) {
     struct stat status;
     if (::lstat(path.c_str(), &status) < 0) return fail("An installed file could not be read.");
-    if (S_ISLNK(status.st_mode)) return fail("A linked file or folder inside this installation needs separate handling.");
+    if (S_ISLNK(status.st_mode))
+        return fail("A linked file or folder inside this installation needs separate handling.");
     if (!is_valid_utf8(name)) return fail("A file has an unsupported name.");
     if (TRY(archive_entry_path(name)) != name) return fail("Archive contains an unsafe Windows path.");
     if (S_ISDIR(status.st_mode)) {
         into.folders.push_back(std::move(name));
     } else if (S_ISREG(status.st_mode)) {
-        const std::uint64_t modified = from_1601_to_1970 + status.st_mtim.tv_sec * 10'000'000 + status.st_mtim.tv_nsec / 100;
+        const std::uint64_t modified =
+            from_1601_to_1970 + status.st_mtim.tv_sec * 10'000'000 + status.st_mtim.tv_nsec / 100;
         into.files.push_back({std::move(name), std::uint64_t(status.st_size), modified});
     } else {
         return fail("An installed file is not a regular file.");
@@ -37,7 +39,8 @@ Result<> list_folder(const Path& root, const std::string& folder, InstalledListi
     if (failure) return fail("An installed folder could not be read.");
     for (; entry != std::filesystem::directory_iterator(); entry.increment(failure)) {
         const std::string name = entry->path().filename();
-        if (!name.starts_with(own_file_prefix)) TRY(take_entry(entry->path(), folder.empty() ? name : folder + "/" + name, into));
+        if (!name.starts_with(own_file_prefix))
+            TRY(take_entry(entry->path(), folder.empty() ? name : folder + "/" + name, into));
     }
     if (failure) return fail("An installed file could not be read.");
     return {};

@@ -22,7 +22,8 @@ namespace {
 enum class State : std::uint8_t { missing, changed, unchanged };
 
 // What became of each file, in their order. Every unchanged one goes through `then`, if that is given, on many threads.
-Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> files, std::stop_token stop, Result<> (*then)(const Path&) = nullptr) {
+Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> files, std::stop_token stop,
+                                   Result<> (*then)(const Path&) = nullptr) {
     std::vector<State> states(files.size());
     TRY(in_parallel(files.size(), [&](std::size_t i) -> Result<> {
         if (stop.stop_requested()) return fail("The action was interrupted. Please try again.");
@@ -52,8 +53,8 @@ Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const Own
     return result;
 }
 
-Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<const OwnedFile> files, const Path& given_library,
-                                             std::stop_token stop) {
+Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<const OwnedFile> files,
+                                             const Path& given_library, std::stop_token stop) {
     if (kind_of(given_root) == Kind::missing) return Removal{};
     Failure failure;
     const Path root = std::filesystem::canonical(given_root, failure);
@@ -61,13 +62,15 @@ Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<c
     const Path library = std::filesystem::canonical(given_library, failure);
     if (failure) return fail("The managed library is unavailable.");
     const auto inside = path_inside(library, root);
-    if (is_link(given_root) || !inside || inside->empty()) return fail("This directory is outside the managed library.");
+    if (is_link(given_root) || !inside || inside->empty())
+        return fail("This directory is outside the managed library.");
 
     const auto states = TRY(inspect(root, files, stop, [](const Path& path) -> Result<> {
         if (files::remove(path)) return fail("Could not remove an engine file. Close the game and try again.");
         return {};
     }));
-    return Removal{std::uint64_t(std::ranges::count(states, State::unchanged)), std::uint64_t(std::ranges::count(states, State::changed))};
+    return Removal{std::uint64_t(std::ranges::count(states, State::unchanged)),
+                   std::uint64_t(std::ranges::count(states, State::changed))};
 }
 
 }

@@ -22,7 +22,8 @@ struct IntegrityResult {
     static const json::Record table;
 };
 // Whether the files below `root` are still as they were installed.
-Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const OwnedFile> files, std::stop_token stop = {});
+Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const OwnedFile> files,
+                                           std::stop_token stop = {});
 
 struct Removal { std::uint64_t removed = 0, kept = 0; };
 // Removes those that are; whatever the player changed or added stays, and so do the folders. When it fails half-way, it

@@ -33,7 +33,9 @@ void strip_local_artwork(GamePreferences& game) {
 }
 
 Result<> ensure_nothing_runs(const Core& core) {
-    const auto runs = [](const downloads::Job& job) { return is_active(job.status) && job.status != downloads::Status::paused; };
+    const auto runs = [](const downloads::Job& job) {
+        return is_active(job.status) && job.status != downloads::Status::paused;
+    };
     if (!core.launch->games.empty() || std::ranges::any_of(core.downloads->jobs(), runs))
         return fail("Close tracked games and pause downloads before merging a backup.");
     return {};
@@ -56,7 +58,8 @@ Result<> verify_entries(const Entries& stored, const Document& library, std::sto
     for (auto& entry : stored) {
         if (stop.stop_requested()) return fail("The action was interrupted. Please try again.");
         if (entry && library.entries.contains(entry->game_id)) continue;
-        if (!entry || !is_game_id(entry->game_id) || !are_launch_arguments(entry->arguments) || TRY(check_text(entry->title, 120)).empty())
+        if (!entry || !is_game_id(entry->game_id) || !are_launch_arguments(entry->arguments) ||
+            TRY(check_text(entry->title, 120)).empty())
             return fail("Invalid backup entry.");
         const auto program = files::validate_windows_executable(entry->executable);
         if (!program || program->sha256 != entry->sha256) continue;
@@ -79,7 +82,8 @@ void merge(PreferencesDocument& document, const PreferencesDocument& backup, con
         if (!is_there && document.collections.size() < 40) document.collections.push_back(collection);
     }
     for (auto& game : backup.wishlist_order)
-        if (std::ranges::find(document.wishlist_order, game) == document.wishlist_order.end()) document.wishlist_order.push_back(game);
+        if (std::ranges::find(document.wishlist_order, game) == document.wishlist_order.end())
+            document.wishlist_order.push_back(game);
     for (auto& [id, stored] : backup.games) {
         if (!is_new(id, document.games)) continue;
         GamePreferences& game = document.games[id] = stored;
@@ -101,7 +105,8 @@ Result<bool> export_backup(shell::Shell& shell, Store& store) {
     if (!path) return false;
 
     auto core = TRY(store.lock());
-    Backup backup{.preferences = preferences_for_account(*core->preferences->stored, TRY(community::discovery_account_key(*core)))};
+    Backup backup{.preferences = preferences_for_account(*core->preferences->stored,
+                                                         TRY(community::discovery_account_key(*core)))};
     for (auto& [id, entry] : core->library->stored->entries) backup.entries.push_back(entry);
     core.release();
 
@@ -132,9 +137,12 @@ Result<std::string> import_backup(shell::Shell& shell, Store& store, std::stop_t
     TRY(ensure_nothing_runs(*again));
     const std::size_t merged = TRY(add_library_entries(*again->library, verified));
     TRY(problem);
-    TRY(again->preferences->change([&](PreferencesDocument& next) { merge(next, backup.preferences, *again->library->stored); }));
-    return fmt::format("Merged {} verified executable shortcuts; skipped {} existing or unavailable copies. Existing settings and "
-                       "notes were kept. Custom artwork is not included in backups.", merged, backup.entries.size() - merged);
+    TRY(again->preferences->change(
+        [&](PreferencesDocument& next) { merge(next, backup.preferences, *again->library->stored); }));
+    return fmt::format(
+        "Merged {} verified executable shortcuts; skipped {} existing or unavailable copies. Existing settings and "
+        "notes were kept. Custom artwork is not included in backups.",
+        merged, backup.entries.size() - merged);
 }
 
 }

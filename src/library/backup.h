@@ -15,8 +15,8 @@ struct Backup {
 
 // False when the player cancels.
 Result<bool> export_backup(shell::Shell& shell, Store& store);
-// Adds what this computer lacks and changes nothing that is there. Games come back as programs that are still the same on
-// this computer. Answers a sentence that sums up.
+// Adds what this computer lacks and changes nothing that is there. Games come back as programs that are still the same
+// on this computer. Answers a sentence that sums up.
 Result<std::string> import_backup(shell::Shell& shell, Store& store, std::stop_token stop);
 
 }

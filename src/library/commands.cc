@@ -28,11 +28,14 @@ Result<string> known_title(const Core& core, const string& id) {
     return fail("Unknown game.");
 }
 
-Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optional<string> id, optional<string> given_title,
+Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optional<string> id,
+                                        optional<string> given_title,
                                         optional<bool> /*the upscaler's switch for the game*/) {
-    const string title = id ? TRY(known_title(*TRY(store.lock()), *id)) : TRY(check_text(given_title.value_or(""), 120));
+    const string title =
+        id ? TRY(known_title(*TRY(store.lock()), *id)) : TRY(check_text(given_title.value_or(""), 120));
     if (title.empty()) return fail("Give your game a title.");
-    const auto program = shell.pick({.title = "Choose the executable for " + title, .filters = {{"Windows executable", {"exe"}}}});
+    const auto program =
+        shell.pick({.title = "Choose the executable for " + title, .filters = {{"Windows executable", {"exe"}}}});
     if (!program) return std::nullopt;
 
     auto core = TRY(store.lock());
@@ -96,7 +99,8 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     }
     auto again = TRY(store.lock());
     TRY(release_managed_installation(*again->library, game));
-    return fmt::format("Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine files in the game folders.",
+    return fmt::format("Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine files "
+                       "in the game folders.",
                        total.removed, total.kept);
 }
 
@@ -110,6 +114,7 @@ Result<> open_folder(shell::Shell& shell, Store& store, optional<string> game) {
     auto core = TRY(store.lock());
     const Entry* entry = game ? core->library->find(*game) : nullptr;
     if (game && !entry) return fail("Add this game first.");
+    if (entry && !entry->executable.has_parent_path()) return fail("Invalid executable path.");
     const Path folder = TRY(files::validate_local_folder(entry ? entry->executable.parent_path() : core->data_folder));
     core.release();
     if (!shell.open(folder)) return fail("Could not open the folder.");
@@ -131,7 +136,8 @@ constexpr Command rows[] = {
     command<open_folder>("open_folder", Run::at_once, "gameId"),
     command<when_idle<remove_game>>("remove_game", Run::at_once, "gameId"),
     command<roll_back>("rollback_game", Run::at_once, "gameId"),
-    command<when_idle<save_launch_options, string, string>>("save_launch_options", Run::at_once, "gameId", "arguments", "version"),
+    command<when_idle<save_launch_options, string, string>>("save_launch_options", Run::at_once, "gameId", "arguments",
+                                                            "version"),
     command<when_idle<select_setup_target, bool>>("select_setup_target", Run::at_once, "gameId", "wizard")
         .only("main", "Select the game or wizard in your library."),
     command<uninstall_game>("uninstall_game", Run::task, "gameId"),

@@ -11,18 +11,21 @@ constexpr std::size_t most_entries = 500;
 constexpr const char* too_many = "The local library limit is 500 executable shortcuts.";
 
 bool is_startable(const std::string& sha256, const std::vector<std::string>& arguments) {
-    return sha256.size() == 64 && std::ranges::all_of(sha256, [](char c) { return hexadecimal_value(c) >= 0; }) && are_launch_arguments(arguments);
+    return sha256.size() == 64 && std::ranges::all_of(sha256, [](char c) { return hexadecimal_value(c) >= 0; }) &&
+           are_launch_arguments(arguments);
 }
 
 bool is_valid(const std::string& game, const Entry& entry) {
     const auto& other = entry.other_setup_target;
     return is_game_id(game) && entry.game_id == game && is_startable(entry.sha256, entry.arguments) &&
            (!entry.testing || game == "openttd") &&
-           (!other || (entry.managed.has_value() != other->managed.has_value() && is_startable(other->sha256, other->arguments)));
+           (!other ||
+            (entry.managed.has_value() != other->managed.has_value() && is_startable(other->sha256, other->arguments)));
 }
 
 Result<> validate(const Document& document) {
-    if (document.version != 1 || document.entries.size() > most_entries) return fail("Unsupported library version or size.");
+    if (document.version != 1 || document.entries.size() > most_entries)
+        return fail("Unsupported library version or size.");
     for (auto& [game, entry] : document.entries)
         if (!entry || !is_valid(game, *entry)) return fail("The local library contains an invalid entry.");
     return {};
@@ -31,7 +34,8 @@ Result<> validate(const Document& document) {
 }
 
 bool are_launch_arguments(const std::vector<std::string>& words) {
-    return words.size() <= 32 && std::ranges::all_of(words, [](auto& word) { return word.size() <= 1024 && !word.contains('\0'); });
+    return words.size() <= 32 &&
+           std::ranges::all_of(words, [](auto& word) { return word.size() <= 1024 && !word.contains('\0'); });
 }
 
 const Entry* State::find(std::string_view game) const {

@@ -10,12 +10,13 @@ struct State {
     store::Document<Document> stored;
 
     const Entry* find(std::string_view game) const;           // nothing when the game is not in the library
-    std::shared_ptr<const Entry> share(std::string_view game) const;             // for work that goes on without the lock
+    // The same, for work that goes on without the lock.
+    std::shared_ptr<const Entry> share(std::string_view game) const;
 };
 
 Result<Owned<State>> load_local_library(const files::Path& data_folder);
 
-// Stores the entry in the place of the game's old one. What fails changes nothing, here and in all that changes the library.
+// Stores the entry in the place of the game's old one. Like every change here, it changes nothing when it fails.
 Result<> put_library_entry(State& state, Entry entry);
 // Adds the games that are not there yet, and answers how many these are.
 Result<std::size_t> add_library_entries(State& state, std::span<const std::shared_ptr<const Entry>> entries);

@@ -34,7 +34,8 @@ namespace {
 
 bool can_choose_cartridge(const Entry& entry, const InstalledVersion& installed) {
     const auto port = catalogue::cartridge_port(entry.game_id);
-    return port && catalogue::check_cartridge_arguments(*port, installed.asset_id, entry.arguments, entry.cartridge_arguments_asset);
+    return port && catalogue::check_cartridge_arguments(*port, installed.asset_id, entry.arguments,
+                                                        entry.cartridge_arguments_asset);
 }
 
 }

@@ -13,7 +13,8 @@ constexpr std::size_t most_retained = 3;
 
 bool is_same_version(const InstalledVersion& a, const InstalledVersion& b) {
     return a.release_id == b.release_id && a.asset_id == b.asset_id && a.digest == b.digest &&
-           a.dependency.has_value() == b.dependency.has_value() && (!a.dependency || a.dependency->sha256 == b.dependency->sha256);
+           a.dependency.has_value() == b.dependency.has_value() &&
+           (!a.dependency || a.dependency->sha256 == b.dependency->sha256);
 }
 
 // The current version and those before it, without the ones that are too many: copies of the new version go first.
@@ -27,7 +28,8 @@ std::vector<InstalledVersion> retained_versions(const ManagedInstallation& insta
 
 }
 
-Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root, const Path& new_root) {
+Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root,
+                                                     const Path& new_root) {
     if (!folder || !old_root) return folder;
     files::Failure no_root, no_folder;
     const Path root = std::filesystem::canonical(*old_root, no_root);
@@ -38,7 +40,8 @@ Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& 
     return retained;
 }
 
-Result<> record_managed_installation(State& state, const std::string& game, const std::string& title, InstalledVersion installed) {
+Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
+                                     InstalledVersion installed) {
     const Entry* stored = state.find(game);
     std::optional<Entry> old = stored ? std::optional(*stored) : std::nullopt;
     const bool plays_built_game = old && !old->managed && old->other_setup_target;
@@ -56,7 +59,8 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     entry.version_label = installed.version;
     if (!is_fresh) {
         entry.cartridge_arguments_asset = old->cartridge_arguments_asset;
-        entry.working_directory = TRY(retain_working_directory(old->working_directory, old->managed ? &old->managed->current.root : nullptr, installed.root));
+        entry.working_directory = TRY(retain_working_directory(
+            old->working_directory, old->managed ? &old->managed->current.root : nullptr, installed.root));
     }
     if (!is_fresh && (old->managed || !old->arguments.empty())) entry.arguments = old->arguments;
     else if (auto* recipe = catalogue::installer_recipe(game)) entry.arguments = recipe->arguments;
@@ -82,7 +86,8 @@ Result<> rollback_game(State& state, std::string_view game) {
 
     Entry entry = *stored;
     auto& [current, previous] = *entry.managed;
-    const auto found = std::ranges::find_if(previous, [&](auto& version) { return !is_same_version(version, current); });
+    const auto found =
+        std::ranges::find_if(previous, [&](auto& version) { return !is_same_version(version, current); });
     if (found == previous.end()) return fail("There is no different retained version to roll back to.");
     InstalledVersion target = std::move(*found);
     previous.erase(found);

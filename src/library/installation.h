@@ -1,17 +1,19 @@
 #pragma once
 #include "library/document.h"
 
-// Which installed release of a game counts: a new one, an earlier one again, or none any more. Files are only looked at.
+// Which installed release of a game counts: a new one, an earlier one again, or none any more. Files are only looked
+// at.
 namespace library {
 
 // The installed version takes the place of the current one, which is retained. What the player set for the game stays.
-Result<> record_managed_installation(State& state, const std::string& game, const std::string& title, InstalledVersion installed);
+Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
+                                     InstalledVersion installed);
 // Back to the newest retained version that is another one.
 Result<> rollback_game(State& state, std::string_view game);
 // After the files are gone: of a game with a setup wizard, what the wizard built stays in the library.
 Result<> release_managed_installation(State& state, std::string_view game);
 
 // The same place below the new version's folder, made there, for a working folder that lay inside the old version.
-Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root, const Path& new_root);
-
+Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root,
+                                                     const Path& new_root);
 }

@@ -10,7 +10,8 @@ namespace {
 
 // What both sides of a setup pair have.
 auto side(auto& target) {
-    return std::tie(target.executable, target.sha256, target.arguments, target.working_directory, target.version_label, target.managed);
+    return std::tie(target.executable, target.sha256, target.arguments, target.working_directory, target.version_label,
+                    target.managed);
 }
 
 Result<Entry> entry_of(const State& state, std::string_view game) {
@@ -58,13 +59,15 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
         }
         entry.relocated_roots = old->relocated_roots;
         if (replaces_wizard) entry.other_setup_target = setup_target_from_entry(*old);
-        else if (old->other_setup_target && old->other_setup_target->managed) entry.other_setup_target = old->other_setup_target;
+        else if (old->other_setup_target && old->other_setup_target->managed)
+            entry.other_setup_target = old->other_setup_target;
         if (is_setup && installation(*old)) entry.updates = old->updates;
     }
     return put_library_entry(state, std::move(entry));
 }
 
-Result<> save_launch_options(State& state, std::string_view game, std::string_view arguments, std::string_view version_label) {
+Result<> save_launch_options(State& state, std::string_view game, std::string_view arguments,
+                             std::string_view version_label) {
     Entry entry = TRY(entry_of(state, game));
     auto words = TRY(files::parse_launch_arguments(arguments));
     if (words != entry.arguments) entry.cartridge_arguments_asset.reset();

@@ -7,8 +7,10 @@ namespace library {
 // Adds the program to the library, or puts it in the place of what the game started so far.
 Result<> import_executable(State& state, const std::string& game, std::string_view title, const Path& program);
 
-Result<> save_launch_options(State& state, std::string_view game, std::string_view arguments, std::string_view version_label);
-Result<> set_working_directory(State& state, std::string_view game, const std::optional<Path>& folder);          // none: the usual one
+Result<> save_launch_options(State& state, std::string_view game, std::string_view arguments,
+                             std::string_view version_label);
+Result<> set_working_directory(State& state, std::string_view game,
+                               const std::optional<Path>& folder); // none: the usual one
 
 // Of a game that its own wizard builds, both can be started.
 Result<> select_setup_target(State& state, std::string_view game, bool wizard);

@@ -89,11 +89,13 @@ std::vector<const InstalledVersion*> recorded_versions(const Entry& entry);
 
 struct Document {
     std::uint32_t version = 1;
-    std::map<std::string, std::shared_ptr<const Entry>, std::less<>> entries;    // by game id; shared, so that a copy is cheap
+    std::map<std::string, std::shared_ptr<const Entry>, std::less<>>
+        entries; // by game id; shared, so that a copy is cheap
     static const json::Record table;
 };
 
 }
 
-template <> inline constexpr json::Spelling json::names<library::UpdateMode>[] = {"manual", "on-launch", "automatic", "priority"};
+template <>
+inline constexpr json::Spelling json::names<library::UpdateMode>[] = {"manual", "on-launch", "automatic", "priority"};
 template <> inline constexpr json::Spelling json::names<library::DuringPlay>[] = {"inherit", "allow", "pause"};

@@ -10,7 +10,8 @@ namespace {
 using Games = std::set<std::string>;
 
 bool is_supported(const PortableCollection& collection) {
-    return !is_built_in_shelf(collection.id) && all_different(collection.games) && std::ranges::all_of(collection.games, is_game_id);
+    return !is_built_in_shelf(collection.id) && all_different(collection.games) &&
+           std::ranges::all_of(collection.games, is_game_id);
 }
 
 // What stays of a game's collections before those of the new layout are added.
@@ -35,7 +36,8 @@ Result<Layout> build_portable_layout(const PreferencesDocument& document, const 
     const Settings& settings = document.settings;
     Layout layout{settings.view, settings.sort, settings.density, settings.home_shelves, {}};
     for (auto& [id, name, color, rules] : document.collections) {
-        if (is_built_in_shelf(id)) return fail("Rename the identifier of the collection that shares a built-in shelf before syncing.");
+        if (is_built_in_shelf(id))
+            return fail("Rename the identifier of the collection that shares a built-in shelf before syncing.");
         const Games& games = members[id];
         layout.collections.push_back({id, std::string(trim(name)), color, rules, {games.begin(), games.end()}});
     }

@@ -2,7 +2,8 @@
 #include "base/result.h"
 #include "preferences/records.h"
 
-// The part of the preferences that can leave this computer: how the library looks, and the collections with their games.
+// The part of the preferences that can leave this computer: how the library looks, and the collections with their
+// games.
 namespace preferences {
 
 // This computer's layout. Games that its catalogue does not know are taken from the collections of `base`.

@@ -32,8 +32,10 @@ Result<std::string> library_fingerprint(const Core& core) {
     for (auto& [id, game] : document.games)
         if (!catalogue::find_game(id) && !game.collections.empty()) unknown_games[id] = game.collections;
     const auto* account = core.sessions->signed_in();
-    return sha256_hex(fmt::format("[{},{},{}]", json::compact(layout), json::compact(unknown_games),
-                                  account ? fmt::format("[\"{}\",{},\"{}\"]", account->account_key, core.sessions->identity, account->token) : "null"));
+    return sha256_hex(fmt::format(
+        "[{},{},{}]", json::compact(layout), json::compact(unknown_games),
+        account ? fmt::format("[\"{}\",{},\"{}\"]", account->account_key, core.sessions->identity, account->token)
+                : "null"));
 }
 
 Result<PreferencesDocument> document_with(const Core& core, const Layout& layout) {
@@ -50,12 +52,16 @@ Result<Layout> read_backup(const files::Path& path) {
     auto file = files::open(path);
     if (!file) return fail("Could not open the library layout backup.");
     const auto text = file->read_rest(most_bytes);
-    if (!text) return text.error() == std::errc::file_too_large ? too_large : fail("Could not read the library layout backup.");
+    if (!text)
+        return text.error() == std::errc::file_too_large ? too_large
+                                                         : fail("Could not read the library layout backup.");
 
     constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
-    auto backup = json::read<LayoutBackup>(std::string_view(*text).substr(text->starts_with(byte_order_mark) ? byte_order_mark.size() : 0));
+    auto backup = json::read<LayoutBackup>(
+        std::string_view(*text).substr(text->starts_with(byte_order_mark) ? byte_order_mark.size() : 0));
     if (!backup) return fail("Choose a Tolvu library layout backup in JSON format.");
-    if (backup->format != format || backup->version != 1) return fail("Choose a supported Tolvu library layout backup.");
+    if (backup->format != format || backup->version != 1)
+        return fail("Choose a supported Tolvu library layout backup.");
     return std::move(backup->layout);
 }
 
@@ -77,7 +83,8 @@ Result<LayoutPreview> preview_layout_backup(Store& store, const files::Path& pat
 
 Result<> restore_layout_backup(Store& store, const Layout& layout, std::string_view expected) {
     auto core = TRY(store.lock());
-    if (TRY(library_fingerprint(*core)) != expected) return fail("The library or account changed. Open the backup again and review it.");
+    if (TRY(library_fingerprint(*core)) != expected)
+        return fail("The library or account changed. Open the backup again and review it.");
     auto restored = TRY(document_with(*core, layout));
     return core->preferences->change([&](PreferencesDocument& next) { next = std::move(restored); });
 }

@@ -21,7 +21,9 @@ Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
     return {};
 }
 
-Operation::Operation(Store& store, Core& core, std::string id) : store(store), game(std::move(id)) { core.storage->operations.insert(game); }
+Operation::Operation(Store& store, Core& core, std::string id) : store(store), game(std::move(id)) {
+    core.storage->operations.insert(game);
+}
 
 Operation::~Operation() {
     if (auto core = store.lock()) (*core)->storage->operations.erase(game);

@@ -20,8 +20,10 @@ TEST_CASE("an installation is listed folder by folder, without the launcher's ow
     CHECK(scan_installed_files(folder.path)->folders == std::vector<std::string>{""});
     std::filesystem::create_directories(folder / "a/.quellspire-data");
     std::filesystem::create_directories(folder / "a-b");
-    for (auto name : {"z", "a/b", "a-b/c", "a/.quellspire-setup.log", "a/.quellspire-data/more"}) write_text(folder / name, "12");
-    std::filesystem::last_write_time(folder / "z", std::chrono::file_clock::from_sys(std::chrono::sys_seconds(std::chrono::seconds(1))));
+    for (auto name : {"z", "a/b", "a-b/c", "a/.quellspire-setup.log", "a/.quellspire-data/more"})
+        write_text(folder / name, "12");
+    std::filesystem::last_write_time(
+        folder / "z", std::chrono::file_clock::from_sys(std::chrono::sys_seconds(std::chrono::seconds(1))));
 
     auto listing = scan_installed_files(folder.path).value();
     CHECK(listing.folders == std::vector<std::string>{"", "a", "a-b"});

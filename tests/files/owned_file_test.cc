@@ -9,13 +9,16 @@ using namespace files;
 
 namespace {
 
-OwnedFile owned(std::string path, std::string_view content) { return {std::move(path), sha256_hex(content), content.size()}; }
+OwnedFile owned(std::string path, std::string_view content) {
+    return {std::move(path), sha256_hex(content), content.size()};
+}
 
 // An installation whose five files fared differently, beside a save that nobody installed.
 struct Game : TemporaryFolder {
     Path root = path / "games" / "doom" / "release-1";
-    std::vector<OwnedFile> files = {owned("Doom.exe", "engine"), owned("data/doom.wad", "levels"), owned("data/gone.txt", "gone"),
-                                    owned("settings.ini", "as installed"), owned("linked.dll", "library")};
+    std::vector<OwnedFile> files = {owned("Doom.exe", "engine"), owned("data/doom.wad", "levels"),
+                                    owned("data/gone.txt", "gone"), owned("settings.ini", "as installed"),
+                                    owned("linked.dll", "library")};
     Game() {
         std::filesystem::create_directories(root / "data");
         write_text(root / "Doom.exe", "engine");

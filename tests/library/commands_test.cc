@@ -2,16 +2,55 @@
 #include "library/installation.h"
 #include "library/launch_target.h"
 #include "support/player.h"
+#include "support/profile.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
+#include <csignal>
 #include <fmt/format.h>
+#include <functional>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace library;
 
 namespace {
 
 const std::string game = "freedoom-1", named = R"({"gameId":"freedoom-1"})";
+
+void install(State& library, const Path& root, std::uint64_t release) {
+    InstalledVersion version{.root = root,
+                             .executable = write_program(root / "Doom.exe", root.native()),
+                             .version = fmt::format("v{}", release),
+                             .release_id = release};
+    for (auto name : {"game.ini", "readme.txt", "levels.wad"}) write_text(root / name, "as installed");
+    for (auto name : {"Doom.exe", "game.ini", "readme.txt", "levels.wad"})
+        version.files.push_back(
+            {name, files::sha256_file(root / name).value(), std::filesystem::file_size(root / name)});
+    CHECK(record_managed_installation(library, game, "Freedoom", std::move(version)));
+}
+
+std::string uninstalled(int removed, int kept) {
+    return fmt::format("\"Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine "
+                       "files in the game folders.\"", removed, kept);
+}
+
+// Does the job in a process of its own, killed at the n-th change on the disk. False when it ended before.
+bool killed_at(int step, const std::function<void()>& job) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+        std::atomic<int> steps = 0;
+        files::interfere([&](files::Step, const Path&) {
+            if (++steps == step) ::kill(::getpid(), SIGKILL);
+            return files::Failure();
+        });
+        job();
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    return WIFSIGNALED(status);
+}
 
 // A game that was installed before this start, with the player's save and settings in it.
 struct Collector : Player {
@@ -25,14 +64,6 @@ struct Collector : Player {
         write_text(second / "save.dat", "level 9");
         write_text(second / "game.ini", "mine");
         start();
-    }
-    static void install(State& library, const Path& root, std::uint64_t release) {
-        InstalledVersion version{.root = root, .executable = write_program(root / "Doom.exe", root.native()), .version = fmt::format("v{}", release),
-                                 .release_id = release};
-        for (auto name : {"game.ini", "readme.txt", "levels.wad"}) write_text(root / name, "as installed");
-        for (auto name : {"Doom.exe", "game.ini", "readme.txt", "levels.wad"})
-            version.files.push_back({name, files::sha256_file(root / name).value(), std::filesystem::file_size(root / name)});
-        CHECK(record_managed_installation(library, game, "Freedoom", std::move(version)));
     }
     void picks(const Path& path) { launcher->say(fmt::format(R"({{"dialog":{}}})", json::compact(path.native()))); }
     void cancels() { launcher->say(R"({"dialog":null})"); }
@@ -61,11 +92,15 @@ TEST_CASE("a program joins the library, is checked, and leaves it without losing
 
     CHECK(player("verify_game", tool_named) == R"({"checked":1,"healthy":1,"missing":[],"changed":[]})");
     write_program(tool, "changed");
-    CHECK(player("verify_game", tool_named) == R"({"checked":1,"healthy":0,"missing":[],"changed":["Selected executable"]})");
-    CHECK(player("uninstall_game", tool_named) == "! Imported files are managed outside Tolvu. Remove the library shortcut instead.");
-    CHECK(player("save_launch_options", fmt::format(R"({{"gameId":"{}","arguments":"-a","version":"2"}})", id)) == "null");
+    CHECK(player("verify_game", tool_named) ==
+          R"({"checked":1,"healthy":0,"missing":[],"changed":["Selected executable"]})");
+    CHECK(player("uninstall_game", tool_named) ==
+          "! Imported files are managed outside Tolvu. Remove the library shortcut instead.");
+    CHECK(player("save_launch_options", fmt::format(R"({{"gameId":"{}","arguments":"-a","version":"2"}})", id)) ==
+          "null");
     CHECK(player("open_folder", tool_named) == "null");
-    CHECK(player.launcher->look(R"("opened":true)").ends_with(json::compact(std::vector{(player.home / "tools").native()}).substr(1)));
+    CHECK(player.launcher->look(R"("opened":true)")
+              .ends_with(json::compact(std::vector{(player.home / "tools").native()}).substr(1)));
     CHECK(player("remove_game", tool_named) == "null");
     CHECK_FALSE(player.entries().contains(id));
     CHECK(std::filesystem::exists(tool));
@@ -78,8 +113,7 @@ TEST_CASE("a game goes back to the version before, and is uninstalled with every
     CHECK(player("rollback_game", named) == "null");
     CHECK(player.entries().contains(R"("versionLabel":"v1")"));
     CHECK(player("verify_game", named) == R"({"checked":4,"healthy":4,"missing":[],"changed":[]})");
-    CHECK(player("uninstall_game", named) ==
-          R"("Removed 7 unchanged engine files. Preserved saves, unknown files and 1 changed engine files in the game folders.")");
+    CHECK(player("uninstall_game", named) == uninstalled(7, 1));
     CHECK(player.entries() == "[]");
     CHECK(player("uninstall_game", named) == "! Game not installed.");
     CHECK(text_in(player.second / "save.dat") == "level 9");
@@ -99,17 +133,50 @@ TEST_CASE("an uninstall that was killed is told by verifying, and can be done ag
     }
     player.start();
     player.launcher->begin("uninstall_game", named);
-    while (std::filesystem::exists(player.second / "levels.wad")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (std::filesystem::exists(player.second / "levels.wad"))
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     CHECK(player("verify_game", named) == "! Wait for the library storage operation to finish.");
     player.start();
 
     std::filesystem::resize_file(player.second / "movie.dat", 1);
     CHECK(player("verify_game", named) ==
-          R"({"checked":5,"healthy":0,"missing":["Doom.exe","readme.txt","levels.wad"],"changed":["game.ini","movie.dat"]})");
-    CHECK(player("uninstall_game", named) ==
-          R"("Removed 4 unchanged engine files. Preserved saves, unknown files and 2 changed engine files in the game folders.")");
+          R"({"checked":5,"healthy":0,"missing":["Doom.exe","readme.txt","levels.wad"],)"
+          R"("changed":["game.ini","movie.dat"]})");
+    CHECK(player("uninstall_game", named) == uninstalled(4, 2));
     CHECK(player.entries() == "[]");
     CHECK(text_in(player.second / "save.dat") == "level 9");
+}
+
+TEST_CASE("killed at any step, the next start has a version that plays, and every save") {
+    for (std::string change : {"install", "rollback_game", "uninstall_game"}) {
+        int step = 1;
+        for (bool killed = true; killed; ++step) {
+            INFO(change << " killed at step " << step);
+            Profile profile;
+            const Path data = profile.folder.path, games = data / "games" / game;
+            for (int release : {1, 2})
+                install(*(*profile.store.lock())->library, games / std::to_string(release), release);
+            write_text(games / "2/save.dat", "level 9");
+            killed = killed_at(step, [&] {
+                if (change == "install") install(*load_local_library(data).value(), games / "3", 3);
+                else profile(change, named);
+            });
+
+            auto library = load_local_library(data);
+            REQUIRE(library);
+            const Entry* entry = (*library)->find(game);
+            CHECK(text_in(games / "2/save.dat") == "level 9");
+            if (change != "uninstall_game") {
+                REQUIRE(entry);
+                CHECK(files::sha256_file(entry->executable) == entry->sha256);
+                CHECK(entry->executable == entry->managed->current.executable);
+            } else if (entry) {                               // not listed as gone before it is, and again on its way
+                CHECK(profile("uninstall_game", named).starts_with("\"Removed "));
+                CHECK_FALSE(std::filesystem::exists(games / "2/Doom.exe"));
+            }
+        }
+        CHECK(step > 5);
+    }
 }
 
 TEST_CASE("a backup brings back what is gone and changes nothing that is there") {
@@ -126,8 +193,9 @@ TEST_CASE("a backup brings back what is gone and changes nothing that is there")
     CHECK(player("export_backup") == "true");
 
     const auto merged = [](int count, int skipped) {
-        return fmt::format("\"Merged {} verified executable shortcuts; skipped {} existing or unavailable copies. Existing settings and "
-                           "notes were kept. Custom artwork is not included in backups.\"", count, skipped);
+        return fmt::format("\"Merged {} verified executable shortcuts; skipped {} existing or unavailable copies. "
+                           "Existing settings and notes were kept. Custom artwork is not included in backups.\"",
+                           count, skipped);
     };
     CHECK(merge() == merged(0, 2));
     CHECK(player("remove_game", tool_named) == "null");
@@ -141,7 +209,8 @@ TEST_CASE("a backup brings back what is gone and changes nothing that is there")
     CHECK(player("remove_game", tool_named) == "null");
     write_program(tool, "rebuilt");
     CHECK(merge() == merged(0, 2));
-    write_text(backup, R"({"version":2,"entries":[],"preferences":{"version":1,"games":{},"collections":[],"activity":{},"settings":{}}})");
+    write_text(backup, R"({"version":2,"entries":[],"preferences":{"version":1,"games":{},"collections":[],)"
+                       R"("activity":{},"settings":{}}})");
     CHECK(merge() == "! Unsupported library backup.");
     player.cancels();
     CHECK(player("import_backup") == R"("Backup import cancelled.")");

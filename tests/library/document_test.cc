@@ -10,7 +10,8 @@ namespace {
 const std::string sha256(64, 'A');
 
 std::string entry(std::string_view game, std::string_view more = "") {
-    return fmt::format(R"("{0}":{{"gameId":"{0}","title":"","executable":"/x","sha256":"{1}"{2}}})", game, sha256, more);
+    return fmt::format(R"("{0}":{{"gameId":"{0}","title":"","executable":"/x","sha256":"{1}"{2}}})", game, sha256,
+                       more);
 }
 
 std::string many_entries(int count) {
@@ -29,8 +30,10 @@ std::string load(const TemporaryFolder& folder, std::string_view entries, int ve
 
 TEST_CASE("only a library that keeps its rules is read") {
     TemporaryFolder folder;
-    const std::string invalid = "The local library contains an invalid entry.", too_many = "Unsupported library version or size.",
-                      target = fmt::format(R"("executable":"/x","sha256":"{}","workingDirectory":null,"versionLabel":"")", sha256);
+    const std::string invalid = "The local library contains an invalid entry.",
+                      too_many = "Unsupported library version or size.",
+                      target = fmt::format(
+                          R"("executable":"/x","sha256":"{}","workingDirectory":null,"versionLabel":"")", sha256);
     CHECK(load(folder, "") == "0 games");
     CHECK(load(folder, "", 2) == too_many);
     CHECK(load(folder, many_entries(500)) == "500 games");
@@ -39,13 +42,14 @@ TEST_CASE("only a library that keeps its rules is read") {
     std::string words = "\"\"";
     for (int i = 1; i < 32; ++i) words += ",\"\"";
     CHECK(load(folder, entry("a", R"(,"arguments":[)" + words + "]")) == "1 games");
-    for (const std::string& refused : {
-             entry("Game"), R"("a":)" + entry("b").substr(4), std::string(R"("a":null)"),
-             entry("a", R"(,"arguments":[")" + std::string(1025, 'x') + R"("])"), entry("a", R"(,"arguments":["\u0000"])"),
-             entry("a", R"(,"arguments":[)" + words + R"(,""])"),
-             entry("a", fmt::format(R"(,"otherSetupTarget":{{{},"arguments":[],"managed":null}})", target))})
+    for (const std::string& refused :
+         {entry("Game"), R"("a":)" + entry("b").substr(4), std::string(R"("a":null)"),
+          entry("a", R"(,"arguments":[")" + std::string(1025, 'x') + R"("])"), entry("a", R"(,"arguments":["\u0000"])"),
+          entry("a", R"(,"arguments":[)" + words + R"(,""])"),
+          entry("a", fmt::format(R"(,"otherSetupTarget":{{{},"arguments":[],"managed":null}})", target))})
         CHECK(load(folder, refused) == invalid);
-    write_text(folder / "library-v1.json", R"({"version":1,"entries":{"a":{"gameId":"a","title":"","executable":"/x"}}})");
+    write_text(folder / "library-v1.json",
+               R"({"version":1,"entries":{"a":{"gameId":"a","title":"","executable":"/x"}}})");
     CHECK_FALSE(load_local_library(folder.path));
 }
 

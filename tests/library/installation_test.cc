@@ -18,12 +18,17 @@ struct Installed : TemporaryFolder {
     // What a download leaves behind: a folder with the program, and what is known of it.
     InstalledVersion version(std::uint64_t release, std::string_view content = {}) const {
         const Path root = path / "games" / game / fmt::format("release-{}", release);
-        InstalledVersion version{.root = root, .executable = root / "bin" / "Game.exe", .version = fmt::format("v{}", release), .release_id = release};
+        InstalledVersion version{.root = root,
+                                 .executable = root / "bin" / "Game.exe",
+                                 .version = fmt::format("v{}", release),
+                                 .release_id = release};
         write_program(version.executable, fmt::format("{}{}", release, content));
         version.files = {{"BIN/game.exe", files::sha256_file(version.executable).value(), 1}};
         return version;
     }
-    std::string install(std::uint64_t release) { return told(record_managed_installation(*state, game, "Doom", version(release))); }
+    std::string install(std::uint64_t release) {
+        return told(record_managed_installation(*state, game, "Doom", version(release)));
+    }
     std::string roll_back() { return told(rollback_game(*state, game)); }
 
     const Entry& entry() const { return *state->find(game); }
@@ -98,18 +103,24 @@ TEST_CASE("a rollback starts the newest other version, if its program is as it w
     Entry held = library.entry();
     held.updates.hold = true;
     CHECK(put_library_entry(*library.state, held));
-    CHECK(library.roll_back() == "This installed version is held. Turn off the hold in Update policy to switch versions.");
+    CHECK(library.roll_back() ==
+          "This installed version is held. Turn off the hold in Update policy to switch versions.");
 }
 
 TEST_CASE("a game that its wizard builds keeps both, and Play starts what the player chose") {
-    catalogue::SupportFor setup(game, {.mode = "setup", .recipe = catalogue::Recipe{.executable = "pythonw.exe", .arguments = {"-m", "wizard"}}});
+    catalogue::SupportFor setup(
+        game,
+        {.mode = "setup", .recipe = catalogue::Recipe{.executable = "pythonw.exe", .arguments = {"-m", "wizard"}}});
     Installed library;
     const auto select = [&](bool wizard) { return Installed::told(select_setup_target(*library.state, game, wizard)); };
-    const auto import = [&](const Path& program) { return Installed::told(import_executable(*library.state, game, "Doom", program)); };
+    const auto import = [&](const Path& program) {
+        return Installed::told(import_executable(*library.state, game, "Doom", program));
+    };
     CHECK(select(true) == "Add this game first.");
     CHECK(library.install(1) == "");
     CHECK(select(false) == "Choose a built game first.");
-    CHECK(import(library.version(1).executable) == "Choose the game executable created by setup. This file runs the setup wizard.");
+    CHECK(import(library.version(1).executable) ==
+          "Choose the game executable created by setup. This file runs the setup wizard.");
 
     const Path built = write_program(library.path / "built" / "doom.exe", "built");
     CHECK(import(built) == "");
@@ -129,7 +140,7 @@ TEST_CASE("a game that its wizard builds keeps both, and Play starts what the pl
     CHECK(library.entry().executable == built);
     CHECK_FALSE(library.entry().other_setup_target);
 
-    CHECK(library.install(3) == "");                          // the built game moves aside for a wizard that is new again
+    CHECK(library.install(3) == ""); // the built game moves aside for a wizard that is new again
     CHECK(library.entry().executable == library.version(3).executable);
     CHECK(library.entry().other_setup_target->executable == built);
 }
@@ -143,7 +154,8 @@ TEST_CASE("a pair stays usable when the catalogue no longer knows of a wizard") 
         CHECK(import_executable(*library.state, game, "Doom", built));
         CHECK(select_setup_target(*library.state, game, true));
     }
-    CHECK(select_setup_target(*library.state, game, false).error() == Error("This library entry does not have a paired setup wizard and game."));
+    CHECK(select_setup_target(*library.state, game, false).error() ==
+          Error("This library entry does not have a paired setup wizard and game."));
 
     SUBCASE("after an import the next start reads the library") {
         CHECK(import_executable(*library.state, game, "Doom", built));

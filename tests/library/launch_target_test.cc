@@ -17,8 +17,10 @@ TEST_CASE("a program of the player's own joins the library, and another can take
     const Path first = write_program(folder / "first.exe", "1"), second = write_program(folder / "second.exe", "2");
     CHECK(told(import_executable(*state, "Custom", "Tool", first)) == "Unknown game identifier.");
     CHECK(told(import_executable(*state, "custom-tool", " ", first)) == "Give this game a title.");
-    CHECK(told(import_executable(*state, "custom-tool", std::string(121, 'x'), first)) == "Use text up to 120 characters, without control characters.");
-    CHECK(told(import_executable(*state, "custom-tool", " Tool ", folder / "none.exe")) == "The executable cannot be found.");
+    CHECK(told(import_executable(*state, "custom-tool", std::string(121, 'x'), first)) ==
+          "Use text up to 120 characters, without control characters.");
+    CHECK(told(import_executable(*state, "custom-tool", " Tool ", folder / "none.exe")) ==
+          "The executable cannot be found.");
     CHECK(state->stored->entries.empty());
 
     CHECK(told(import_executable(*state, "custom-tool", " Tool ", first)) == "");
@@ -38,25 +40,36 @@ TEST_CASE("arguments that choosing a cartridge wrote are known until the player 
     TemporaryFolder folder;
     auto state = load_local_library(folder.path).value();
     CHECK(told(save_launch_options(*state, "custom-a", "", "")) == "Add this game first.");
-    Entry entry{.game_id = "custom-a", .sha256 = std::string(64, '0'), .arguments = {"--rom", "/a.z64"}, .cartridge_arguments_asset = 7};
+    Entry entry{.game_id = "custom-a",
+                .sha256 = std::string(64, '0'),
+                .arguments = {"--rom", "/a.z64"},
+                .cartridge_arguments_asset = 7};
     CHECK(put_library_entry(*state, entry));
     CHECK(told(save_launch_options(*state, "custom-a", "--rom /a.z64", "new label")) == "");
     CHECK(state->find("custom-a")->cartridge_arguments_asset == 7);
-    CHECK(told(save_launch_options(*state, "custom-a", "--rom '/a.z64", "")) == "Close the quotation marks in your launch arguments.");
-    CHECK(told(save_launch_options(*state, "custom-a", "", std::string(81, 'x'))) == "Use text up to 80 characters, without control characters.");
+    CHECK(told(save_launch_options(*state, "custom-a", "--rom '/a.z64", "")) ==
+          "Close the quotation marks in your launch arguments.");
+    CHECK(told(save_launch_options(*state, "custom-a", "", std::string(81, 'x'))) ==
+          "Use text up to 80 characters, without control characters.");
     CHECK(state->find("custom-a")->version_label == "new label");
     CHECK(told(save_launch_options(*state, "custom-a", "--rom /b.z64", "")) == "");
     CHECK_FALSE(state->find("custom-a")->cartridge_arguments_asset);
 }
 
 TEST_CASE("pages see the installation of whichever side of a pair has one") {
-    const InstalledVersion current{.version = "v2", .release_id = 5, .asset_id = 6, .digest = "d", .bytes = 7}, previous{.version = "v1"};
+    const InstalledVersion current{.version = "v2", .release_id = 5, .asset_id = 6, .digest = "d", .bytes = 7},
+        previous{.version = "v1"};
     Entry entry{.game_id = "custom-a", .title = "A", .executable = "/a.exe", .sha256 = "0"};
-    CHECK(json::compact(library_entry_view(entry)) ==
-          R"({"gameId":"custom-a","title":"A","executable":"/a.exe","sha256":"0","addedAt":0,"arguments":[],"workingDirectory":null,"versionLabel":"",)"
-          R"("custom":false,"managed":false,"hasOtherSetupTarget":false,"setupPackageVersion":null,"canChooseCartridge":false,"installedBytes":0,)"
-          R"("releaseId":null,"assetId":null,"packageSha256":null,"dependencySha256":null,"dataPrepared":false,"previousVersions":[],)"
-          R"("testingVersion":null,"testingSelected":false,"updates":{"mode":"manual","hold":false,"duringPlay":"inherit"}})");
+    CHECK(
+        json::compact(library_entry_view(entry)) ==
+        R"({"gameId":"custom-a","title":"A","executable":"/a.exe","sha256":"0","addedAt":0,"arguments":[],)"
+          R"("workingDirectory":null,"versionLabel":"",)"
+        R"("custom":false,"managed":false,"hasOtherSetupTarget":false,"setupPackageVersion":null,)"
+          R"("canChooseCartridge":false,"installedBytes":0,)"
+        R"("releaseId":null,"assetId":null,"packageSha256":null,"dependencySha256":null,)"
+          R"("dataPrepared":false,"previousVersions":[],)"
+        R"("testingVersion":null,"testingSelected":false,)"
+          R"("updates":{"mode":"manual","hold":false,"duringPlay":"inherit"}})");
 
     entry.other_setup_target = SetupTarget{.managed = ManagedInstallation{current, {previous, previous}}};
     auto view = library_entry_view(entry);

@@ -12,7 +12,9 @@ namespace {
 
 const PortableCollection evening{.id = "evening", .name = "Evening", .color = "mint", .games = {"zelda64"}};
 
-Layout layout_of(std::vector<PortableCollection> collections) { return {"list", "title", "compact", {"recent"}, std::move(collections)}; }
+Layout layout_of(std::vector<PortableCollection> collections) {
+    return {"list", "title", "compact", {"recent"}, std::move(collections)};
+}
 
 std::string problem(const PortableCollection& collection) {
     auto applied = apply_portable_layout(PreferencesDocument(), layout_of({collection}));
@@ -23,12 +25,14 @@ std::string problem(const PortableCollection& collection) {
 
 TEST_CASE("a layout lists the games of each collection, and puts them back") {
     PreferencesDocument document;
-    document.collections = {{.id = "evening", .name = " Evening ", .color = "mint"}, {.id = "empty", .name = "Empty", .color = "blue"}};
+    document.collections = {{.id = "evening", .name = " Evening ", .color = "mint"},
+                            {.id = "empty", .name = "Empty", .color = "blue"}};
     document.games["zelda64"].collections = {"evening"};
     document.games["openmw"].collections = {"evening"};
     document.games["unheard-of"].collections = {"evening", "empty"};
 
-    const Layout base = layout_of({{.id = "evening", .games = {"from-elsewhere", "nanosaur"}}, {.id = "gone", .games = {"from-elsewhere"}}});
+    const Layout base = layout_of(
+        {{.id = "evening", .games = {"from-elsewhere", "nanosaur"}}, {.id = "gone", .games = {"from-elsewhere"}}});
     auto layout = build_portable_layout(document, &base).value();
     REQUIRE(layout.collections.size() == 2);
     CHECK(layout.collections[0].name == "Evening");
@@ -65,7 +69,8 @@ TEST_CASE("a layout that cannot be kept is refused") {
 
     PreferencesDocument document;
     document.collections = {{.id = "pinned", .name = "Mine", .color = "mint"}};
-    CHECK(build_portable_layout(document).error() == Error("Rename the identifier of the collection that shares a built-in shelf before syncing."));
+    CHECK(build_portable_layout(document).error() ==
+          Error("Rename the identifier of the collection that shares a built-in shelf before syncing."));
 }
 
 TEST_CASE("a layout comes back from its file, unless the library changed after it was shown") {
@@ -89,7 +94,8 @@ TEST_CASE("a layout comes back from its file, unless the library changed after i
     (*profile.store.lock())->sessions->identity++;
     CHECK(restore(again) == changed);
     CHECK(restore(preview_layout_backup(profile.store, path).value()) == "");
-    CHECK((*profile.store.lock())->preferences->document().games.at("zelda64").collections == std::vector<std::string>{"evening"});
+    CHECK((*profile.store.lock())->preferences->document().games.at("zelda64").collections ==
+          std::vector<std::string>{"evening"});
 }
 
 TEST_CASE("what is no layout backup is told from what is one") {
@@ -100,15 +106,19 @@ TEST_CASE("what is no layout backup is told from what is one") {
         auto preview = preview_layout_backup(profile.store, path);
         return preview ? "" : preview.error().text;
     };
-    const std::string layout = json::compact(layout_of({evening})), unknown = json::compact(layout_of({{.id = "a", .games = {"from-elsewhere"}}}));
-    const std::string good = R"({"format":"tolvu-library-layout","version":1,"layout":)" + layout + "}", blanks(5'242'880 - good.size(), ' ');
+    const std::string layout = json::compact(layout_of({evening})),
+                      unknown = json::compact(layout_of({{.id = "a", .games = {"from-elsewhere"}}}));
+    const std::string good = R"({"format":"tolvu-library-layout","version":1,"layout":)" + layout + "}",
+                      blanks(5'242'880 - good.size(), ' ');
     CHECK(answer("\xef\xbb\xbf" + good) == "");
     CHECK(answer(good + blanks) == "");
     CHECK(answer(good + blanks + " ") == "Choose a local library layout backup under 5 MB.");
     CHECK(answer(good + "1") == "Choose a Tolvu library layout backup in JSON format.");
     CHECK(answer(R"({"more":1,)" + good.substr(1)) == "Choose a Tolvu library layout backup in JSON format.");
-    CHECK(answer(R"({"format":"tolvu-library-layout","version":2,"layout":)" + layout + "}") == "Choose a supported Tolvu library layout backup.");
+    CHECK(answer(R"({"format":"tolvu-library-layout","version":2,"layout":)" + layout + "}") ==
+          "Choose a supported Tolvu library layout backup.");
     CHECK(answer(R"({"format":"tolvu-library-layout","version":1,"layout":)" + unknown + "}") ==
           "This backup contains games missing from this catalogue. Update Tolvu before importing it.");
-    CHECK(preview_layout_backup(profile.store, profile.folder / "none").error() == Error("Could not open the library layout backup."));
+    CHECK(preview_layout_backup(profile.store, profile.folder / "none").error() ==
+          Error("Could not open the library layout backup."));
 }

@@ -5,8 +5,8 @@
 #include "support/ask.h"
 #include "support/folder.h"
 
-// A player's data folder with what the features share over it, as a start of the launcher leaves them; and its commands.
-// The player is signed in.
+// A player's data folder with what the features share over it, as a start of the launcher leaves them; and its
+// commands. The player is signed in.
 struct Profile {
     TemporaryFolder folder;
     Store store{Rank::core, "Library busy.", app::load(folder.path).value()};
@@ -19,5 +19,7 @@ struct Profile {
         session.display_name = "Robin Vale";
         (*store.lock())->sessions->account = std::move(session);
     }
-    std::string operator()(std::string_view command, std::string_view arguments = "{}") const { return ask(states, command, arguments); }
+    std::string operator()(std::string_view command, std::string_view arguments = "{}") const {
+        return ask(states, command, arguments);
+    }
 };
