@@ -64,18 +64,25 @@ createInterface({input: process.stdin}).on('line', path => {
 });
 
 let asked = 0;
-function call(window, command, args) {
+function call(what) {
     const id = ++asked;
-    core.stdin.write(JSON.stringify({id, window, command, args}) + '\n');
+    core.stdin.write(JSON.stringify({id, ...what}) + '\n');
     return new Promise(answered => waiting.set(id, answered));
+}
+
+/// The headless launcher only remembers what it opens; the browser can follow the links.
+let opened = 0;
+async function followLinks() {
+    const links = (await call({opened: true})).ok;
+    for (const link of links.slice(opened)) if (link.startsWith('http')) tell({open: link});
+    opened = links.length;
 }
 
 async function answerCall(request, response, command) {
     let body = '';
     for await (const piece of request) body += piece;
-    const args = JSON.parse(body);
-    const answer = await call(request.headers['x-tolvu-key'], command, args);
-    if (command === 'plugin:opener|open_url' && !answer.error) tell({open: args.url});
+    const answer = await call({window: request.headers['x-tolvu-key'], command, args: JSON.parse(body)});
+    void followLinks();
     if (answer.bytes !== undefined) {
         response.writeHead(200, {'content-type': 'application/octet-stream'}).end(Buffer.from(answer.bytes, 'base64'));
     } else {

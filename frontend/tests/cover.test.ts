@@ -23,5 +23,6 @@ test('every title is lettered inside its cover, beside the picture', () => {
 test('a title always gets the same cover, and neighbours get different ones', () => {
     const cover = (title: string) => JSON.stringify(draw(title, 'Games', 300, 400));
     equal(cover('Openfoo 1'), cover('Openfoo 1'));
-    equal(new Set(Array.from({length: 40}, (_, at) => draw(`Openfoo ${at}`, 'Games', 300, 400).picture.join())).size, 40);
+    const picture = (title: string) => draw(title, 'Games', 300, 400).picture.join();
+    equal(new Set(Array.from({length: 40}, (_, at) => picture(`Openfoo ${at}`))).size, 40);
 });

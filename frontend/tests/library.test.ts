@@ -12,8 +12,8 @@ const project = (title: string, more: Partial<Project> = {}): Project =>
 
 test('a search finds every word anywhere, and the best title first', () => {
     const list = [
-        project('Zelda Tools'), project('The Legend of Zelda', {original: 'Nintendo 64'}), project('Ocarina', {genre: 'Zelda-like'}),
-        project('Zelda'), project('Pokémon Mini'),
+        project('Zelda Tools'), project('The Legend of Zelda', {original: 'Nintendo 64'}),
+        project('Ocarina', {genre: 'Zelda-like'}), project('Zelda'), project('Pokémon Mini'),
     ];
     const titles = (query: string) => search(list, query).map(({title}) => title);
     deepEqual(titles(' zelda '), ['Zelda', 'Zelda Tools', 'The Legend of Zelda', 'Ocarina']);
@@ -50,7 +50,8 @@ test('an update is a file of the release that differs from what is installed', (
 });
 
 test('a download tells how far it is, and never more than it knows', () => {
-    const job = (more: Partial<Job>) => ({status: 'downloading', downloaded: 50, total: 200, speed: 10, progress: 0, ...more}) as Job;
+    const job = (more: Partial<Job>) =>
+        ({status: 'downloading', downloaded: 50, total: 200, speed: 10, progress: 0, ...more}) as Job;
     deepEqual([share(job({})), secondsLeft(job({}))], [0.25, 15]);
     deepEqual([share(job({total: 0})), share(job({downloaded: 300}))], [0, 1]);
     deepEqual([share(job({status: 'extracting', progress: 40})), share(job({status: 'verifying'}))], [0.4, undefined]);
@@ -63,12 +64,14 @@ test('numbers and times read well at their borders', () => {
     deepEqual([0, 59, 60, 3599, 3600, 5400, 36_000, 3_600_000].map(duration),
         ['0 s', '59 s', '1 min', '1 h', '1 h', '1 h 30 min', '10 h', '1000 h']);
     const noon = new Date(2026, 4, 20, 12).getTime(), hour = 3_600_000;
-    deepEqual([noon, noon - 11 * hour, noon - 13 * hour, noon - 48 * hour, noon - 300 * hour].map(time => ago(time, noon)),
+    deepEqual([0, 11, 13, 48, 300].map(hours => ago(noon - hours * hour, noon)),
         ['just now', 'today, 01:00', 'yesterday, 23:00', '2 days ago', '8 May 2026']);
 });
 
 test('release notes keep their text and lose everything that is not text', () => {
-    deepEqual(blocksOf('# New\r\n- one\r\n  and more\n- two\n\nPlain <b>text</b>\non two lines\n<!-- hidden\n-->\n---\n```sh\nrun <it>\n```\n![shot](http://x/y.png)\n1. first'), [
+    const notes = '# New\r\n- one\r\n  and more\n- two\n\nPlain <b>text</b>\non two lines\n<!-- hidden\n-->\n---\n'
+        + '```sh\nrun <it>\n```\n![shot](http://x/y.png)\n1. first';
+    deepEqual(blocksOf(notes), [
         {kind: 'heading', text: 'New'},
         {kind: 'list', items: ['one and more', 'two']},
         {kind: 'text', text: 'Plain text on two lines'},

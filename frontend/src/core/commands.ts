@@ -1,8 +1,8 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
     Account, ArtworkRole, CheckSummary, Collection, CollectionRules, Entry, ExecutableBinding, GamePreferences,
-    GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, Release,
-    Settings, Snapshot, StorageOverview, UpdatePolicy,
+    GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion,
+    OfflineGame, Release, Settings, Snapshot, StorageOverview, UpdatePolicy,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -44,7 +44,6 @@ export type Commands = {
     delete_collection: (args: {id: string}) => null;
     rank_wishlist: (args: OneGame & {rank: number}) => null;
     restore_wishlist: (args: OneGame & {rank: number; addedAt: number}) => null;
-    notification_action: (args: {action: string; id: string; enabled?: boolean}) => null;
 
     local_covers: () => Record<string, Partial<Record<ArtworkRole, string>>>;
     choose_cover: (args: OneGame & {role: ArtworkRole}) => null;
@@ -73,7 +72,6 @@ export type Commands = {
     verify_game: (args: OneGame) => Integrity;
     repair_game: (args: OneGame) => string;
     rollback_game: (args: OneGame) => null;
-    select_setup_target: (args: OneGame & {wizard: boolean}) => null;
     save_launch_options: (args: OneGame & {arguments: string; version: string}) => null;
     choose_working_directory: (args: OneGame & {reset: boolean}) => null;
     game_launch_profiles: (args: OneGame) => LaunchProfiles;
@@ -81,8 +79,6 @@ export type Commands = {
         args: OneGame & {expected: ExecutableBinding; change: LaunchProfileChange},
     ) => LaunchProfiles;
     choose_launch_profile_folder: () => string | null;
-    prepare_original_data: (args: OneGame) => null;
-    cancel_preparation: (args: OneGame) => null;
     export_backup: () => boolean;
     import_backup: () => string;
     library_layout_backup: (

@@ -155,13 +155,6 @@ export interface RunningGame {
     seconds: number;
 }
 
-export interface Preparation {
-    gameId: string;
-    status: string;
-    seconds: number;
-    message: string;
-}
-
 export interface ReleaseAsset {
     id: number;
     name: string;
@@ -210,23 +203,7 @@ export interface Job {
     retry: {attempts: number; nextAt: number};
 }
 
-export interface Notice {
-    id: string;
-    category: 'updates' | 'achievements' | 'downloads';
-    gameId: string;
-    title: string;
-    message: string;
-    createdAt: number;
-    readAt: number;
-}
-
-export interface Notifications {
-    items: Notice[];
-    enabled: Record<string, boolean>;
-}
-
 export interface Snapshot {
-    notifications: Notifications;
     notificationWarning: string | null;
     entries: Entry[];
     preferences: Preferences;
@@ -234,8 +211,6 @@ export interface Snapshot {
     downloads: Job[];
     releases: Record<string, Release> | null;
     warning: string | null;
-    storage: string;
-    preparations: Preparation[];
 }
 
 export interface StorageLocation {

@@ -25,7 +25,6 @@ export const collections = computed(() => preferences.value?.collections ?? []);
 export const downloads = part(from => from.downloads, []);
 export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
-export const notices = part(from => from.notifications.items, []);
 export const warning = part(from => from.warning || from.notificationWarning || '', '');
 /// The download that a game waits for, if any.
 export const jobOf = computed(() => byGame<Job>(downloads.value.filter(isActive)));

@@ -11,14 +11,14 @@ type Motif = (random: Random, width: number, height: number) => Inks;
 const round = (value: number) => Math.round(value * 10) / 10;
 const whole = (random: Random, from: number, to: number) => from + Math.floor(random() * (to - from + 1));
 
-function box(x: number, y: number, width: number, height: number): string {
-    return `M${round(x)} ${round(y)}h${round(width)}v${round(height)}h${round(-width)}z`;
-}
+/// Path data whose numbers are as short as they may be.
+const path = (parts: TemplateStringsArray, ...numbers: number[]) =>
+    parts.reduce((text, part, at) => text + round(numbers[at - 1]) + part);
 
-function disc(x: number, y: number, radius: number, sweep: 0 | 1 = 0): string {
-    const r = round(radius), half = `a${r} ${r} 0 1 ${sweep}`;
-    return `M${round(x - radius)} ${round(y)}${half} ${2 * r} 0${half} ${-2 * r} 0z`;
-}
+const box = (x: number, y: number, width: number, height: number) => path`M${x} ${y}h${width}v${height}h${-width}z`;
+
+const disc = (x: number, y: number, r: number, sweep: 0 | 1 = 0) =>
+    path`M${x - r} ${y}a${r} ${r} 0 1 ${sweep} ${2 * r} 0a${r} ${r} 0 1 ${sweep} ${-2 * r} 0z`;
 
 /// The inner edge runs the other way round, which makes it a hole.
 const ring = (x: number, y: number, outer: number, inner: number) => disc(x, y, outer) + disc(x, y, inner, 1);
@@ -49,7 +49,7 @@ const tiles: Motif = (random, width, height) => {
             const [cx, cy] = [x + (turn & 1) * side, y + (turn >> 1) * side];
             const [ax, by] = [turn & 1 ? -side : side, turn >> 1 ? -side : side];
             const sweep = (turn === 0 || turn === 3) ? 1 : 0;
-            inks[ink] += `M${round(cx)} ${round(cy)}h${round(ax)}a${round(side)} ${round(side)} 0 0 ${sweep} ${round(-ax)} ${round(by)}z`;
+            inks[ink] += path`M${cx} ${cy}h${ax}a${side} ${side} 0 0 ${sweep} ${-ax} ${by}z`;
         }
     return inks;
 };
@@ -89,7 +89,8 @@ const scales: Motif = (random, width, height) => {
             const x = (column * 2 + (row % 2)) * r, y = row * r;
             for (const [at, part] of [1, 0.62, 0.28].entries()) {
                 const outer = r * part, inner = r * (part - 0.2);
-                inks[at] += `M${round(x - outer)} ${round(y)}a${round(outer)} ${round(outer)} 0 0 1 ${round(2 * outer)} 0h${round(inner - outer)}a${round(inner)} ${round(inner)} 0 0 0 ${round(-2 * inner)} 0z`;
+                inks[at] += path`M${x - outer} ${y}a${outer} ${outer} 0 0 1 ${2 * outer} 0h${inner - outer}`
+                    + path`a${inner} ${inner} 0 0 0 ${-2 * inner} 0z`;
             }
         }
     return inks;
@@ -101,8 +102,9 @@ const planet: Motif = (random, width, height) => {
     const r = Math.min(width, height) * (0.24 + random() * 0.08), x = width / 2, y = height / 2;
     const reach = r * 1.6, flat = r * 0.42;
     inks[0] = disc(x, y, r);
-    inks[1] = `M${round(x - r)} ${round(y)}a${round(r)} ${round(r)} 0 0 0 ${round(2 * r)} 0a${round(r)} ${round(r * 0.45)} 0 0 1 ${round(-2 * r)} 0z`;
-    inks[2] = `M${round(x - reach)} ${round(y)}a${round(reach)} ${round(flat)} 0 0 0 ${round(2 * reach)} 0h${round(-r * 0.22)}a${round(reach - r * 0.22)} ${round(flat * 0.62)} 0 0 1 ${round(-2 * reach + r * 0.44)} 0z`;
+    inks[1] = path`M${x - r} ${y}a${r} ${r} 0 0 0 ${2 * r} 0a${r} ${r * 0.45} 0 0 1 ${-2 * r} 0z`;
+    inks[2] = path`M${x - reach} ${y}a${reach} ${flat} 0 0 0 ${2 * reach} 0h${-r * 0.22}`
+        + path`a${reach - r * 0.22} ${flat * 0.62} 0 0 1 ${-2 * reach + r * 0.44} 0z`;
     for (let moon = whole(random, 2, 5); moon > 0; --moon) {
         const angle = random() * Math.PI * 2, far = r * (1.35 + random() * 0.5);
         inks[2] += disc(x + Math.cos(angle) * far, y + Math.sin(angle) * far, r * (0.05 + random() * 0.09));
@@ -116,9 +118,12 @@ const hills: Motif = (random, width, height) => {
     inks[0] += disc(width * (0.2 + random() * 0.6), height * 0.28, height * 0.13);
     for (let range = 0; range < 3; ++range) {
         const base = height * (0.42 + range * 0.2), step = width / whole(random, 2, 4);
-        let path = `M0 ${round(height)}V${round(base)}`;
-        for (let x = 0; x < width; x += step) path += `l${round(step / 2)} ${round(-height * (0.1 + random() * 0.16))}L${round(x + step)} ${round(base + (random() - 0.5) * height * 0.08)}`;
-        inks[[1, 2, 0][range]] += `${path}V${round(height)}z`;
+        let ridge = path`M0 ${height}V${base}`;
+        for (let x = 0; x < width; x += step) {
+            const peak = height * (0.1 + random() * 0.16), valley = base + (random() - 0.5) * height * 0.08;
+            ridge += path`l${step / 2} ${-peak}L${x + step} ${valley}`;
+        }
+        inks[[1, 2, 0][range]] += ridge + path`V${height}z`;
     }
     return inks;
 };
@@ -130,7 +135,8 @@ const dots: Motif = (random, width, height) => {
     const rows = Math.ceil(height / side);
     for (let row = 0; row < rows; ++row)
         for (let column = 0; column < columns; ++column) {
-            const along = ((column / columns - 0.5) * Math.cos(angle) + (row / rows - 0.5) * Math.sin(angle)) * 1.1 + 0.5;
+            const x = column / columns - 0.5, y = row / rows - 0.5;
+            const along = (x * Math.cos(angle) + y * Math.sin(angle)) * 1.1 + 0.5;
             const r = side * 0.52 * Math.min(1, Math.max(0, along));
             if (r > 0.6) inks[along > 0.72 ? 1 : 0] += disc((column + 0.5) * side, (row + 0.5) * side, r);
         }
@@ -153,10 +159,12 @@ const traces: Motif = (random, width, height) => {
     const inks: Inks = ['', '', ''];
     const count = whole(random, 6, 9), step = width / count, thick = step * 0.3;
     for (let i = 0; i < count; ++i) {
-        const x = (i + 0.5) * step, turn = height * (0.2 + random() * 0.5), aside = (whole(random, 0, 1) * 2 - 1) * step;
+        const x = (i + 0.5) * step, turn = height * (0.2 + random() * 0.5);
+        const aside = (whole(random, 0, 1) * 2 - 1) * step;
         const ink = whole(random, 0, 1), end = x + aside < 0 || x + aside > width ? x : x + aside;
         const t = thick / 2, slant = Math.abs(end - x);
-        inks[ink] += box(x - t, turn, thick, height - turn) + `M${round(x - t)} ${round(turn)}L${round(end - t)} ${round(turn - slant)}h${round(thick)}L${round(x + t)} ${round(turn)}z`;
+        inks[ink] += box(x - t, turn, thick, height - turn)
+            + path`M${x - t} ${turn}L${end - t} ${turn - slant}h${thick}L${x + t} ${turn}z`;
         inks[2] += disc(end, turn - slant, thick * 0.95);
     }
     return inks;
@@ -166,11 +174,11 @@ const traces: Motif = (random, width, height) => {
 const stairs: Motif = (random, width, height) => {
     const count = whole(random, 5, 7), step = width / count, rise = (height * 0.8) / count, isRising = random() < 0.5;
     const x = isRising ? 0 : width, along = isRising ? step : -step;
-    const edge = `v${round(-rise)}h${round(along)}`.repeat(count);
+    const edge = path`v${-rise}h${along}`.repeat(count);
     const lip = rise * 0.3;
     return [
-        `M${x} ${round(height)}${edge}V${round(height)}z`,
-        `M${x} ${round(height + lip)}${edge}V${round(height + lip)}z`,
+        path`M${x} ${height}` + edge + path`V${height}z`,
+        path`M${x} ${height + lip}` + edge + path`V${height + lip}z`,
         disc((isRising ? 0.24 : 0.76) * width, height * 0.28, step * 0.7),
     ];
 };

@@ -86,9 +86,15 @@ function WindowButtons() {
     };
     return (
         <div class="window-buttons">
-            <button aria-label="Minimise" onClick={() => invoke('plugin:window|minimize')}><Icon name="minimise" /></button>
-            <button aria-label="Maximise" onClick={() => invoke('plugin:window|toggle_maximize')}><Icon name="maximise" /></button>
-            <button aria-label="Close" disabled={isAsking.value} onClick={close}><Icon name="close" /></button>
+            <button aria-label="Minimise" onClick={() => invoke('plugin:window|minimize')}>
+                <Icon name="minimise" />
+            </button>
+            <button aria-label="Maximise" onClick={() => invoke('plugin:window|toggle_maximize')}>
+                <Icon name="maximise" />
+            </button>
+            <button aria-label="Close" disabled={isAsking.value} onClick={close}>
+                <Icon name="close" />
+            </button>
         </div>
     );
 }

@@ -32,7 +32,8 @@ export const library = computed<Game[]>(() => {
     return [...ids].map(gameOf);
 });
 
-const same = (rule: string, value?: string) => !rule.trim() || rule.trim().toLowerCase() === (value ?? '').toLowerCase();
+/// A rule without a text admits everything.
+const same = (rule: string, value = '') => !rule.trim() || rule.trim().toLowerCase() === value.toLowerCase();
 
 /// A game belongs to a smart collection when it meets every rule that is set.
 export function meets(game: Game, rules: CollectionRules): boolean {

@@ -3,5 +3,9 @@ import {Empty} from './controls';
 
 /// A window whose feature is still to come says so.
 export function showAbsent(what: string) {
-    render(<main class="absent"><Empty title={what}><p>This part of Tolvu is not available yet.</p></Empty></main>, document.body);
+    render((
+        <main class="absent">
+            <Empty title={what}><p>This part of Tolvu is not available yet.</p></Empty>
+        </main>
+    ), document.body);
 }

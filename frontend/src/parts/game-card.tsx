@@ -1,14 +1,14 @@
 import {play} from '../library/play';
 import {entryOf, jobOf, releases, runningOf} from '../core/state';
-import {ago, duration} from '../core/words';
+import {ago, duration, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import type {Game} from '../library/games';
 import {share, statusWords, updateFor} from '../library/jobs';
 import {Button} from './button';
 import {Progress} from './controls';
 
-export const sortOf = ({project}: Game) =>
-    [project?.kind || project?.category, project?.original].filter(Boolean).join(' · ');
+/// What sort of game it is.
+export const sortOf = ({project}: Game) => joined(' · ', project?.kind || project?.category, project?.original);
 
 /// Where a game stands: what it does now, else how it was played.
 export function standing({id, entry, activity}: Game): string {

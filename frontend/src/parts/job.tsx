@@ -1,6 +1,6 @@
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
-import {count, duration, size} from '../core/words';
+import {count, duration, joined, size} from '../core/words';
 import {isActive, isFinished, secondsLeft, share, statusWords} from '../library/jobs';
 import {Button} from './button';
 import {Progress} from './controls';
@@ -8,13 +8,10 @@ import {Progress} from './controls';
 /// How far a download is: "120 of 412 MB · 14 MB/s · 21 s left".
 function progressText(job: Job): string {
     const left = secondsLeft(job);
-    const parts = [
-        job.status === 'complete' ? size(job.total) : `${size(job.downloaded)} of ${size(job.total)}`,
-        job.speed > 0 && `${size(job.speed)}/s`,
-        left !== undefined && `${duration(left)} left`,
-        !!job.reused && `${size(job.reused)} reused`,
-    ];
-    return parts.filter(Boolean).join(' · ');
+    return joined(
+        ' · ', job.status === 'complete' ? size(job.total) : `${size(job.downloaded)} of ${size(job.total)}`,
+        job.speed > 0 && `${size(job.speed)}/s`, left !== undefined && `${duration(left)} left`,
+        !!job.reused && `${size(job.reused)} reused`);
 }
 
 export function JobButtons({job}: {job: Job}) {
@@ -22,9 +19,13 @@ export function JobButtons({job}: {job: Job}) {
     const isStopped = job.status === 'paused' || job.status === 'failed';
     return (
         <div class="buttons">
-            {isStopped && <Button icon="play" act={control('resume')}>{job.status === 'failed' ? 'Try again' : 'Resume'}</Button>}
+            {isStopped && (
+                <Button icon="play" act={control('resume')}>{job.status === 'failed' ? 'Try again' : 'Resume'}</Button>
+            )}
             {isActive(job) && !isStopped && <Button icon="pause" act={control('pause')}>Pause</Button>}
-            {!isFinished(job) && <Button kind="quiet" icon="close" aria-label="Cancel" title="Cancel" act={control('cancel')} />}
+            {!isFinished(job) && (
+                <Button kind="quiet" icon="close" aria-label="Cancel" title="Cancel" act={control('cancel')} />
+            )}
         </div>
     );
 }

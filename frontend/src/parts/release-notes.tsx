@@ -43,7 +43,8 @@ function inline(text: string): ComponentChildren[] {
         const [whole, strong, alsoStrong, code, words, link, bare] = found;
         shown.push(text.slice(end, found.index));
         if (code) shown.push(<code>{code}</code>);
-        else if (link || bare) shown.push(<a href={link ?? bare}>{words ?? bare.replace(/^https?:\/\/(www\.)?/, '')}</a>);
+        else if (link) shown.push(<a href={link}>{words}</a>);
+        else if (bare) shown.push(<a href={bare}>{bare.replace(/^https?:\/\/(www\.)?/, '')}</a>);
         else shown.push(<strong>{strong ?? alsoStrong}</strong>);
         end = found.index + whole.length;
     }

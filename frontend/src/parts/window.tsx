@@ -73,7 +73,7 @@ export function Window<Item>({items, least, gap, heightOf, draw, label}: Props<I
         if (top < room.top + 16) scroller.scrollTop += top - room.top - 16;
         else if (top + height > room.bottom) scroller.scrollTop += top + height - room.bottom;
         requestAnimationFrame(() => {
-            list.current?.querySelector<HTMLElement>(`[data-at="${at}"] a, [data-at="${at}"] button`)?.focus({preventScroll: true});
+            list.current?.querySelector<HTMLElement>(`[data-at="${at}"] :is(a, button)`)?.focus({preventScroll: true});
         });
     };
 

@@ -17,7 +17,8 @@ function AddGame() {
             <p>For a game that is neither in the catalogue nor installed from here.</p>
             <label class="field">
                 Title
-                <input type="text" maxLength={120} autofocus onInput={event => (title.value = event.currentTarget.value)} />
+                <input type="text" maxLength={120} autofocus
+                    onInput={event => (title.value = event.currentTarget.value)} />
             </label>
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>

@@ -119,7 +119,9 @@ export function CollectionPage() {
                 <ViewChoice />
                 <Menu label="More" icon="more" kind="plain">
                     <Button onClick={() => editCollection(collection)}>Edit…</Button>
-                    <Button act={shelve}>{isShelf ? 'Take off the library’s shelves' : 'Make it a shelf of the library'}</Button>
+                    <Button act={shelve}>
+                        {isShelf ? 'Take off the library’s shelves' : 'Make it a shelf of the library'}
+                    </Button>
                     <hr />
                     <Button kind="danger" onClick={remove}>Delete…</Button>
                 </Menu>

@@ -12,10 +12,13 @@ import {tell} from '../parts/toast';
 
 async function lookForUpdates() {
     const {checked, available, errors} = await invoke('check_all_updates');
+    const followed = await invoke('check_followed_releases');
     await refresh(true);
     const found = available ? count(available, 'update') : 'No updates';
-    tell([`${found} for ${count(checked, 'game')}.`, ...errors].join('\n'));
+    tell([`${found} for ${count(checked, 'game')}.`, ...errors, ...followed.errors].join('\n'));
 }
+
+const controlAll = (action: 'pause_all' | 'resume_all') => () => invoke('control_downloads', {action});
 
 async function installUpdates() {
     const {queued, skipped, held} = await invoke('queue_updates');
@@ -27,7 +30,9 @@ function JobRow({job}: {job: Job}) {
     const {title, category} = gameOf(job.gameId);
     return (
         <li class="job">
-            <a href={`#/game/${job.gameId}`} tabIndex={-1}><Cover id={job.gameId} title={title} category={category} /></a>
+            <a href={`#/game/${job.gameId}`} tabIndex={-1}>
+                <Cover id={job.gameId} title={title} category={category} />
+            </a>
             <div>
                 <a href={`#/game/${job.gameId}`}>{job.title}</a> <small>{job.release.tag}</small>
                 <JobProgress job={job} />
@@ -60,14 +65,18 @@ export function Downloads() {
                 <h1>Downloads</h1>
                 <small>{speed > 0 && `${size(speed)}/s`}</small>
                 {jobs.some(job => isActive(job) && !isStopped(job)) && (
-                    <Button icon="pause" act={() => invoke('control_downloads', {action: 'pause_all'})}>Pause all</Button>
+                    <Button icon="pause" act={controlAll('pause_all')}>Pause all</Button>
                 )}
                 {jobs.some(job => job.status === 'paused') && (
-                    <Button icon="play" act={() => invoke('control_downloads', {action: 'resume_all'})}>Resume all</Button>
+                    <Button icon="play" act={controlAll('resume_all')}>Resume all</Button>
                 )}
-                {updates > 0
-                    ? <Button kind="primary" icon="downloads" act={installUpdates}>Install {count(updates, 'update')}</Button>
-                    : <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>}
+                {updates > 0 ? (
+                    <Button kind="primary" icon="downloads" act={installUpdates}>
+                        Install {count(updates, 'update')}
+                    </Button>
+                ) : (
+                    <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>
+                )}
             </header>
             <Jobs title="Now" jobs={jobs.filter(job => isActive(job) && !isStopped(job) && !isWaiting(job))} />
             <Jobs title="Next" jobs={jobs.filter(isWaiting)} />

@@ -1,7 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
-import type {GameStorage, Integrity, MeasuredVersion, UpdatePolicy} from '../core/records';
+import type {GameStorage, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {refresh} from '../core/state';
 import {count, size} from '../core/words';
 import type {Game} from '../library/games';
@@ -84,25 +84,30 @@ function Place({gameId}: {gameId: string}) {
     }, [gameId, isMoving]);
     if (!storage.value) return refusal.value ? <p class="soft">{refusal}</p> : null;
     const {location, locations, movement} = storage.value;
+    const {bytesCopied, totalBytes} = movement ?? {bytesCopied: 0, totalBytes: 0};
+    const nameOf = ({id, path, available}: StorageLocation) =>
+        id === location ? 'Move to…' : available ? path : `${path} (not connected)`;
     const move = async (location: string) => {
         await invoke('move_library_game', {gameId, location});
         await look();
+    };
+    const measure = async () => {
+        versions.value = await invoke('measure_game_storage', {gameId});
     };
     return (
         <>
             <Setting label="Library folder" hint={locations.find(({id}) => id === location)?.path}>
                 {!isMoving && locations.length > 1 && (
                     <Select label="Move to" value={location} change={move}
-                        options={locations.map(({id, path, available}) =>
-                            [id, id === location ? 'Move to…' : available ? path : `${path} (not connected)`] as const)} />
+                        options={locations.map(one => [one.id, nameOf(one)] as const)} />
                 )}
             </Setting>
             {movement && (
                 <div class="head-job">
                     <div class="job-progress">
-                        {isMoving && <Progress label="Moving" share={movement.bytesCopied / (movement.totalBytes || 1)} />}
+                        {isMoving && <Progress label="Moving" share={bytesCopied / (totalBytes || 1)} />}
                         <small class={movement.state === 'failed' ? 'reason' : ''}>
-                            {isMoving ? `Moving: ${size(movement.bytesCopied)} of ${size(movement.totalBytes)}` : movement.message}
+                            {isMoving ? `Moving: ${size(bytesCopied)} of ${size(totalBytes)}` : movement.message}
                         </small>
                     </div>
                     {movement.canCancel && (
@@ -120,9 +125,7 @@ function Place({gameId}: {gameId: string}) {
                     ))}
                 </dl>
             ) : (
-                <Button kind="quiet" act={async () => (versions.value = await invoke('measure_game_storage', {gameId}))}>
-                    Measure what it takes up
-                </Button>
+                <Button kind="quiet" act={measure}>Measure what it takes up</Button>
             )}
         </>
     );

@@ -14,7 +14,9 @@ function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchPro
         folder.value = await invoke('choose_launch_profile_folder') ?? folder.value;
     };
     const keep = async () => {
-        await save({action: 'save', id: old?.id, name: name.value, arguments: words.value, workingDirectory: folder.value});
+        await save({
+            action: 'save', id: old?.id, name: name.value, arguments: words.value, workingDirectory: folder.value,
+        });
         closeDialog();
     };
     return (
@@ -62,10 +64,13 @@ function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}
             <ul class="profiles">
                 {[usual, ...profiles].map(profile => (
                     <li key={profile.id}>
-                        <Button kind={selected === profile.id ? 'primary' : 'plain'} aria-pressed={selected === profile.id}
+                        <Button kind={selected === profile.id ? 'primary' : 'plain'}
+                            aria-pressed={selected === profile.id}
                             act={() => change({action: 'select', id: profile.id})}>{profile.name}</Button>
                         <code>{profile.arguments || 'no arguments'}</code>
-                        {profile.needsReview && <small class="reason">Made for another version. Look it over and save it.</small>}
+                        {profile.needsReview && (
+                            <small class="reason">Made for another version. Look it over and save it.</small>
+                        )}
                         {profile.id && (
                             <span class="buttons">
                                 <Button kind="quiet" onClick={() => edit(profile as LaunchProfile)}>Edit</Button>
@@ -97,7 +102,8 @@ export function GameLaunch({game}: {game: Game}) {
                 <Text label="Arguments" value={words} change={text => save({arguments: text})} />
             </Setting>
             <Setting label="Version label" hint="Shown beside the game; for copies of your own.">
-                <Text label="Version label" limit={80} value={entry.versionLabel} change={text => save({version: text})} />
+                <Text label="Version label" limit={80} value={entry.versionLabel}
+                    change={text => save({version: text})} />
             </Setting>
             <div class="setting">
                 <span>

@@ -27,8 +27,8 @@ function Pictures({game}: {game: Game}) {
                             <Button kind="quiet" icon="picture" aria-label={`Choose: ${name}`} title="Choose a picture"
                                 act={change('choose_cover', role)} />
                             {own[role] && (
-                                <Button kind="quiet" icon="close" aria-label={`Reset: ${name}`} title="Use the usual one"
-                                    act={change('reset_local_artwork', role)} />
+                                <Button kind="quiet" icon="close" aria-label={`Reset: ${name}`}
+                                    title="Use the usual one" act={change('reset_local_artwork', role)} />
                             )}
                         </figcaption>
                     </figure>
@@ -44,9 +44,10 @@ const tagsOf = (text: string) => text.split(',').map(tag => tag.trim()).filter(B
 export function GameNotes({game}: {game: Game}) {
     const {id, choices} = game;
     const picked = collections.value.filter(({rules}) => !rules);
-    const flip = (collection: string, isIn: boolean) => choose(id, {
-        collections: isIn ? [...choices.collections, collection] : choices.collections.filter(one => one !== collection),
-    });
+    const flip = (collection: string, isIn: boolean) => {
+        const others = choices.collections.filter(one => one !== collection);
+        return choose(id, {collections: isIn ? [...others, collection] : others});
+    };
     return (
         <div class="columns">
             <div>
@@ -63,7 +64,8 @@ export function GameNotes({game}: {game: Game}) {
                         options={[['', 'None'], ...backlogNames.slice(1)]} />
                 </Setting>
                 <Setting label="Tags" hint="With commas between them">
-                    <Text label="Tags" value={choices.tags.join(', ')} change={text => choose(id, {tags: tagsOf(text)})} />
+                    <Text label="Tags" value={choices.tags.join(', ')}
+                        change={text => choose(id, {tags: tagsOf(text)})} />
                 </Setting>
                 <Setting label="Shown title">
                     <Text label="Shown title" limit={80} value={choices.artwork?.title ?? ''} placeholder={game.title}

@@ -1,7 +1,7 @@
 import {invoke} from '../core/api';
 import {path, place2} from '../core/route';
 import {checkRelease, choose, jobOf, pictures, releases, runningOf} from '../core/state';
-import {ago, date, duration, size} from '../core/words';
+import {ago, date, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {gameOf, type Game} from '../library/games';
@@ -63,11 +63,12 @@ function Toggles({game}: {game: Game}) {
     const {id, choices} = game;
     const toggle = (name: 'favorite' | 'wishlist' | 'pinned' | 'hidden' | 'followed' | 'librarySaved') =>
         () => choose(id, {[name]: !choices[name]});
-    const isMissing = !game.entry;
+    const isMissing = !game.entry, file = installable(releases.value[id])[0];
     return (
         <>
-            <Button icon="star" class={choices.favorite ? 'on' : ''} aria-pressed={choices.favorite} act={toggle('favorite')}
-                aria-label="Favourite" title={choices.favorite ? 'No longer a favourite' : 'Make it a favourite'} />
+            <Button icon="star" class={choices.favorite ? 'on' : ''} aria-pressed={choices.favorite}
+                act={toggle('favorite')} aria-label="Favourite"
+                title={choices.favorite ? 'No longer a favourite' : 'Make it a favourite'} />
             {isMissing && (
                 <Button icon="wishlist" class={choices.wishlist ? 'on' : ''} aria-pressed={choices.wishlist}
                     act={toggle('wishlist')} aria-label="Wishlist"
@@ -75,7 +76,9 @@ function Toggles({game}: {game: Game}) {
             )}
             <Menu label="More" icon="more" kind="plain">
                 <Button act={toggle('pinned')}>{choices.pinned ? 'Unpin' : 'Pin to the library’s top'}</Button>
-                <Button act={toggle('followed')}>{choices.followed ? 'Stop following releases' : 'Follow its releases'}</Button>
+                <Button act={toggle('followed')}>
+                    {choices.followed ? 'Stop following its releases' : 'Follow its releases'}
+                </Button>
                 {isMissing && (
                     <Button act={toggle('librarySaved')}>
                         {choices.librarySaved ? 'Take out of the library' : 'Keep in the library'}
@@ -88,15 +91,17 @@ function Toggles({game}: {game: Game}) {
                         <Button act={() => checkRelease(id)}>Look for a new release</Button>
                         <Button act={openProject(game)}>Open the project’s page</Button>
                         {game.project.guide && (
-                            <Button act={() => invoke('open_project', {gameId: id, setupGuide: true})}>Open the setup guide</Button>
+                            <Button act={() => invoke('open_project', {gameId: id, setupGuide: true})}>
+                                Open the setup guide
+                            </Button>
                         )}
                         <hr />
                         <Button act={importProgram(game)}>Choose its program…</Button>
-                        {isMissing && installable(releases.value[id]).map(file => (
-                            <Button key={file.id} act={() => invoke('queue_adopt_game', {gameId: id, assetId: file.id})}>
+                        {isMissing && file && (
+                            <Button act={() => invoke('queue_adopt_game', {gameId: id, assetId: file.id})}>
                                 Take over an installed copy…
                             </Button>
-                        )).slice(0, 1)}
+                        )}
                     </>
                 )}
             </Menu>
@@ -112,7 +117,7 @@ function Head({game}: {game: Game}) {
             <Backdrop id={id} title={title} category={category} />
             <Cover id={id} title={title} category={category} />
             <div>
-                <small>{[project?.kind, project?.original, project?.genre].filter(Boolean).join(' · ') || 'Your own game'}</small>
+                <small>{joined(' · ', project?.kind, project?.original, project?.genre) || 'Your own game'}</small>
                 <h1>{logo ? <img src={logo} alt={title} /> : title}</h1>
                 {project?.text && <p>{project.text}</p>}
                 <div class="buttons">
@@ -143,7 +148,7 @@ function Facts({game}: {game: Game}) {
         ['You need', project?.requirements],
         ['Developer', project?.developer],
         ['Licence', project?.license],
-        ['Latest release', release && [release.tag, release.publishedAt && date(release.publishedAt)].filter(Boolean).join(', ')],
+        ['Latest release', release && joined(', ', release.tag, release.publishedAt && date(release.publishedAt))],
         ['Installing', project?.notes],
         ['Size', entry?.installedBytes ? size(entry.installedBytes) : undefined],
         ['Added', entry && date(entry.addedAt)],

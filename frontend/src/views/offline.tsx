@@ -4,7 +4,7 @@ import {invoke} from '../core/api';
 import type {OfflineGame} from '../core/records';
 import {account} from '../core/state';
 import {Cover} from '../cover/cover';
-import {projectOf} from '../library/catalogue';
+import {gameOf} from '../library/games';
 import {play} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
@@ -35,12 +35,12 @@ export function Offline() {
                         heightOf={width => (width * 4) / 3 + 50}
                         draw={({gameId, title, running}) => (
                             <div class="card">
-                                <Cover id={gameId} title={title} category={projectOf.value.get(gameId)?.category ?? 'Games'} />
+                                <Cover id={gameId} title={title} category={gameOf(gameId).category} />
                                 <span class="card-title">{title}</span>
                                 <small>{running ? 'Running' : 'Installed'}</small>
                                 {!running && (
-                                    <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`} title="Play"
-                                        act={() => play(gameId, 'launch_offline_game').then(look)} />
+                                    <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`}
+                                        title="Play" act={() => play(gameId, 'launch_offline_game').then(look)} />
                                 )}
                             </div>
                         )} />

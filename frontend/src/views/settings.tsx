@@ -43,7 +43,8 @@ function Shelves() {
                 {chosen.map((id, at) => (
                     <li key={id}>
                         {nameOf(id)}
-                        <Button kind="quiet" icon="up" disabled={!at} aria-label={`Move ${nameOf(id)} up`} act={shift(at)} />
+                        <Button kind="quiet" icon="up" disabled={!at} aria-label={`Move ${nameOf(id)} up`}
+                            act={shift(at)} />
                         <Button kind="quiet" icon="close" aria-label={`Remove ${nameOf(id)}`}
                             act={() => saveSettings({homeShelves: chosen.filter(one => one !== id)})} />
                     </li>
@@ -74,6 +75,10 @@ async function openLayout() {
         });
 }
 
+async function saveBackup() {
+    if (await invoke('export_backup')) tell('The backup is saved.');
+}
+
 async function saveLayout() {
     if (await invoke('library_layout_backup', {action: 'export'})) tell('The arrangement is saved.');
 }
@@ -89,11 +94,12 @@ export function SettingsPage() {
                 <div class="setting">
                     <span>
                         {who.displayName}
-                        <small>{who.remembered ? 'Remembered on this computer' : 'Signed in until you close Tolvu'}</small>
+                        <small>Signed in {who.remembered ? 'on this computer' : 'until you close Tolvu'}</small>
                     </span>
                     <Button act={async () => (account.value = await invoke('native_auth_sign_out'))}>Sign out</Button>
                 </div>
-                <Setting label="Offline mode" hint="Nothing is fetched from the network. Installed games can be played.">
+                <Setting label="Offline mode"
+                    hint="Nothing is fetched from the network. Installed games can be played.">
                     <Switch isOn={now.offline} change={offline => saveSettings({offline})} />
                 </Setting>
             </section>
@@ -133,8 +139,10 @@ export function SettingsPage() {
                     <div class="setting">
                         <span>Hours</span>
                         <span class="buttons">
-                            <Time label="From" value={now.downloadStart} change={downloadStart => saveSettings({downloadStart})} />
-                            <Time label="Until" value={now.downloadEnd} change={downloadEnd => saveSettings({downloadEnd})} />
+                            <Time label="From" value={now.downloadStart}
+                                change={downloadStart => saveSettings({downloadStart})} />
+                            <Time label="Until" value={now.downloadEnd}
+                                change={downloadEnd => saveSettings({downloadEnd})} />
                         </span>
                     </div>
                 )}
@@ -146,7 +154,8 @@ export function SettingsPage() {
                     <Switch isOn={now.closeToTray} change={closeToTray => saveSettings({closeToTray})} />
                 </Setting>
                 <Setting label="Look for a new version at each start">
-                    <Switch isOn={now.checkUpdatesOnStart} change={checkUpdatesOnStart => saveSettings({checkUpdatesOnStart})} />
+                    <Switch isOn={now.checkUpdatesOnStart}
+                        change={checkUpdatesOnStart => saveSettings({checkUpdatesOnStart})} />
                 </Setting>
                 <div class="setting">
                     <span>
@@ -154,7 +163,7 @@ export function SettingsPage() {
                         <small>Games, collections, notes and play time in one file. Pictures stay out.</small>
                     </span>
                     <span class="buttons">
-                        <Button act={async () => await invoke('export_backup') && tell('The backup is saved.')}>Save…</Button>
+                        <Button act={saveBackup}>Save…</Button>
                         <Button act={async () => tell(await invoke('import_backup'))}>Merge one…</Button>
                     </span>
                 </div>

@@ -24,7 +24,8 @@ export function SignInForm() {
         <>
             <Button kind="primary" act={begin} autofocus>Sign in with your browser</Button>
             <label class="tick">
-                <input type="checkbox" checked={remember} onChange={event => (remember.value = event.currentTarget.checked)} />
+                <input type="checkbox" checked={remember}
+                    onChange={event => (remember.value = event.currentTarget.checked)} />
                 <span>
                     Remember me
                     <small>Stay signed in, and play installed games without a connection.</small>

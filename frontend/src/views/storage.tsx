@@ -20,16 +20,21 @@ function Drive({location}: {location: StorageLocation}) {
     );
 }
 
+/// The library's own folder in a place bears the same name everywhere; the place tells them apart.
+const nameOf = ({id, path}: StorageLocation) => (id === 'app' ? 'Main library' : path.split('/').at(-2) || path);
+
 export function Storage() {
     const overview = useSignal<StorageOverview | null>(null), refusal = useSignal('');
     const look = () => invoke('library_storage')
         .then(answer => (overview.value = answer), error => (refusal.value = error.message));
     useEffect(() => void look(), []);
+    const add = () => invoke('choose_library_storage');
     const andLook = (change: () => Promise<unknown>) => async () => {
         await change();
         await look();
     };
-    if (!overview.value) return refusal.value ? <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty> : null;
+    if (!overview.value)
+        return refusal.value && <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty>;
     const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes, finishedDownloads} = overview.value;
     const largest = entries.value.filter(entry => entry.installedBytes)
         .sort((a, b) => b.installedBytes - a.installedBytes);
@@ -38,12 +43,12 @@ export function Storage() {
             <header class="page-head">
                 <h1>Storage</h1>
                 <small />
-                <Button icon="plus" act={andLook(() => invoke('choose_library_storage'))}>Add a library folder…</Button>
+                <Button icon="plus" act={andLook(add)}>Add a library folder…</Button>
             </header>
             <ul class="locations">
                 {locations.map(location => (
                     <li key={location.id}>
-                        <strong>{location.id === 'app' ? 'Main library' : location.path.split('/').at(-2) || location.path}</strong>
+                        <strong>{nameOf(location)}</strong>
                         <small>{location.path}</small>
                         <Drive location={location} />
                         <small>
@@ -69,7 +74,8 @@ export function Storage() {
                             {finishedDownloads > 0 && `, of ${count(finishedDownloads, 'finished download')}`}
                         </small>
                     </span>
-                    <Button disabled={!clearableCacheBytes && !finishedDownloads} act={andLook(() => invoke('clear_downloads'))}>
+                    <Button disabled={!clearableCacheBytes && !finishedDownloads}
+                        act={andLook(() => invoke('clear_downloads'))}>
                         {clearableCacheBytes ? `Free ${size(clearableCacheBytes)}` : 'Clear'}
                     </Button>
                 </div>

@@ -60,8 +60,8 @@ export function Wishlist() {
                             </span>
                         </a>
                         <small>{ago(game.choices.wishlistAddedAt)}</small>
-                        <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${game.title} up`} title="Up"
-                            act={() => move(game.id, at)} />
+                        <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${game.title} up`}
+                            title="Up" act={() => move(game.id, at)} />
                         <Button kind="quiet" icon="down" disabled={at === wished.value.length - 1}
                             aria-label={`Move ${game.title} down`} title="Down" act={() => move(game.id, at + 2)} />
                         <Button kind="quiet" icon="close" aria-label={`Take ${game.title} off`} title="Take off"
