@@ -14,6 +14,7 @@
 #include "launch/tracking.h"
 #include "net/client.h"
 #include "shell/configuration.h"
+#include "storage/mover.h"
 #include "website/website.h"
 #include "windows/tray.h"
 
@@ -37,7 +38,7 @@ public:
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
-        states.add(shell, store, client, connection, account, site, pages, shortcuts, tray);
+        states.add(shell, store, client, connection, account, site, pages, shortcuts, tray, mover);
         states.add<commands::Account>(account);
         account.start_watching();
         downloader.start();
@@ -76,6 +77,7 @@ private:
     net::Client client;
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
+    storage::Mover mover{store};
     community::Connection connection;
     community::Account account;
     website::Website site;

@@ -53,11 +53,7 @@ constexpr Command rows[] = {
     upcoming<Text>("back_up_game_files", task, "gameId").only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text>("back_up_portable_game", task, "gameId")
         .only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<Text>("cancel_library_move", at_once, "gameId")
-        .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text, Maybe<Value>>("library_sync_control", task, "action", "expected"),
-    upcoming<Text, Text>("move_library_game", at_once, "gameId", "location")
-        .only("main", "Open the main Tolvu library to manage storage."),
     upcoming<>("restore_game_files", task).only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Value>("verify_library_collection_handoff", task, "target")
         .only("main", "Open synced collections in your library."),

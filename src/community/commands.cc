@@ -55,17 +55,21 @@ Result<> open_library(LibraryPages& pages, std::optional<LibraryTarget> target) 
 using ChosenImage = Result<std::optional<std::string>>;      // none: the player cancelled
 
 ChosenImage choose_image(shell::Shell& shell, std::string title, std::string kind) {
-    const auto chosen = shell.pick({.title = std::move(title), .filters = {{std::move(kind), {"png", "jpg", "jpeg", "webp"}}}});
+    const auto chosen =
+        shell.pick({.title = std::move(title), .filters = {{std::move(kind), {"png", "jpg", "jpeg", "webp"}}}});
     if (!chosen) return std::nullopt;
     return read_creator_image(*chosen);
 }
-ChosenImage choose_avatar(shell::Shell& shell) { return choose_image(shell, "Choose profile avatar (up to 1 MB)", "Avatar"); }
+ChosenImage choose_avatar(shell::Shell& shell) {
+    return choose_image(shell, "Choose profile avatar (up to 1 MB)", "Avatar");
+}
 ChosenImage choose_creator_image(shell::Shell& shell) {
     return choose_image(shell, "Choose storefront logo or banner (up to 1 MB)", "Storefront image");
 }
 
 constexpr Command rows[] = {
-    command<choose_creator_image>("choose_creator_image", Run::task).when_interrupted("Image selection was interrupted."),
+    command<choose_creator_image>("choose_creator_image", Run::task)
+        .when_interrupted("Image selection was interrupted."),
     command<choose_avatar>("choose_profile_avatar", Run::task).when_interrupted("Image selection was interrupted."),
     command<begin_sign_in>("native_auth_begin", Run::at_once, "remember"),
     command<cancel_sign_in>("native_auth_cancel", Run::at_once),

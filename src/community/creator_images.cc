@@ -23,7 +23,8 @@ Result<std::string> read_creator_image(const files::Path& path) {
     if (!format) return fail("Choose a static PNG, JPEG or WebP image.");
     const auto header = images::read_header(content);
     if (!header) return fail("This image could not be decoded.");
-    if (std::uint64_t(header->size.width) * header->size.height > 16'000'000) return fail("Choose an image up to 16 megapixels.");
+    if (std::uint64_t(header->size.width) * header->size.height > 16'000'000)
+        return fail("Choose an image up to 16 megapixels.");
     return "data:image/" + std::string(name_of(*format)) + ";base64," + base64(content);
 }
 

@@ -59,6 +59,8 @@ std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode 
 std::expected<File, Failure> append(const Path& path);
 
 Failure make_folders(const Path& path);
+// A new folder whose name is the prefix and six random characters.
+std::expected<Path, Failure> make_fresh_folder(const Path& parent, std::string_view prefix);
 Failure rename(const Path& from, const Path& to);             // replaces
 Failure rename_without_replace(const Path& from, const Path& to);
 Failure remove(const Path& path);                             // a file, link or empty folder; success when gone

@@ -8,7 +8,12 @@ namespace files {
 namespace {
 
 constexpr std::size_t most_entries = 250'000;
-constexpr std::uint64_t from_1601_to_1970 = 116'444'736'000'000'000;      // in 100 ns
+
+std::filesystem::file_time_type last_change(const struct stat& status) {
+    using namespace std::chrono;
+    return file_clock::from_sys(
+        sys_time<nanoseconds>(seconds(status.st_mtim.tv_sec) + nanoseconds(status.st_mtim.tv_nsec)));
+}
 
 Result<> take_entry(const Path& path, std::string name, InstalledListing& into) {
     struct stat status;
@@ -20,9 +25,7 @@ Result<> take_entry(const Path& path, std::string name, InstalledListing& into) 
     if (S_ISDIR(status.st_mode)) {
         into.folders.push_back(std::move(name));
     } else if (S_ISREG(status.st_mode)) {
-        const std::uint64_t modified =
-            from_1601_to_1970 + status.st_mtim.tv_sec * 10'000'000 + status.st_mtim.tv_nsec / 100;
-        into.files.push_back({std::move(name), std::uint64_t(status.st_size), modified});
+        into.files.push_back({std::move(name), std::uint64_t(status.st_size), last_change(status)});
     } else {
         return fail("An installed file is not a regular file.");
     }
@@ -57,7 +60,7 @@ bool comes_first(std::string_view a, std::string_view b) {
 Result<InstalledListing> scan_installed_files(const Path& root, std::stop_token cancel) {
     InstalledListing found{.folders = {""}};
     for (std::size_t next = 0; next < found.folders.size(); ++next) {
-        if (cancel.stop_requested()) return fail("Move cancelled. Tolvu kept the original installation.");
+        if (cancel.stop_requested()) return fail(move_cancelled);
         TRY(list_folder(root, std::string(found.folders[next]), found));
     }
     std::ranges::sort(found.folders, comes_first);

@@ -8,7 +8,7 @@ namespace files {
 struct InstalledFile {
     std::string path;                                         // below the installation, "/" between folders
     std::uint64_t bytes = 0;
-    std::uint64_t modified = 0;                               // in 100 ns since 1601
+    std::filesystem::file_time_type modified;
     bool operator==(const InstalledFile&) const = default;
 };
 
@@ -16,7 +16,10 @@ struct InstalledFile {
 struct InstalledListing {
     std::vector<std::string> folders;                         // the first is the installation itself, ""
     std::vector<InstalledFile> files;
+    bool operator==(const InstalledListing&) const = default;
 };
+
+inline constexpr const char* move_cancelled = "Move cancelled. Tolvu kept the original installation.";
 
 // Refuses what could not be copied, moved or backed up safely, such as links. `cancel` counts before each folder.
 Result<InstalledListing> scan_installed_files(const Path& root, std::stop_token cancel = {});

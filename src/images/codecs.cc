@@ -36,7 +36,8 @@ bool decode_png(std::string_view content, Image& into) {
 
 struct Jpeg {
     explicit Jpeg(std::string_view content) : decoder(tjInitDecompress(), tjDestroy) {
-        is_readable = decoder && tjDecompressHeader3(decoder.get(), bytes_of(content), content.size(), &width, &height, &sampling, &colours) == 0;
+        is_readable = decoder && tjDecompressHeader3(decoder.get(), bytes_of(content), content.size(), &width, &height,
+                                                     &sampling, &colours) == 0;
     }
     bool is_for_print() const { return colours == TJCS_CMYK || colours == TJCS_YCCK; }
 
@@ -49,21 +50,23 @@ std::optional<Header> jpeg_header(std::string_view content) {
     const Jpeg jpeg(content);
     if (!jpeg.is_readable) return std::nullopt;
     const unsigned channels = jpeg.colours == TJCS_GRAY ? 1 : jpeg.is_for_print() ? 4 : 3;
-    return Header{{std::uint32_t(jpeg.width), std::uint32_t(jpeg.height)}, std::uint64_t(jpeg.width) * jpeg.height * channels};
+    return Header{{std::uint32_t(jpeg.width), std::uint32_t(jpeg.height)},
+                  std::uint64_t(jpeg.width) * jpeg.height * channels};
 }
 
 bool decode_jpeg(std::string_view content, Image& into) {
     const Jpeg jpeg(content);
+    if (!jpeg.is_readable) return false;
+    auto& pixels = into.pixels;
     const int format = jpeg.is_for_print() ? TJPF_CMYK : TJPF_RGBA;
-    // Warnings are about damage that a picture survives.
-    if (!jpeg.is_readable || (tjDecompress2(jpeg.decoder.get(), bytes_of(content), content.size(), into.pixels.data(), jpeg.width, 0, jpeg.height,
-                                            format, TJFLAG_LIMITSCANS) != 0 && tjGetErrorCode(jpeg.decoder.get()) == TJERR_FATAL))
-        return false;
-    if (jpeg.is_for_print())
-        for (std::size_t i = 0; i < into.pixels.size(); i += 4) {
-            const unsigned light = std::exchange(into.pixels[i + 3], 255);       // inks are stored as what they let through
-            for (std::size_t colour = i; colour < i + 3; ++colour) into.pixels[colour] = into.pixels[colour] * light / 255;
-        }
+    const bool is_perfect = tjDecompress2(jpeg.decoder.get(), bytes_of(content), content.size(), pixels.data(),
+                                          jpeg.width, 0, jpeg.height, format, TJFLAG_LIMITSCANS) == 0;
+    if (!is_perfect && tjGetErrorCode(jpeg.decoder.get()) == TJERR_FATAL) return false;
+    if (!jpeg.is_for_print()) return true;
+    for (std::size_t i = 0; i < pixels.size(); i += 4) {      // inks are stored as the light that they let through
+        const unsigned light = std::exchange(pixels[i + 3], 255);
+        for (std::size_t colour = i; colour < i + 3; ++colour) pixels[colour] = pixels[colour] * light / 255;
+    }
     return true;
 }
 
@@ -77,7 +80,8 @@ std::optional<Header> webp_header(std::string_view content) {
 }
 
 bool decode_webp(std::string_view content, Image& into) {
-    return WebPDecodeRGBAInto(bytes_of(content), content.size(), into.pixels.data(), into.pixels.size(), into.size.width * 4);
+    return WebPDecodeRGBAInto(bytes_of(content), content.size(), into.pixels.data(), into.pixels.size(),
+                              into.size.width * 4);
 }
 
 struct Codec {
@@ -121,7 +125,8 @@ std::optional<Header> read_header(std::string_view content) {
 
 std::optional<Image> decode(std::string_view content, const Limits& limits) {
     const auto header = read_header(content);
-    if (!header || std::max(header->size.width, header->size.height) > limits.longest_side || header->decoded_bytes > limits.decoded_bytes)
+    if (!header || std::max(header->size.width, header->size.height) > limits.longest_side ||
+        header->decoded_bytes > limits.decoded_bytes)
         return std::nullopt;
     Image image{header->size, std::vector<std::uint8_t>(std::size_t(4) * header->size.width * header->size.height)};
     if (!codec_of(content)->decode(content, image)) return std::nullopt;
@@ -135,7 +140,8 @@ std::optional<std::string> encode_png(const Image& image) {
     png.format = PNG_FORMAT_RGBA;
     std::string content(PNG_IMAGE_PNG_SIZE_MAX(png), '\0');
     png_alloc_size_t size = content.size();
-    if (!png_image_write_to_memory(&png, content.data(), &size, 0, image.pixels.data(), 0, nullptr)) return std::nullopt;
+    if (!png_image_write_to_memory(&png, content.data(), &size, 0, image.pixels.data(), 0, nullptr))
+        return std::nullopt;
     content.resize(size);
     return content;
 }

@@ -20,11 +20,13 @@ std::vector<Reach> reaches(std::uint32_t from, std::uint32_t to) {
     std::vector<Reach> all(to);
     for (std::uint32_t i = 0; i < to; ++i) {
         const double centre = (i + 0.5) * step - 0.5;
-        const double first = std::max(0.0, std::ceil(centre - 2 * width)), last = std::min(from - 1.0, std::floor(centre + 2 * width));
+        const double first = std::max(0.0, std::ceil(centre - 2 * width)),
+                     last = std::min(from - 1.0, std::floor(centre + 2 * width));
         double sum = 0;
         for (double pixel = first; pixel <= last; ++pixel) sum += weight((pixel - centre) / width);
         all[i].first = std::size_t(first);
-        for (double pixel = first; pixel <= last; ++pixel) all[i].weights.push_back(float(weight((pixel - centre) / width) / sum));
+        for (double pixel = first; pixel <= last; ++pixel)
+            all[i].weights.push_back(float(weight((pixel - centre) / width) / sum));
     }
     return all;
 }

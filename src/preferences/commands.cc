@@ -56,7 +56,8 @@ Result<> save_settings(Core& core, Settings value) {
 }
 
 Result<> choose_cover(shell::Shell& shell, Store& store, string id, optional<ArtworkKind> given_role) {
-    const auto chosen = shell.pick({.title = "Choose local game artwork", .filters = {{"Artwork", {"png", "jpg", "jpeg", "webp"}}}});
+    const auto chosen =
+        shell.pick({.title = "Choose local game artwork", .filters = {{"Artwork", {"png", "jpg", "jpeg", "webp"}}}});
     if (!chosen) return {};
     const auto role = given_role.value_or(ArtworkKind::card);
     const string png = TRY(prepare_artwork(*chosen, role));
@@ -103,11 +104,14 @@ Result<Covers> local_covers(Store& store) {
     return covers;
 }
 
-Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, string action, optional<Layout> layout, optional<string> expected) {
+Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, string action, optional<Layout> layout,
+                                          optional<string> expected) {
     using Kind = shell::FileDialog::Kind;
     const std::vector<shell::Filter> filters = {{"Tolvu library layout", {"json"}}};
     if (action == "export") {
-        const auto path = shell.pick({.kind = Kind::save_file, .title = "Export this PC’s library layout", .filters = filters,
+        const auto path = shell.pick({.kind = Kind::save_file,
+                                      .title = "Export this PC’s library layout",
+                                      .filters = filters,
                                       .file_name = string(store::library_layout_export.name)});
         if (!path) return nullptr;
         TRY(export_layout_backup(store, *path));

@@ -1,6 +1,7 @@
 #include "core/core.h"
 #include "library/document.h"
 #include "storage/footprint.h"
+#include "storage/mover.h"
 #include "storage/overview.h"
 #include "storage/portable.h"
 #include "storage/state.h"
@@ -25,14 +26,20 @@ constinit const json::Record GameStorage::table = {"GameStorage", json::strict, 
     json::required("portableBackup", &GameStorage::portable_backup)}};
 
 Result<Overview> library_storage(Core& core) { return storage_overview(core); }
-Result<> set_default_library_storage(Core& core, string id) { return set_default_location(core.storage->locations, id); }
+Result<> set_default_library_storage(Core& core, string id) {
+    return set_default_location(core.storage->locations, id);
+}
 
 Result<> choose_library_storage(shell::Shell& shell, Store& store) {
-    const auto chosen = shell.pick({.kind = shell::FileDialog::Kind::open_folder, .title = "Choose a location for a Tolvu Library folder"});
+    const auto chosen = shell.pick(
+        {.kind = shell::FileDialog::Kind::open_folder, .title = "Choose a location for a Tolvu Library folder"});
     if (!chosen) return {};
     auto core = TRY(store.lock());
     return add_location(core->storage->locations, *chosen);
 }
+
+Result<> move_library_game(Mover& mover, string game, string location) { return mover.start(game, location); }
+Result<> cancel_library_move(Core& core, string game) { return cancel_move(core, game); }
 
 std::optional<MoveProgress> movement(const State& state, std::string_view game) {
     if (auto running = state.moves.find(game); running != state.moves.end()) {
@@ -67,7 +74,8 @@ Result<std::vector<Footprint>> measure_game_storage(Store& store, string game) {
     std::vector<Footprint> footprints;
     for (auto* version : versions) {
         const bool is_testing = entry->testing && version == &entry->testing->version;
-        footprints.push_back(TRY(measure_version(*version, is_testing ? "Testing" : footprints.empty() ? "Installed" : "Previous")));
+        const char* role = is_testing ? "Testing" : footprints.empty() ? "Installed" : "Previous";
+        footprints.push_back(TRY(measure_version(*version, role)));
     }
     return footprints;
 }
@@ -76,14 +84,18 @@ using commands::Command, commands::Run;
 constexpr const char* elsewhere = "Open the main Tolvu library to manage storage.";
 
 constexpr Command rows[] = {
+    commands::command<cancel_library_move>("cancel_library_move", Run::at_once, "gameId").only("main", elsewhere),
     commands::command<choose_library_storage>("choose_library_storage", Run::task).only("main", elsewhere),
     commands::command<game_library_storage>("game_library_storage", Run::at_once, "gameId").only("main", elsewhere),
     commands::command<library_storage>("library_storage", Run::at_once).only("main", elsewhere),
     commands::command<measure_game_storage>("measure_game_storage", Run::task, "gameId")
-        .only("main", elsewhere).when_interrupted("The storage check was interrupted."),
-    commands::command<set_default_library_storage>("set_default_library_storage", Run::at_once, "id").only("main", elsewhere),
+        .only("main", elsewhere)
+        .when_interrupted("The storage check was interrupted."),
+    commands::command<move_library_game>("move_library_game", Run::at_once, "gameId", "location")
+        .only("main", elsewhere),
+    commands::command<set_default_library_storage>("set_default_library_storage", Run::at_once, "id")
+        .only("main", elsewhere),
 };
-
 }
 }
 

@@ -24,7 +24,7 @@ Result<Footprint> measure_version(const library::InstalledVersion& version, std:
     TRY(in_parallel(found.size(), [&](std::size_t i) -> Result<> {
         const auto& [name, bytes, modified] = found[i];
         const auto record = installed.find(name);
-        bool is_unchanged = record != installed.end() && record->second->bytes == bytes;       // only then worth reading
+        bool is_unchanged = record != installed.end() && record->second->bytes == bytes; // only then worth reading
         if (is_unchanged) {
             const files::Path path = TRY(files::join_archive_entry(version.root, name));
             TRY(files::check_library_folder(path));

@@ -21,7 +21,8 @@ Path marker_in(const Path& root) { return root / ".tolvu-library"; }
 
 Result<store::Document<Document>> load(const Path& path) {
     const auto kind = files::kind_of(path);
-    if (kind == files::Kind::link || kind == files::Kind::unreadable) return fail("Tolvu could not read the local library locations.");
+    if (kind == files::Kind::link || kind == files::Kind::unreadable)
+        return fail("Tolvu could not read the local library locations.");
     const auto limit = store::storage_locations_file.limit;
     auto any = [](const Document&) { return Result<>(); };
     return store::Document<Document>(path, limit, any, TRY(store::load_state_file<Document>(path, limit)));
@@ -77,17 +78,20 @@ Result<Path> resolve_location(const Locations& locations, std::string_view id) {
     return root;
 }
 
-Result<std::string> location_of_installation(const Locations& locations, std::string_view game, const library::InstalledVersion& version) {
+Result<std::string> location_of_installation(const Locations& locations, std::string_view game,
+                                             const library::InstalledVersion& version) {
     const Path folder = version.root.parent_path(), root = folder.parent_path();
     if (!folder.has_filename()) return fail(unavailable);
-    if (!is_game_id(game) || folder.filename() != game) return fail("The installation is outside its registered game folder.");
+    if (!is_game_id(game) || folder.filename() != game)
+        return fail("The installation is outside its registered game folder.");
     if (files::same_folder(root, locations.main_root)) return std::string(main_library);
     for (auto& [id, path] : TRY(document(locations))->folders)
         if (files::same_folder(root, path)) return id;
     return fail("The installation is outside Tolvu's registered library locations.");
 }
 
-Result<Path> resolve_installation_root(const Locations& locations, std::string_view game, const library::InstalledVersion& version) {
+Result<Path> resolve_installation_root(const Locations& locations, std::string_view game,
+                                       const library::InstalledVersion& version) {
     TRY(resolve_location(locations, TRY(location_of_installation(locations, game, version))));
     TRY(files::check_library_folder(version.root));
     return version.root.parent_path().parent_path();
@@ -103,10 +107,12 @@ Result<Path> resolve_install_root(const Core& core, std::string_view game) {
 
 Result<> add_location(Locations& locations, const Path& chosen) {
     Document next = *TRY(document(locations));
-    if (next.folders.size() >= most_folders) return fail("This Tolvu installation can manage up to 32 additional folders.");
+    if (next.folders.size() >= most_folders)
+        return fail("This Tolvu installation can manage up to 32 additional folders.");
     TRY(files::check_library_folder(chosen));
     const Path folder = TRY(files::validate_local_folder(chosen));
-    bool is_taken = files::path_inside(TRY(files::validate_local_folder(locations.main_root.parent_path())), folder).has_value();
+    bool is_taken =
+        files::path_inside(TRY(files::validate_local_folder(locations.main_root.parent_path())), folder).has_value();
     for (auto& [id, root] : next.folders) is_taken = is_taken || files::path_inside(root, folder);
     if (is_taken) return fail("Choose a folder outside Tolvu's existing libraries and app storage.");
 
@@ -116,7 +122,8 @@ Result<> add_location(Locations& locations, const Path& chosen) {
         TRY(resolve_location(locations, id));
         return {};
     }
-    if (files::make_folders(root)) return fail("Could not create a new Tolvu Library folder here. Choose another folder.");
+    if (files::make_folders(root))
+        return fail("Could not create a new Tolvu Library folder here. Choose another folder.");
     auto registered = register_library(locations, std::move(next), root);
     if (!registered) (void)files::remove(root);               // if it is empty
     return registered;

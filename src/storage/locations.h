@@ -4,9 +4,9 @@
 
 struct Core;
 
-// The folders in which games are installed. The main library lies beside the state files; the player may add more, often
-// on other disks. Each of those has a marker file with its id, so that a folder counts only while it is the one that was
-// added. In a library, every game has a folder of its own, and every installed version a folder in that.
+// The folders in which games are installed. The main library lies beside the state files; the player may add more,
+// often on other disks. Each of those has a marker file with its id, so that a folder counts only while it is the one
+// that was added. In a library, every game has a folder of its own, and every installed version a folder in that.
 namespace storage {
 
 using files::Path;
@@ -21,16 +21,18 @@ struct Document {                                             // `storage-locati
 
 struct Locations {
     Path main_root;
-    Result<store::Document<Document>> stored;                 // or why it could not be read; the main library works without it
+    Result<store::Document<Document>> stored; // or why it could not be read; the main library works without it
 };
 Locations load_locations(const Path& data_folder);
 
 // The library's folder, when it can be used now.
 Result<Path> resolve_location(const Locations& locations, std::string_view id);
 // The id of the library that holds the version. Asks no disk.
-Result<std::string> location_of_installation(const Locations& locations, std::string_view game, const library::InstalledVersion& version);
+Result<std::string> location_of_installation(const Locations& locations, std::string_view game,
+                                             const library::InstalledVersion& version);
 // The folder of that library, when it can be used now.
-Result<Path> resolve_installation_root(const Locations& locations, std::string_view game, const library::InstalledVersion& version);
+Result<Path> resolve_installation_root(const Locations& locations, std::string_view game,
+                                       const library::InstalledVersion& version);
 // Where the game's next version goes: the library that has the game, or else the default one.
 Result<Path> resolve_install_root(const Core& core, std::string_view game);
 

@@ -1,8 +1,21 @@
 #include "storage/move.h"
+#include "base/digest.h"
+#include "base/parallel.h"
+#include "core/core.h"
+#include "files/installed_files.h"
+#include "files/staging_folder.h"
+#include "library/document.h"
+#include "library/relocation.h"
+#include "storage/busy.h"
+#include "storage/state.h"
+#include <algorithm>
+#include <fmt/format.h>
+#include <ranges>
 
 namespace storage {
 
 using json::required;
+using library::Entry, library::InstalledVersion;
 
 constinit const json::Record MoveProgress::table = {"MoveProgress", json::strict, {
     required("state", &MoveProgress::state),
@@ -10,5 +23,247 @@ constinit const json::Record MoveProgress::table = {"MoveProgress", json::strict
     required("totalBytes", &MoveProgress::total),
     required("message", &MoveProgress::message),
     required("canCancel", &MoveProgress::can_cancel)}};
+
+namespace {
+
+Result<> go_on(const Move& move) {
+    if (move.cancel.stop_requested()) return fail(files::move_cancelled);
+    return {};
+}
+
+// ---- what will move
+
+Result<std::string> new_folder_name(const InstalledVersion& version) {
+    const std::string name = version.root.filename();
+    const Path checked = TRY(files::archive_entry_path(name));
+    if (checked != checked.filename()) return fail("A managed version folder has an invalid name.");
+    const bool is_testing = name.starts_with(fmt::format("testing-{}-", version.asset_id));
+    return fmt::format("{}-{}-{}", is_testing ? "testing" : "release", version.asset_id, Uuid::random().text());
+}
+
+Result<> check_others(const Core& core, const MovePlan& plan) {
+    for (auto& [game, entry] : core.library->stored->entries) {
+        if (game == plan.entry->game_id) continue;
+        for (auto& [folder, name] : plan.versions)
+            if (files::path_inside(folder, entry->executable))
+                return fail(
+                    "Another library shortcut uses this game's files. Update that shortcut before moving the game.");
+    }
+    return {};
+}
+
+// ---- the copy
+
+struct Copy {
+    Path source, target;
+    files::InstalledListing found;
+};
+
+Result<std::string> copy_file(const Path& from, const Path& to, const files::InstalledFile& file, Move& move) {
+    TRY(files::check_library_folder(from));
+    auto source = files::open(from);
+    if (!source) return fail("An installed file could not be opened.");
+    files::Failure unreadable, unwritable;
+    const auto permissions = std::filesystem::status(from, unreadable).permissions();
+    auto target = files::create(to, true, unsigned(permissions) & 0777);
+    if (!target) return fail("Could not create a file in the destination library.");
+    constexpr std::uint64_t large = 32 * 1'048'576;
+    if (file.bytes >= large) target->avoid_cache();
+
+    Sha256 digest;
+    std::vector<files::Page> pages(std::min<std::uint64_t>(file.bytes / sizeof(files::Page) + 1, 256));
+    const auto room = std::as_writable_bytes(std::span(pages));
+    std::uint64_t copied = 0;
+    for (std::size_t count = room.size(); count == room.size();) {
+        TRY(go_on(move));
+        const auto got = source->read(room);
+        if (!got) return fail("Could not read an installed file.");
+        count = *got;
+        copied += count;
+        if (copied > file.bytes)
+            return fail("An installed file changed during the move. Close the game and try again.");
+        const auto piece = room.first(count);
+        digest.add(piece);
+        if (target->write(piece)) return fail("Could not copy an installed file. Check free space.");
+        move.copied += count;
+    }
+    target->start_flush();
+    const bool is_unchanged =
+        copied == file.bytes && std::filesystem::last_write_time(from, unreadable) == file.modified;
+    if (unreadable) return fail("Could not verify the source file.");
+    if (!is_unchanged) return fail("A copied file could not be verified. The original installation was kept.");
+    std::filesystem::last_write_time(to, file.modified, unwritable);
+    if (unwritable) return fail("Could not flush the copied installation.");
+    return hex(digest.finish());
+}
+
+// All is on the disk before any of it is read again.
+Result<> copy_version(const Copy& copy, Move& move) {
+    for (auto& folder : copy.found.folders) {
+        TRY(go_on(move));
+        if (files::make_folders(copy.target / folder)) return fail("Could not create a copied game folder.");
+    }
+    constexpr std::size_t at_once = 4;
+    const auto& files = copy.found.files;
+    std::vector<std::string> digests(files.size());
+    TRY(in_parallel(files.size(), [&](std::size_t i) -> Result<> {
+        digests[i] = TRY(copy_file(copy.source / files[i].path, copy.target / files[i].path, files[i], move));
+        return {};
+    }, at_once));
+    if (files::flush_disk(copy.target)) return fail("Could not flush the copied installation.");
+    return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
+        TRY(go_on(move));
+        if (TRY(files::sha256_file(copy.target / files[i].path)) == digests[i]) return {};
+        return fail("A copied file could not be verified. The original installation was kept.");
+    }, at_once);
+}
+
+Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Move& move) {
+    std::vector<Copy> copies;
+    std::uint64_t total = 0;
+    for (auto& [source, name] : plan.versions) {
+        copies.push_back({source, folder / name, TRY(files::scan_installed_files(source, move.cancel.get_token()))});
+        for (auto& file : copies.back().found.files)
+            if (__builtin_add_overflow(total, file.bytes, &total))
+                return fail("Could not total the installation size.");
+    }
+    move.total = total;
+    if (files::disk_space(folder).free.value_or(total) < total)
+        return fail("There isn't enough free space in the destination library.");
+
+    for (const Copy& copy : copies) TRY(copy_version(copy, move));
+    for (const Copy& copy : copies)
+        if (TRY(files::scan_installed_files(copy.source, move.cancel.get_token())) != copy.found)
+            return fail(
+                "Files in the original installation changed during the move. Try again after closing other tools.");
+    return copies;
+}
+
+// ---- the switch
+
+constexpr const char* inactive = "Could not activate the copied game folder. Check the destination and try again.";
+
+Result<> activate(const Path& from, const Path& to) {
+    if (files::rename_without_replace(from, to)) return fail(inactive);
+    return {};
+}
+
+// Either the library has the copies, in their places, or all is as it was.
+Result<> activate_all(Core& core, const std::vector<Copy>& copies, const Path& game_folder, Entry entry) {
+    std::size_t active = 0;
+    const auto activate_and_record = [&]() -> Result<> {
+        for (; active < copies.size(); ++active)
+            TRY(activate(copies[active].target, game_folder / copies[active].target.filename()));
+        if (files::flush_folder(game_folder) || files::flush_folder(game_folder.parent_path())) return fail(inactive);
+        return library::put_library_entry(*core.library, std::move(entry));
+    };
+    auto done = activate_and_record();
+    if (done) return {};
+
+    bool is_undone = true;
+    while (active-- > 0)
+        is_undone = activate(game_folder / copies[active].target.filename(), copies[active].target) && is_undone;
+    (void)files::remove(game_folder);                         // if it is empty
+    if (!is_undone)
+        done.error().text += " The original install was kept. Some copied files may remain at the destination.";
+    return done;
+}
+
+Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, const std::vector<Copy>& copies,
+                     Move& move) {
+    const std::string& game = plan.entry->game_id;
+    auto core = TRY(store.lock());
+    TRY(go_on(move));
+    move.finishing = true;                                    // under the lock that whoever cancels takes too
+    const Entry* entry = core->library->find(game);
+    if (!entry) return fail("The library entry was removed.");
+    if (!library::entries_equal(*entry, *plan.entry))
+        return fail("The library entry changed during the move. Start the move again.");
+    const Locations& locations = core->storage->locations;
+    if (TRY(resolve_location(locations, plan.location)) != plan.game_folder.parent_path())
+        return fail("A library location changed during the move.");
+    for (auto* version : library::recorded_versions(*entry)) TRY(resolve_installation_root(locations, game, *version));
+    TRY(files::check_library_folder(staging));
+    TRY(files::check_library_folder(plan.game_folder));
+    if (files::make_folders(plan.game_folder)) return fail("Could not open the destination game folder.");
+    const Path game_folder = TRY(files::validate_local_folder(plan.game_folder));
+
+    std::map<Path, Path> new_folders;
+    for (auto& [source, name] : plan.versions) new_folders[source] = game_folder / name;
+    Entry moved = *entry;
+    TRY(library::relocate(moved, new_folders));
+    return activate_all(*core, copies, game_folder, std::move(moved));
+}
+
+// ---- the original
+
+// The launcher's notes on a version, such as the log of its setup, stay behind.
+void remove_own_files(const Path& root) {
+    files::Failure failure;
+    std::vector<Path> own;
+    for (std::filesystem::directory_iterator entry(root, failure), end; entry != end; entry.increment(failure))
+        if (entry->path().filename().native().starts_with(files::own_file_prefix)) own.push_back(entry->path());
+    for (auto& path : own) (void)files::remove(path);
+}
+
+// Removes what the copy has made superfluous: false when anything stays.
+Result<bool> clear_original(Store& store, const std::string& game, const InstalledVersion& version,
+                            const files::InstalledListing& found) {
+    auto core = TRY(store.lock());
+    const auto library = resolve_installation_root(core->storage->locations, game, version);
+    core.release();
+    if (!library || !files::remove_unchanged_owned_files(version.root, version.files, *library)) return false;
+    remove_own_files(version.root);
+
+    for (auto& folder : found.folders | std::views::reverse) {
+        const Path path = version.root / folder;
+        if (files::check_library_folder(path)) (void)files::remove(path);        // if it is empty
+    }
+    (void)files::remove(version.root.parent_path());
+    return files::kind_of(version.root) == files::Kind::missing;
+}
+}
+
+Result<MovePlan> plan_move(const Core& core, const std::string& game, const std::string& location) {
+    TRY(ensure_game_not_busy(core, game));
+    MovePlan plan{.entry = core.library->share(game), .location = location};
+    if (!plan.entry) return fail("Install this game first.");
+    const auto* installed = library::installation(*plan.entry);
+    if (!installed) return fail("Tolvu can move managed installs.");
+    const Locations& locations = core.storage->locations;
+    if (TRY(location_of_installation(locations, game, installed->current)) == location)
+        return fail("Choose another library folder.");
+    plan.game_folder = TRY(files::join_archive_entry(TRY(resolve_location(locations, location)), game));
+    TRY(files::check_library_folder(plan.game_folder));
+    for (auto* version : library::recorded_versions(*plan.entry)) {
+        TRY(resolve_installation_root(locations, game, *version));
+        const std::string name = TRY(new_folder_name(*version));
+        if (std::ranges::any_of(plan.versions,
+                                [&](auto& other) { return files::same_folder(other.first, version->root); }))
+            return fail("Two recorded versions share a folder. Verify this game before moving it.");
+        plan.versions[version->root] = name;
+    }
+    TRY(check_others(core, plan));
+    return plan;
+}
+
+Result<std::string> move_game(Store& store, const MovePlan& plan, Move& move) {
+    const Path library = plan.game_folder.parent_path();
+    if (files::make_folders(library)) return fail("Could not open the destination library.");
+    TRY(files::check_library_folder(library));
+    const auto staging = files::StagingFolder::make(library, "tolvu-move-");
+    if (!staging) return fail("Could not prepare the destination library.");
+    const auto copies = TRY(copy_game(plan, staging->path, move));
+    TRY(switch_over(store, plan, staging->path, copies, move));
+
+    bool is_cleared = true;
+    for (auto* version : library::recorded_versions(*plan.entry)) {
+        const auto copy = std::ranges::find(copies, version->root, &Copy::source);
+        is_cleared = TRY(clear_original(store, plan.entry->game_id, *version, copy->found)) && is_cleared;
+    }
+    const std::string complete = "Move complete. Tolvu switched to the verified copy.";
+    return is_cleared ? complete
+                      : complete + " Saves, mods, and other remaining files were kept in the original folder too.";
+}
 
 }

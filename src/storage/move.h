@@ -1,14 +1,22 @@
 #pragma once
-#include "json/table.h"
+#include "base/guarded.h"
+#include "library/records.h"
 #include <atomic>
+#include <stop_token>
 
-// Games move from one library folder to another while the launcher runs on.
+struct Core;
+
+// Games move from one library folder to another while the launcher runs on. Every version is copied and the copy
+// proven; only then does the library switch over, and only then do the original's files go. At any moment one of the
+// two is whole.
 namespace storage {
+
+using files::Path;
 
 // A move while it runs. The mover and whoever asks about it share this.
 struct Move {
     std::atomic<std::uint64_t> copied = 0, total = 0;         // bytes; the total is 0 until everything was looked at
-    std::atomic<bool> cancelled = false;
+    std::stop_source cancel;
     std::atomic<bool> finishing = false;                      // too late to cancel
 };
 
@@ -20,5 +28,16 @@ struct MoveProgress {
     bool can_cancel = false;
     static const json::Record table;
 };
+
+struct MovePlan {
+    std::shared_ptr<const library::Entry> entry;              // as it was when the player asked
+    std::string location;                                     // the new library
+    Path game_folder;                                         // there
+    std::map<Path, std::string> versions;                     // each version's folder, and the name of the new one
+};
+
+Result<MovePlan> plan_move(const Core& core, const std::string& game, const std::string& location);
+// Answers what to tell the player. Takes the library lock by itself.
+Result<std::string> move_game(Guarded<Core>& store, const MovePlan& plan, Move& move);
 
 }

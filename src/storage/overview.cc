@@ -44,7 +44,9 @@ Usage recorded_usage(const Core& core) {
 
 LibraryView view(const Locations& locations, const Usage& usage, const std::string& id, const Path& root) {
     const auto used = usage.find(id);
-    LibraryView view{.id = id, .path = files::strip_verbatim_prefix(root), .available = resolve_location(locations, id).has_value(),
+    LibraryView view{.id = id,
+                     .path = files::strip_verbatim_prefix(root),
+                     .available = resolve_location(locations, id).has_value(),
                      .recorded_bytes = used == usage.end() ? 0 : used->second};
     if (!view.available) return view;
     const bool is_new = files::kind_of(root) == files::Kind::missing;        // only the main library can be

@@ -20,7 +20,7 @@ struct Overview {
     std::string default_location;
     std::vector<LibraryView> locations;                       // the main library comes first
     std::uint64_t download_cache_bytes = 0;
-    std::uint64_t clearable_cache_bytes = 0;                  // of finished downloads, and a package that is kept for updates
+    std::uint64_t clearable_cache_bytes = 0; // of finished downloads, and a package that is kept for updates
     std::uint64_t finished_downloads = 0;
     static const json::Record table;
 };

@@ -22,15 +22,15 @@ TEST_CASE("an installation is listed folder by folder, without the launcher's ow
     std::filesystem::create_directories(folder / "a-b");
     for (auto name : {"z", "a/b", "a-b/c", "a/.quellspire-setup.log", "a/.quellspire-data/more"})
         write_text(folder / name, "12");
-    std::filesystem::last_write_time(
-        folder / "z", std::chrono::file_clock::from_sys(std::chrono::sys_seconds(std::chrono::seconds(1))));
+    const auto changed = std::chrono::file_clock::from_sys(std::chrono::sys_time(std::chrono::milliseconds(1500)));
+    std::filesystem::last_write_time(folder / "z", changed);
 
     auto listing = scan_installed_files(folder.path).value();
     CHECK(listing.folders == std::vector<std::string>{"", "a", "a-b"});
     REQUIRE(listing.files.size() == 3);
     CHECK(listing.files[0].path == "a/b");
     CHECK(listing.files[1].path == "a-b/c");
-    CHECK(listing.files[2] == InstalledFile{"z", 2, 116'444'736'010'000'000});
+    CHECK(listing.files[2] == InstalledFile{"z", 2, changed});
 }
 
 TEST_CASE("an installation with something that cannot be carried is refused") {

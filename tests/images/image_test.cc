@@ -22,7 +22,8 @@ bool near(const Pixel& a, const Pixel& b, int most = 2) {
 
 TEST_CASE("each kind of picture is known by its content and read") {
     const Image image = plain_picture(40, 30);
-    for (auto& [format, content] : {std::pair(Format::png, *encode_png(image)), {Format::jpeg, jpeg(image)}, {Format::webp, webp(image)}}) {
+    for (auto& [format, content] :
+         {std::pair(Format::png, *encode_png(image)), {Format::jpeg, jpeg(image)}, {Format::webp, webp(image)}}) {
         CHECK(recognise(content) == format);
         CHECK(read_header(content)->size == Size{40, 30});
         const auto read = decode(content, limits);
@@ -37,7 +38,7 @@ TEST_CASE("each kind of picture is known by its content and read") {
     CHECK_FALSE(recognise("GIF89a and more"));
     CHECK_FALSE(decode("GIF89a and more", limits));
 
-    const auto print = jpeg(plain_picture(8, 8, {255, 128, 0, 128}), TJPF_CMYK);      // as programs for print write them
+    const auto print = jpeg(plain_picture(8, 8, {255, 128, 0, 128}), TJPF_CMYK); // as programs for print write them
     CHECK(near(pixel(*decode(print, limits), 4, 4), {128, 64, 0, 255}));
 }
 
@@ -54,7 +55,7 @@ TEST_CASE("pictures are fitted into a box with their proportions kept") {
     CHECK(fitted({3000, 1000}, {1280, 720}) == Size{1280, 427});
     CHECK(fitted({1, 8000}, {1280, 720}) == Size{1, 720});
 
-    Image halves = plain_picture(64, 64, {255, 255, 255, 255});      // white above, and below nothing but a trace of black
+    Image halves = plain_picture(64, 64, {255, 255, 255, 255}); // white above, and below nothing but a trace of black
     for (std::size_t i = halves.pixels.size() / 2; i < halves.pixels.size(); ++i) halves.pixels[i] = 0;
     for (const Size size : {Size{8, 8}, Size{200, 100}}) {
         const Image changed = scaled(halves, size);

@@ -50,7 +50,9 @@ TEST_CASE("a stored picture is used again, and nothing else in its place is touc
 
     std::filesystem::remove(covers / name);
     for (auto step : {files::Step::write, files::Step::flush, files::Step::rename}) {
-        files::interfere([=](files::Step now, const files::Path&) { return now == step ? std::make_error_code(std::errc::no_space_on_device) : files::Failure(); });
+        files::interfere([=](files::Step now, const files::Path&) {
+            return now == step ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+        });
         CHECK(keep_artwork(covers, "a picture").error().text == "Could not save artwork.");
         files::interfere({});
         CHECK(std::filesystem::is_empty(covers));

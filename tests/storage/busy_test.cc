@@ -14,7 +14,8 @@ TEST_CASE("whoever has a game's files is named, and the lasting activities come 
     };
     CHECK(answer("openttd") == "");
     const auto download = [&](downloads::Status status) {
-        REQUIRE(core->downloads->stored.change([&](auto& next) { next.jobs = {{.id = "download-1", .game_id = "openttd", .status = status}}; }));
+        REQUIRE(core->downloads->stored.change(
+            [&](auto& next) { next.jobs = {{.id = "download-1", .game_id = "openttd", .status = status}}; }));
     };
     for (auto finished : {downloads::Status::failed, downloads::Status::cancelled, downloads::Status::complete}) {
         download(finished);

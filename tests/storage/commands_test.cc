@@ -1,7 +1,6 @@
-#include "base/digest.h"
 #include "downloads/queue.h"
-#include "library/document.h"
 #include "storage/state.h"
+#include "support/installation.h"
 #include "support/player.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
@@ -11,31 +10,19 @@ using files::Path;
 
 namespace {
 
-void write_file(const Path& path, std::string_view content) {
-    std::filesystem::create_directories(path.parent_path());
-    write_text(path, content);
-}
-
-library::InstalledVersion install(const Path& root, std::string_view version, std::uint64_t bytes) {
-    for (auto name : {"game.exe", "data/level.dat", "lost.txt"}) write_file(root / name, name);
-    library::InstalledVersion installed{.root = root, .executable = root / "game.exe", .version = std::string(version), .bytes = bytes};
-    for (std::string name : {"game.exe", "data/level.dat", "lost.txt"}) installed.files.push_back({name, sha256_hex(name), name.size()});
-    std::filesystem::remove(root / "lost.txt");
-    return installed;
-}
-
 void put(Core& core, std::string game, library::ManagedInstallation managed) {
-    REQUIRE(library::put_library_entry(*core.library, {.game_id = game, .title = game, .sha256 = std::string(64, 'a'), .managed = std::move(managed)}));
+    REQUIRE(put_game(*core.library, std::move(game), std::move(managed)));
 }
-
 }
 
 TEST_CASE("a player adds a library on another disk, makes it the default, and finds both after a restart") {
     Player player;
     const auto overview = player("library_storage");
-    CHECK(overview.starts_with(fmt::format(R"({{"defaultLocation":"app","locations":[{{"id":"app","path":"{}","available":true,"freeBytes":)",
-                                           (player.data() / "games").native())));
-    CHECK(overview.ends_with(R"("recordedBytes":0}],"downloadCacheBytes":0,"clearableCacheBytes":0,"finishedDownloads":0})"));
+    CHECK(overview.starts_with(
+        fmt::format(R"({{"defaultLocation":"app","locations":[{{"id":"app","path":"{}","available":true,"freeBytes":)",
+                    (player.data() / "games").native())));
+    CHECK(overview.ends_with(
+        R"("recordedBytes":0}],"downloadCacheBytes":0,"clearableCacheBytes":0,"finishedDownloads":0})"));
 
     const auto disk = player.home / "disk";
     std::filesystem::create_directory(disk);
@@ -52,8 +39,9 @@ TEST_CASE("a player adds a library on another disk, makes it the default, and fi
     player.start();
     const auto later = player("library_storage");
     CHECK(later.starts_with(fmt::format(R"({{"defaultLocation":"{}",)", id)));
-    CHECK(later.find(fmt::format(R"({{"id":"{}","path":"{}","available":false,"freeBytes":null,"totalBytes":null,"recordedBytes":0}})", id,
-                                 (disk / "Tolvu Library").native())) != later.npos);
+    CHECK(later.find(fmt::format(
+              R"({{"id":"{}","path":"{}","available":false,"freeBytes":null,"totalBytes":null,"recordedBytes":0}})", id,
+              (disk / "Tolvu Library").native())) != later.npos);
     for (auto command : {"library_storage", "choose_library_storage"})
         CHECK(player(command, "{}", "friends-chat") == "! Open the main Tolvu library to manage storage.");
 }
@@ -64,11 +52,15 @@ TEST_CASE("what games and downloads take up is told by library") {
     {
         auto core = *profile.store.lock();
         const Path games = core->storage->locations.main_root;
-        put(*core, "openttd", {install(games / "openttd/release-2", "2", 100), {install(games / "openttd/release-1", "1", 10)}});
-        put(*core, "freedoom-1", {install(games / "misplaced/release-1", "1", 1000)});
+        put(*core, "openttd", {install(games / "openttd/release-2", "2"), {install(games / "openttd/release-1", "1")}});
+        put(*core, "freedoom-1", {install(games / "misplaced/release-1", "1")});
         using enum downloads::Status;
-        auto job = [](const char* id, downloads::Status status) { return downloads::Job{.id = id, .game_id = id, .asset = {.id = 7}, .status = status}; };
-        REQUIRE(core->downloads->stored.change([&](auto& next) { next.jobs = {job("done", complete), job("broken", failed)}; }));
+        auto job = [](const char* id, downloads::Status status) {
+            return downloads::Job{.id = id, .game_id = id, .asset = {.id = 7}, .status = status};
+        };
+        REQUIRE(core->downloads->stored.change([&](auto& next) {
+            next.jobs = {job("done", complete), job("broken", failed)};
+        }));
     }
     write_file(downloads / "done-7.part", "1234");
     write_file(downloads / "done.part", "12");
@@ -76,12 +68,13 @@ TEST_CASE("what games and downloads take up is told by library") {
     write_file(downloads / "openttd-publisher-base-15.2.zip", "1");
     write_file(downloads / "other.part", "12345678");
     const auto overview = profile("library_storage");
-    CHECK(overview.find(R"("recordedBytes":110}])") != overview.npos);
+    CHECK(overview.find(R"("recordedBytes":44}])") != overview.npos);
     CHECK(overview.ends_with(R"("downloadCacheBytes":15,"clearableCacheBytes":7,"finishedDownloads":1})"));
 
     std::filesystem::rename(downloads, profile.folder / "elsewhere");
     std::filesystem::create_directory_symlink(profile.folder / "elsewhere", downloads);
-    CHECK(profile("library_storage").ends_with(R"("downloadCacheBytes":0,"clearableCacheBytes":0,"finishedDownloads":0})"));
+    CHECK(profile("library_storage")
+              .ends_with(R"("downloadCacheBytes":0,"clearableCacheBytes":0,"finishedDownloads":0})"));
 }
 
 TEST_CASE("of a game's files, those that are as installed are told from the player's own") {
@@ -90,19 +83,24 @@ TEST_CASE("of a game's files, those that are as installed are told from the play
     const char* game = R"({"gameId":"openttd"})";
     CHECK(profile("measure_game_storage", game) == "! Install this game first.");
     CHECK(profile("game_library_storage", game) == "! Install this game first.");
-    put(**profile.store.lock(), "openttd", {install(root, "2", 100), {install(profile.folder / "games/openttd/release-1", "1", 10)}});
+    put(**profile.store.lock(), "openttd",
+        {install(root, "2", 1, {"game.exe", "data/level.dat", "lost.txt"}),
+         {install(profile.folder / "games/openttd/release-1", "1")}});
+    std::filesystem::remove(root / "lost.txt");
     write_file(root / "data/level.dat", "changed, as it is");     // 17 bytes in place of 14
     write_file(root / "save/1.sav", "mine");
-    CHECK(profile("measure_game_storage", game) == R"([{"version":"2","role":"Installed","packageBytes":8,"otherBytes":21},)"
-                                                   R"({"version":"1","role":"Previous","packageBytes":22,"otherBytes":0}])");
+    CHECK(profile("measure_game_storage", game) ==
+          R"([{"version":"2","role":"Installed","packageBytes":8,"otherBytes":21},)"
+          R"({"version":"1","role":"Previous","packageBytes":22,"otherBytes":0}])");
     write_file(root / "game.exe", "GAME.EXE");                // as long as before
-    CHECK(profile("measure_game_storage", game).starts_with(R"([{"version":"2","role":"Installed","packageBytes":0,"otherBytes":29})"));
+    CHECK(profile("measure_game_storage", game)
+              .starts_with(R"([{"version":"2","role":"Installed","packageBytes":0,"otherBytes":29})"));
 
     const auto storage = profile("game_library_storage", game);
     CHECK(storage.starts_with(R"({"location":"app","locations":[{"id":"app",)"));
     CHECK(storage.ends_with(R"("movement":null,"portableBackup":false})"));
 
-    REQUIRE(library::put_library_entry(*(*profile.store.lock())->library, {.game_id = "openttd", .title = "Mine", .sha256 = std::string(64, 'a')}));
+    REQUIRE(put_game(*(*profile.store.lock())->library, "openttd", {}));
     CHECK(profile("measure_game_storage", game) == "! This installation is managed outside Tolvu.");
     CHECK(profile("game_library_storage", game) == "! This game is managed outside Tolvu.");
 }

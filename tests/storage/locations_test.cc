@@ -93,7 +93,9 @@ TEST_CASE("folders that cannot become a library are refused and left alone") {
 
     for (auto step : {files::Step::write, files::Step::flush, files::Step::flush_folder}) {
         files::interfere([&](files::Step now, const files::Path& path) {
-            return now == step && path.native().starts_with(disks.games.native()) ? std::make_error_code(std::errc::io_error) : files::Failure();
+            return now == step && path.native().starts_with(disks.games.native())
+                       ? std::make_error_code(std::errc::io_error)
+                       : files::Failure();
         });
         CHECK(add(disks.home / "disk") == "Could not save the Tolvu Library folder marker.");
         files::interfere({});
@@ -112,7 +114,8 @@ TEST_CASE("folders that cannot become a library are refused and left alone") {
     CHECK(add(disks.home / "disk/Tolvu Library2") == "");
 
     auto full = **locations.stored;
-    for (int i = 0; full.folders.size() < 32; ++i) full.folders[fmt::format("folder-{}", i)] = fmt::format("/gone/{}", i);
+    for (int i = 0; full.folders.size() < 32; ++i)
+        full.folders[fmt::format("folder-{}", i)] = fmt::format("/gone/{}", i);
     REQUIRE(locations.stored->replace(full));
     CHECK(add("disk") == "This Tolvu installation can manage up to 32 additional folders.");
 }
@@ -130,7 +133,8 @@ TEST_CASE("a version is found in its library by its folder alone") {
     CHECK(where("openttd", disks.games / "opentTd/release-1") == misplaced);
     CHECK(where("Open_ttd", disks.games / "Open_ttd/release-1") == misplaced);
     CHECK(where(std::string(101, 'a'), disks.games / std::string(101, 'a') / "1") == misplaced);
-    CHECK(where("openttd", disks.home / "disk/openttd/release-1") == "The installation is outside Tolvu's registered library locations.");
+    CHECK(where("openttd", disks.home / "disk/openttd/release-1") ==
+          "The installation is outside Tolvu's registered library locations.");
     CHECK(where("openttd", "/") == unavailable);
 
     const auto installed = version(disks.games / "openttd/release-1");

@@ -6,27 +6,32 @@
 #include <webp/encode.h>
 
 // Pictures for tests, in every form that the launcher reads.
-inline images::Image plain_picture(std::uint32_t width, std::uint32_t height, std::array<std::uint8_t, 4> colour = {200, 100, 50, 255}) {
+inline images::Image plain_picture(std::uint32_t width, std::uint32_t height,
+                                   std::array<std::uint8_t, 4> colour = {200, 100, 50, 255}) {
     images::Image image{{width, height}, std::vector<std::uint8_t>(std::size_t(4) * width * height)};
     for (std::size_t i = 0; i < image.pixels.size(); ++i) image.pixels[i] = colour[i % 4];
     return image;
 }
 
-inline std::string png(std::uint32_t width, std::uint32_t height) { return images::encode_png(plain_picture(width, height)).value(); }
+inline std::string png(std::uint32_t width, std::uint32_t height) {
+    return images::encode_png(plain_picture(width, height)).value();
+}
 
 // `format` says what the picture's four bytes mean.
 inline std::string jpeg(const images::Image& image, int format = TJPF_RGBA) {
     const std::unique_ptr<void, int (*)(void*)> encoder(tjInitCompress(), tjDestroy);
     unsigned char* bytes = nullptr;
     unsigned long size = 0;
-    tjCompress2(encoder.get(), image.pixels.data(), image.size.width, 0, image.size.height, format, &bytes, &size, TJSAMP_444, 95, 0);
+    tjCompress2(encoder.get(), image.pixels.data(), image.size.width, 0, image.size.height, format, &bytes, &size,
+                TJSAMP_444, 95, 0);
     const std::unique_ptr<unsigned char, void (*)(unsigned char*)> held(bytes, tjFree);
     return std::string(bytes, bytes + size);
 }
 
 inline std::string webp(const images::Image& image) {
     std::uint8_t* bytes = nullptr;
-    const auto size = WebPEncodeLosslessRGBA(image.pixels.data(), image.size.width, image.size.height, image.size.width * 4, &bytes);
+    const auto size =
+        WebPEncodeLosslessRGBA(image.pixels.data(), image.size.width, image.size.height, image.size.width * 4, &bytes);
     const std::unique_ptr<std::uint8_t, void (*)(void*)> held(bytes, WebPFree);
     return std::string(bytes, bytes + size);
 }

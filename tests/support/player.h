@@ -9,7 +9,8 @@ class Player {
 public:
     Player();
     void start();                                             // once more; what ran is killed
-    std::string operator()(std::string_view command, std::string_view arguments = "{}", std::string_view window = "main") {
+    std::string operator()(std::string_view command, std::string_view arguments = "{}",
+                           std::string_view window = "main") {
         return launcher->ask(command, arguments, window);
     }
     std::filesystem::path data() const { return Launcher::data(home); }

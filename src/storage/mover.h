@@ -1,0 +1,25 @@
+#pragma once
+#include "base/workers.h"
+#include "core/core.h"
+#include "storage/move.h"
+#include <list>
+
+namespace storage {
+
+// Moves games, each on a thread of its own. What still runs when the program ends is cancelled.
+class Mover {
+public:
+    explicit Mover(Store& store) : store(store) {}
+    ~Mover();
+    Result<> start(const std::string& game, const std::string& location);
+
+private:
+    struct Running { std::shared_ptr<Move> move; Worker worker; };
+    void carry_out(const MovePlan& plan, Move& move);
+    Store& store;
+    std::list<Running> running;                               // and ended ones, until the next start
+};
+
+Result<> cancel_move(const Core& core, std::string_view game);
+
+}

@@ -1,0 +1,52 @@
+#include "library/relocation.h"
+#include "support/folder.h"
+#include <doctest/doctest.h>
+
+using namespace library;
+
+TEST_CASE("everything that an entry says of a moved version follows it") {
+    TemporaryFolder disk;
+    const Path old = disk / "old/openttd/release-1", earlier = disk / "old/openttd/release-0",
+               now = disk / "new/openttd/release-9";
+    std::filesystem::create_directories(old);
+    std::filesystem::create_directories(earlier);
+    std::filesystem::create_directory_symlink(disk / "old", disk / "link");
+    const Path linked = disk / "link/openttd/release-1";
+
+    Entry entry{.game_id = "openttd", .executable = old / "openttd.exe"};
+    entry.arguments = {"--fullscreen",
+                       "-data=" + (old / "maps").native(),
+                       (linked / "a b").native(),
+                       old.native() + "2/maps",
+                       "a=" + old.native(),
+                       "-=x"};
+    entry.working_directory = old;
+    entry.managed = {{.root = old, .executable = old / "openttd.exe"},
+                     {{.root = earlier, .executable = earlier / "openttd.exe"}}};
+    entry.testing = {{.root = "/elsewhere/testing-1", .executable = "/elsewhere/testing-1/openttd.exe"}};
+    entry.other_setup_target = {
+        .executable = old / "setup.exe", .arguments = {old.native()}, .working_directory = "/elsewhere"};
+    entry.relocated_roots = {{"/first", old.native()}};
+
+    REQUIRE(relocate(entry, {{linked, now}, {earlier, now.parent_path() / "release-8"}}));
+    CHECK(entry.executable == now / "openttd.exe");
+    CHECK(entry.arguments == std::vector<std::string>{"--fullscreen", "-data=" + (now / "maps").native(),
+                                                      (now / "a b").native(), old.native() + "2/maps",
+                                                      "a=" + old.native(), "-=x"});
+    CHECK(entry.working_directory == now);
+    CHECK(entry.managed->current.root == now);
+    CHECK(entry.managed->current.executable == now / "openttd.exe");
+    CHECK(entry.managed->previous[0].executable == now.parent_path() / "release-8/openttd.exe");
+    CHECK(entry.testing->version.root == "/elsewhere/testing-1");
+    CHECK(entry.other_setup_target->executable == now / "setup.exe");
+    CHECK(entry.other_setup_target->arguments[0] == now.native());
+    CHECK(entry.other_setup_target->working_directory == "/elsewhere");
+    CHECK(entry.relocated_roots ==
+          files::RelocatedRoots{{"/first", now.native()},
+                                {linked.native(), now.native()},
+                                {old.native(), now.native()},
+                                {earlier.native(), (now.parent_path() / "release-8").native()}});
+
+    std::filesystem::remove_all(old);
+    CHECK(relocate(entry, {{old, now}}).error().text == "The original installation is unavailable.");
+}

@@ -1,0 +1,221 @@
+#include "storage/move.h"
+#include "storage/state.h"
+#include "support/installation.h"
+#include "support/player.h"
+#include "support/profile.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace storage;
+using files::Step;
+
+namespace {
+
+constexpr std::string_view complete = "Move complete. Tolvu switched to the verified copy.";
+
+// A game with two versions and a save in the main library, and another library to move to.
+struct Moving : Profile {
+    TemporaryFolder disk;
+    const Path old = folder / "games/openttd", library = disk / "Tolvu Library";
+    std::string location;
+    Move move;
+
+    Moving() {
+        auto core = *store.lock();
+        REQUIRE(add_location(core->storage->locations, disk.path));
+        location = text_in(library / ".tolvu-library");
+        REQUIRE(put_game(*core->library, "openttd",
+                         {{install(old / "release-2-a", "2", 2), {install(old / "release-1-a", "1", 1)}}}));
+        write_file(old / "release-2-a/save/1.sav", "mine");
+        std::filesystem::create_directory(old / "release-2-a/empty");
+    }
+    Result<MovePlan> plan(std::string game = "openttd", std::optional<std::string> to = {}) {
+        return plan_move(**store.lock(), game, to.value_or(location));
+    }
+    std::string run() {
+        const auto outcome = move_game(store, plan().value(), move);
+        return outcome ? *outcome : "! " + outcome.error().text;
+    }
+    const library::Entry& entry() { return *(*store.lock())->library->find("openttd"); }
+};
+
+// Whether the game can be played as the library has it, with its save.
+bool is_whole(const library::Entry& entry) {
+    for (auto* version : library::recorded_versions(entry)) {
+        const auto verified = files::verify_owned_files(version->root, version->files);
+        if (!verified || verified->healthy != version->files.size()) return false;
+    }
+    return text_in(entry.managed->current.root / "save/1.sav") == "mine" && std::filesystem::exists(entry.executable);
+}
+
+// While it lives, `act` is called once, when the n-th such step is about to be done in the folder.
+struct At {
+    At(Step step, int n, Path folder, std::function<files::Failure()> act) {
+        files::interfere([=, left = std::make_shared<std::atomic<int>>(n)](Step now, const Path& path) {
+            const bool is_it = now == step && files::path_inside(folder, path) && --*left == 0;
+            return is_it ? act() : files::Failure();
+        });
+    }
+    ~At() { files::interfere({}); }
+};
+
+}
+
+TEST_CASE("a game moves with all its versions, and what the player added is in both places") {
+    Moving game;
+    write_text(game.old / "release-1-a/.quellspire-setup.log", "the launcher's own");
+    const auto changed = std::filesystem::last_write_time(game.old / "release-2-a/save/1.sav");
+    CHECK(game.run() ==
+          fmt::format("{} Saves, mods, and other remaining files were kept in the original folder too.", complete));
+    const auto& entry = game.entry();
+    CHECK(is_whole(entry));
+    const Path root = entry.managed->current.root;
+    CHECK(root.parent_path() == game.library / "openttd");
+    CHECK(root.filename().native().starts_with("release-2-"));
+    CHECK(root.filename() != "release-2-a");
+    CHECK(std::filesystem::last_write_time(root / "save/1.sav") == changed);
+    CHECK(std::filesystem::exists(root / "empty"));
+    CHECK(game.move.copied == game.move.total);
+    CHECK(game.move.total == 2 * 22 + 4);
+    CHECK(std::distance(std::filesystem::directory_iterator(game.library), {}) == 2);      // the marker and the game
+
+    CHECK(text_in(game.old / "release-2-a/save/1.sav") == "mine");
+    CHECK_FALSE(std::filesystem::exists(game.old / "release-2-a/game.exe"));
+    CHECK_FALSE(std::filesystem::exists(game.old / "release-2-a/empty"));
+    CHECK_FALSE(std::filesystem::exists(game.old / "release-1-a"));
+
+    std::filesystem::remove(root / "save/1.sav");
+    std::filesystem::remove(root / "save");
+    std::filesystem::remove_all(game.old);
+    game.location = "app";
+    CHECK(game.run() == complete);                            // and back
+    CHECK(game.entry().managed->current.root.parent_path() == game.old);
+    CHECK_FALSE(std::filesystem::exists(game.library / "openttd"));
+}
+
+TEST_CASE("what cannot move is refused before anything happens") {
+    Moving game;
+    const auto refusal = [&](std::string id = "openttd", std::optional<std::string> to = {}) {
+        auto plan = game.plan(id, to);
+        return plan ? "" : plan.error().text;
+    };
+    CHECK(refusal("openttd", "app") == "Choose another library folder.");
+    CHECK(refusal("openttd", "other") == "Unknown library location.");
+    CHECK(refusal("freedoom-1") == "Install this game first.");
+    auto core = *game.store.lock();
+    library::State& library = *core->library;
+    core.release();
+    REQUIRE(put_game(library, "custom-a", {}, game.old / "release-2-a2/game.exe"));
+    CHECK(refusal("custom-a") == "Tolvu can move managed installs.");
+    CHECK(refusal() == "");
+    REQUIRE(put_game(library, "custom-a", {}, game.old / "release-1-a/game.exe"));
+    CHECK(refusal() == "Another library shortcut uses this game's files. Update that shortcut before moving the game.");
+    const auto version = install(game.old / "release-2-a", "2");
+    REQUIRE(put_game(library, "openttd", {{version, {version}}}));
+    CHECK(refusal() == "Two recorded versions share a folder. Verify this game before moving it.");
+    (*game.store.lock())->storage->operations.insert("openttd");
+    CHECK(refusal() == "Wait for the library storage operation to finish.");
+}
+
+TEST_CASE("a move that fails leaves the game as it was, and nothing behind") {
+    const auto broken = [] { return std::make_error_code(std::errc::io_error); };
+    const auto during = [](auto act) { return [=] { act(); return files::Failure(); }; };
+    constexpr const char* inactive =
+        "! Could not activate the copied game folder. Check the destination and try again.";
+    Moving game;
+    const auto save = game.old / "release-2-a/save/1.sav";
+    const auto edit = [&](std::string label) {
+        auto core = *game.store.lock();
+        library::Entry changed = *core->library->find("openttd");
+        changed.version_label = std::move(label);
+        REQUIRE(library::put_library_entry(*core->library, std::move(changed)));
+    };
+    struct Case { Step step; int n; std::function<files::Failure()> act; const char* message; };
+    for (auto& [step, n, act, message] : std::initializer_list<Case>{
+             {Step::make_folder, 2, broken, "! Could not prepare the destination library."},
+             {Step::make_folder, 4, broken, "! Could not create a copied game folder."},
+             {Step::create, 2, broken, "! Could not create a file in the destination library."},
+             {Step::write, 3, broken, "! Could not copy an installed file. Check free space."},
+             {Step::flush, 1, broken, "! Could not flush the copied installation."},
+             {Step::rename, 1, broken, inactive},
+             {Step::rename, 2, broken, inactive},
+             {Step::flush_folder, 2, broken, inactive},
+             {Step::create, 1, during([&] { game.move.cancel.request_stop(); }),
+              "! Move cancelled. Tolvu kept the original installation."},
+             {Step::flush, 1, during([&] { write_text(game.old / "release-2-a/new", ""); }),
+              "! Files in the original installation changed during the move. Try again after closing other tools."},
+             {Step::create, 1, during([&] { edit("mine"); }),
+              "! The library entry changed during the move. Start the move again."}}) {
+        CAPTURE(message);
+        {
+            const At at(step, n, game.library, act);
+            CHECK(game.run() == message);
+        }
+        game.move.cancel = {};
+        std::filesystem::remove(game.old / "release-2-a/new");
+        CHECK(is_whole(game.entry()));
+        CHECK(game.entry().managed->current.root == game.old / "release-2-a");
+        CHECK(std::distance(std::filesystem::directory_iterator(game.library), {}) == 1);
+    }
+    const At at(Step::write, 1, game.folder / "library-v1.json.tmp", broken);
+    CHECK(game.run() == "! Could not flush local data.");
+    CHECK(is_whole(game.entry()));
+    CHECK(std::distance(std::filesystem::directory_iterator(game.library), {}) == 1);
+}
+
+TEST_CASE("killed before any step of a move, the next start has the whole game") {
+    constexpr int killed = 9;
+    for (int steps = 1, status = killed; status == killed; ++steps) {
+        CAPTURE(steps);
+        Moving game;
+        const pid_t child = fork();
+        if (child == 0) {
+            std::atomic<int> left = steps;
+            files::interfere([&](Step, const Path&) {
+                if (--left == 0) _exit(killed);
+                return files::Failure();
+            });
+            _exit(move_game(game.store, game.plan().value(), game.move) ? 0 : 1);
+        }
+        waitpid(child, &status, 0);
+        status = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+        CHECK((status == killed || status == 0));
+        const auto next = app::load(game.folder.path).value();
+        CHECK(is_whole(*next.library->find("openttd")));
+    }
+}
+
+TEST_CASE("a player moves a game, watches it and finds it after a restart") {
+    Player player;
+    player.launcher.reset();
+    const Path old = player.data() / "games/openttd/release-1-a", disk = player.home / "disk";
+    std::filesystem::create_directory(disk);
+    {
+        auto library = library::load_local_library(player.data()).value();
+        REQUIRE(put_game(*library, "openttd", {{install(old, "1")}}));
+    }
+    player.start();
+    player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", disk.native()));
+    CHECK(player("choose_library_storage") == "null");
+    const auto id = text_in(disk / "Tolvu Library/.tolvu-library");
+    const char* game = R"({"gameId":"openttd"})";
+    CHECK(player("cancel_library_move", game) == "! This move has already finished.");
+    const auto move = fmt::format(R"({{"gameId":"openttd","location":"{}"}})", id);
+    CHECK(player("move_library_game", move) == "null");
+    std::string storage;
+    do storage = player("game_library_storage", game); while (storage.find(R"("state":"moving")") != storage.npos);
+    CHECK(storage.starts_with(fmt::format(R"({{"location":"{}",)", id)));
+    CHECK(storage.find(fmt::format(
+              R"("movement":{{"state":"complete","bytesCopied":22,"totalBytes":22,"message":"{}","canCancel":false}})",
+              complete)) != storage.npos);
+    CHECK(player("move_library_game", move) == "! Choose another library folder.");
+
+    player.start();
+    const auto later = player("game_library_storage", game);
+    CHECK(later.starts_with(fmt::format(R"({{"location":"{}",)", id)));
+    CHECK(later.find(R"("movement":null)") != later.npos);
+    CHECK_FALSE(std::filesystem::exists(old.parent_path()));
+}
