@@ -165,6 +165,9 @@ function Facts({game}: {game: Game}) {
     );
 }
 
+/// A game that the player stops from here ends with 1.
+const endedBadly = (exitCode: number | null) => exitCode !== null && exitCode !== 0 && exitCode !== 1;
+
 /// The last sessions, each as long as its bar.
 function Sessions({game}: {game: Game}) {
     const sessions = game.activity?.sessions.slice(0, 8) ?? [];
@@ -177,7 +180,7 @@ function Sessions({game}: {game: Game}) {
                     <li key={startedAt}>
                         <small>{ago(startedAt)}</small>
                         <i style={{width: `${(seconds / longest) * 100}%`}} />
-                        <small>{duration(seconds)}{!!exitCode && ' (error)'}</small>
+                        <small>{duration(seconds)}{endedBadly(exitCode) && `, code ${exitCode}`}</small>
                     </li>
                 ))}
             </ol>
