@@ -19,13 +19,14 @@ import {GameNotes} from './game-notes';
 const importProgram = ({id}: Game) => () => invoke('import_executable', {gameId: id});
 const openProject = ({id}: Game) => () => invoke('open_project', {gameId: id});
 
-/// What the player most likely wants to do with a game now.
+/// What the player most likely wants to do with a game now. The button that stops a game is never the one that started
+/// it, so that Enter pressed twice does not end what it began.
 function MainButtons({game}: {game: Game}) {
     const {id, entry, project} = game;
     const release = releases.value[id], files = installable(release);
     const install = (assetId: number) => () => invoke('queue_install', {gameId: id, assetId});
     if (runningOf.value.has(id))
-        return <Button icon="stop" act={() => invoke('stop_game', {gameId: id})}>Stop</Button>;
+        return <Button key="stop" icon="stop" act={() => invoke('stop_game', {gameId: id})}>Stop</Button>;
     const job = jobOf.value.get(id), update = entry && updateFor(entry, release);
     if (entry) {
         return (
