@@ -26,18 +26,23 @@ export function Offline() {
             <div class="page">
                 <header class="page-head">
                     <h1>Offline</h1>
-                    <small>{account.value?.displayName}: your installed games. Sign in for everything else.</small>
-                    <SignInForm />
+                    <small>{account.value?.displayName}</small>
                 </header>
+                <section class="sign-in-again">
+                    <p>Your installed games can be played. Sign in for everything else.</p>
+                    <SignInForm />
+                </section>
                 {refusal.value && <p role="alert" class="reason">{refusal}</p>}
                 {games.value.length ? (
                     <Window items={games.value} least={140} gap={20} label="Installed games"
                         heightOf={width => (width * 4) / 3 + 50}
                         draw={({gameId, title, running}) => (
                             <div class="card">
-                                <Cover id={gameId} title={title} category={gameOf(gameId).category} />
-                                <span class="card-title">{title}</span>
-                                <small>{running ? 'Running' : 'Installed'}</small>
+                                <div>
+                                    <Cover id={gameId} title={title} category={gameOf(gameId).category} />
+                                    <span class="card-title">{title}</span>
+                                    <small>{running ? 'Running' : 'Installed'}</small>
+                                </div>
                                 {!running && (
                                     <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`}
                                         title="Play" act={() => play(gameId, 'launch_offline_game').then(look)} />

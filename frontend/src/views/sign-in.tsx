@@ -43,7 +43,7 @@ function Phase({now}: {now: Account | null}) {
                 <>
                     <h1>Your games, in one&nbsp;place</h1>
                     <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
-                    {now.error && <p role="alert" class="reason">{now.error}</p>}
+                    {now.error && <p role="alert">{now.error}</p>}
                     <SignInForm />
                 </>
             );
@@ -67,7 +67,7 @@ function Phase({now}: {now: Account | null}) {
                 </>
             ) : (
                 <>
-                    <h1>Welcome back</h1>
+                    <h1>One moment</h1>
                     <p class="going-on">Checking your account.</p>
                     {now && <Button kind="quiet" act={cancel}>Sign in another way</Button>}
                 </>
