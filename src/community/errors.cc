@@ -1,4 +1,5 @@
 #include "community/errors.h"
+#include "community/areas.h"
 #include "json/read.h"
 
 namespace community {
@@ -11,8 +12,15 @@ Error account_changed(std::string_view what_to_do) {
 }
 
 Error structured_error(std::string code, std::string message, std::uint16_t status) {
-    return json::compact(json::Value(
-        json::Object{{"code", std::move(code)}, {"message", std::move(message)}, {"status", std::uint64_t{status}}}));
+    const json::Object error{{"code", code}, {"message", std::move(message)}, {"status", std::uint64_t{status}}};
+    return {json::compact(json::Value(error)), std::move(code)};
+}
+
+Error community_error_from_answer(const Area& area, int status, const json::Value& answer) {
+    auto *error = answer.find<std::string>("error"), *code = answer.find<std::string>("code");
+    std::string message = error ? *error : area.wording.refused;
+    if (area.codes != "*" && !(code && has_word(area.codes, *code))) return message;
+    return structured_error(code ? *code : "request_failed", std::move(message), static_cast<std::uint16_t>(status));
 }
 
 Error account_changed_view_error() {

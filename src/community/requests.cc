@@ -1,0 +1,116 @@
+#include "community/requests.h"
+#include "base/base64.h"
+#include "base/text.h"
+#include "community/query.h"
+#include "json/read.h"
+#include "net/endpoints.h"
+
+namespace community {
+namespace {
+
+const char* unconfirmed(const Area& area, std::string_view action) {
+    if (&area != &project_media) return area.wording.unconfirmed;
+    if (has_word("upload-complete upload-reserve upload-token", action))
+        return "The media service could not confirm this transfer. Use the original upload record to retry or check the result.";
+    return "The media service could not confirm this request. Keep your current work and use its recovery controls before submitting again.";
+}
+
+// Whether the answer is the same for all, so that nobody's session goes out.
+bool is_for_everybody(const Area& area, const Route& route, const Request& asked, std::string_view method) {
+    auto* view = asked.data.find<std::string>("view");
+    return route.trait == Trait::for_everybody ||
+           (&area == &hub && asked.action == "community-game-tags" && method == "GET" && view && *view == "discovery-index");
+}
+
+std::string address_of(const net::Client& client, const Area& area, std::string_view action) {
+    if (&area == &overlay_notes) action = "notebook";         // the same for reading and writing
+    return client.endpoints().community + "/api/" + std::string(area.name) + "/" + std::string(action);
+}
+
+Result<net::Request> write_request(const net::Client& client, const Area& area, const Route& route, const Request& asked) {
+    if (!std::holds_alternative<json::Object>(asked.data)) return fail(area.wording.invalid_request);
+    std::string body = json::compact(asked.data);
+    if (body.size() > route.largest_request) return fail(area.wording.too_large_request);
+
+    net::Request request{.method = route.method_for(asked.data), .address = address_of(client, area, asked.action), .stop = asked.stop};
+    if (request.method == "GET") {
+        TRY(append_allowed_query(request.address, area, asked.action, asked.data));
+    } else {
+        request.headers.emplace_back("Content-Type", "application/json");
+        request.body = std::move(body);
+    }
+    if (asked.session && !is_for_everybody(area, route, asked, request.method)) {
+        request.headers.emplace_back("X-Quellspire-Session", *asked.session);
+        if (&area == &friends) request.headers.emplace_back("X-Tolvu-Friend-Activity", "gallery-v1");
+    }
+    if (&area == &marketplace_packages && asked.action != "workshop-download-complete")
+        request.headers.emplace_back("X-Tolvu-Archive-Delivery", "vps-v1");
+    return request;
+}
+
+Result<std::string> read_content(net::Stream& stream, const Wording& wording) {
+    auto content = stream.rest();
+    if (!content) return fail(content.error() == net::Failure::too_large ? wording.too_large : wording.unreadable);
+    return std::move(*content);
+}
+
+Result<json::Value> read_picture(net::Stream& stream, const Wording& wording) {
+    if (stream.head().header("content-type") != "image/webp") return fail("The community service returned an unexpected image.");
+    return json::Object{{"dataUrl", "data:image/webp;base64," + base64(TRY(read_content(stream, wording)))}};
+}
+
+}
+
+Result<json::Value> send_community_request(net::Client& client, const Area& area, const Request& asked) {
+    const Route* route = area.route(asked.action);
+    if (!route) return fail(area.unknown_action);
+    auto request = TRY(write_request(client, area, *route, asked));
+
+    const bool asks_picture = route->trait == Trait::picture && request.method == "GET";
+    const bool has_own_limit = asks_picture || route->trait != Trait::picture;
+    const net::Profile profile{.connect = {}, .head = {}, .read = {},
+                               .whole = asked.patience.value_or(net::Seconds(route->seconds)),
+                               .largest_answer = has_own_limit ? route->largest_answer : usual_answer};
+    auto stream = client.open(profile, std::move(request));
+    if (!stream) return fail(unconfirmed(area, asked.action));
+    if (asks_picture && stream->head().good()) return read_picture(*stream, area.wording);
+    auto answer = json::read<json::Value>(TRY(read_content(*stream, area.wording)));
+    if (!answer) return fail(area.wording.unexpected);
+    if (!stream->head().good()) return std::unexpected(community_error_from_answer(area, stream->head().status, *answer));
+    return answer;
+}
+
+Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, const Request& request) {
+    auto answer = TRY(send_community_request(client, area, request));
+    if (TRY(community_session(store)) != request.session) return std::unexpected(area.account_changed());
+    return answer;
+}
+
+Result<std::string> download_cloud_save_archive(net::Client& client, const std::string& game, const std::string& account_key,
+                                                const std::string& session, std::uint64_t largest) {
+    constexpr const char* unexpected = "The cloud save service returned an unexpected response.";
+    const net::Profile profile{.connect = {}, .head = {}, .read = {}, .whole = net::Seconds(30),
+                               .largest_answer = largest, .largest_refusal = 8'192};
+    auto stream = client.open(profile, {
+        .method = "POST",
+        .address = address_of(client, cloud_saves, "export-all"),
+        .headers = {{"Content-Type", "application/json"}, {"X-Quellspire-Session", session}},
+        .body = json::compact(json::Value(json::Object{{"accountKey", account_key}, {"gameId", game}}))});
+    if (!stream) return fail("Could not download the cloud save archive. Try again.");
+
+    const net::Head& head = stream->head();
+    if (head.status >= 400) {
+        const auto content = stream->rest();
+        if (!content && content.error() != net::Failure::too_large) return fail("Could not read the cloud save response.");
+        const auto answer = json::read<json::Value>(content.value_or(""));
+        if (!answer) return fail(unexpected);
+        return std::unexpected(community_error_from_answer(cloud_saves, head.status, *answer));
+    }
+    if (head.status != 200 || head.header("content-type") != "application/zip") return fail(unexpected);
+    if (head.header("x-tolvu-account-key") != account_key) return std::unexpected(account_changed_view_error());
+    const auto archive = stream->rest();
+    if (archive) return *archive;
+    return fail(archive.error() == net::Failure::too_large ? "The cloud save archive is too large." : "Could not read the cloud save archive.");
+}
+
+}
