@@ -62,7 +62,6 @@ constexpr Command rows[] = {
     upcoming<Text, bool>("choose_progress_source", task, "gameId", "reset"),
     upcoming<Text, Value>("cloud_saves_request", task, "action", "data")
         .only("main", "Open cloud saves from the main Tolvu Windows app."),
-    upcoming<Text, Value>("collectible_request", task, "action", "data"),
     upcoming<Text, Value>("save_archive_request", task, "action", "data")
         .only("main", "Open the save archive from the main Tolvu Windows app."),
     // workshop
@@ -203,22 +202,9 @@ constexpr Command rows[] = {
     // community
     upcoming<>("close_friends_chat", at_once)
         .only("friends-chat", "Close the Friends & Chat window from its own controls."),
-    upcoming<Text, Value>("community_group_request", task, "action", "data"),
-    upcoming<Text, Value>("creator_request", task, "action", "data"),
-    upcoming<Text, Value>("curator_request", task, "action", "data"),
-    upcoming<Text, Value>("forum_request", task, "action", "data"),
-    upcoming<Text, Value>("friend_request", task, "action", "data"),
-    upcoming<Text, Value>("guide_request", task, "action", "data"),
-    upcoming<Text, Value>("hub_request", task, "action", "data"),
-    upcoming<Text, Value>("message_request", task, "action", "data"),
     upcoming<Text, Text, Maybe<bool>>("notification_action", at_once, "action", "id", "enabled"),
     upcoming<Maybe<Value>>("open_friends_chat", task, "target"),
-    upcoming<Text, Value>("overlay_notes_request", task, "action", "data"),
-    upcoming<Text, Value>("playtest_request", task, "action", "data"),
-    upcoming<Text, Value>("project_media_request", task, "action", "data"),
-    upcoming<Text, Value>("release_calendar_request", task, "action", "data"),
     upcoming<>("social_window_context", task),
-    upcoming<Text, Value>("support_request", task, "action", "data"),
     // web_gaming
     upcoming<Maybe<Text>>("desktop_api_connect", at_once, "gameId")
         .only("main", "Open desktop integrations in the main library."),

@@ -21,7 +21,7 @@ private:
     const States& states;
     std::unordered_map<std::string_view, const Command*> commands;
     std::stop_source exit;
-    Workers tasks{64};
+    Workers tasks{512};                                       // many may wait for the community service
     Workers in_order{1};                                      // ends first: it hands on to the tasks
 };
 

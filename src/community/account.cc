@@ -219,6 +219,17 @@ Result<> Account::sign_out() {
     return {};
 }
 
+Result<bool> Account::end_session(std::string_view token) {
+    auto core = TRY(store.lock());
+    auto* session = core->sessions->signed_in();
+    if (!session || session->token != token) return false;
+    core->sessions->account->until = steady_now();
+    core.release();
+    notify_account_changed();
+    watcher_bell.ring();
+    return true;
+}
+
 void Account::revoke_in_background(const AccountSession& session) {
     revocations->run([this, session] {
         service.revoke_authorization(session.authorization_id, session.strongest_token());
@@ -230,7 +241,7 @@ void Account::revoke_in_background(const AccountSession& session) {
 void Account::start_watching() {
     watcher.start("account", [this](std::stop_token stop) {
         check_remembered_account();
-        for (Bell bell; bell.wait(stop, 5s);) renew_session_if_due();
+        while (watcher_bell.wait(stop, 5s)) renew_session_if_due();
     });
 }
 

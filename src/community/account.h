@@ -38,6 +38,8 @@ public:
     Result<std::string> browser_sign_in_link();
     Result<AccountStatus> cancel_sign_in();
     Result<> sign_out();
+    // The service no longer knows this session. A remembered account gets a new one. False: another one is in its place.
+    Result<bool> end_session(std::string_view token);
     Result<AccountStatus> account_status();
 
     // For the features that work offline too. Who is signed in stands in the core.
@@ -86,6 +88,7 @@ private:
     TokenService service;
     Guarded<State> state{Rank::account, "Account busy."};
     std::list<Worker> sign_ins;                               // one for each attempt; only the newest matters
+    Bell watcher_bell;
     Worker watcher;
     std::optional<Workers> revocations{std::in_place, 4};
 };

@@ -16,6 +16,7 @@ constexpr Method put_with(const char* fields) { return {"PUT", fields}; }
 constinit const Wording community_wording = {
     .invalid_request = "The community request is too large or invalid.",
     .too_large_request = "The community request is too large or invalid.",
+    .unopened = "Could not open the community connection.",
     .unconfirmed = "The community service could not confirm this request. Your unsaved work is kept in this window.",
     .unreadable = "Could not read the community response.",
     .too_large = "The community response was too large.",
@@ -25,6 +26,7 @@ constinit const Wording community_wording = {
 constinit const Wording collection_wording = {
     .invalid_request = "Invalid collection request.",
     .too_large_request = "Collection request is too large.",
+    .unopened = "Could not open the collection connection.",
     .unconfirmed = "Could not reach your cloud collection. Your local achievements are kept.",
     .unreadable = "Could not read the collection response.",
     .too_large = "The collection response was too large.",
@@ -199,12 +201,13 @@ constinit const Area cloud_saves = {"cloud-saves", "Unknown cloud save action.",
         "restore-from-recovery upload"},
     {post, 701'000, "download export", 701'000}}};
 
-constinit const Area collectibles = {"collectibles", "Unknown collection action.", "account_changed session_expired trade_resolved trade_unavailable", {
+constinit const Area collectibles = {"collectibles", "Unknown collection action.",
+    "account_changed session_expired trade_resolved trade_unavailable", {
     {get, 12'000, "identity snapshot", usual_answer, none, 25},
     {post, 12'000,
         "accept cancel claim-reward connect counteroffer craft decline disconnect drop equip-reward offer "
         "progress-sync session-claims trading",
-        usual_answer, none, 25}}};
+        usual_answer, none, 25}}, account_changed_view_error, collection_wording};
 
 constinit const Area automatic_cloud_saves = {"cloud-saves", "Unknown automatic cloud save action.", "", {
     {get, 701'000, "status"},

@@ -32,7 +32,7 @@ struct Route {
 
 // How a service words what goes wrong.
 struct Wording {
-    const char *invalid_request, *too_large_request, *unconfirmed, *unreadable, *too_large, *unexpected, *refused;
+    const char *invalid_request, *too_large_request, *unopened, *unconfirmed, *unreadable, *too_large, *unexpected, *refused;
 };
 extern const Wording community_wording, collection_wording;
 

@@ -1,7 +1,9 @@
 #include "catalogue/recipes.h"
 #include "community/account.h"
+#include "community/collectibles.h"
 #include "community/creator_images.h"
 #include "community/library_pages.h"
+#include "community/page_requests.h"
 #include "launch/state.h"
 #include "library/document.h"
 #include <algorithm>
@@ -67,7 +69,26 @@ ChosenImage choose_creator_image(shell::Shell& shell) {
     return choose_image(shell, "Choose storefront logo or banner (up to 1 MB)", "Storefront image");
 }
 
+// Asks an area of the community service. All such commands take an action and its data.
+template <auto function> consteval Command asks(std::string_view name, std::string_view interrupted) {
+    return command<function>(name, Run::task, "action", "data").when_interrupted(interrupted);
+}
+
 constexpr Command rows[] = {
+    asks<collectible_request>("collectible_request", "The collection connection was interrupted."),
+    asks<request<community_groups>>("community_group_request", "The Community Groups connection was interrupted."),
+    asks<request<creators>>("creator_request", "The Creator workspace connection was interrupted."),
+    asks<request<curators>>("curator_request", "The Curator connection was interrupted."),
+    asks<request<forums>>("forum_request", "The discussion connection was interrupted."),
+    asks<friend_request>("friend_request", "The Friends connection was interrupted."),
+    asks<request<guides>>("guide_request", "The Guides connection was interrupted."),
+    asks<hub_request>("hub_request", "The community connection was interrupted."),
+    asks<message_request>("message_request", "The Messages connection was interrupted."),
+    asks<request<overlay_notes>>("overlay_notes_request", "The notebook connection was interrupted."),
+    asks<request<playtests>>("playtest_request", "The Playtests connection was interrupted."),
+    asks<project_media_request>("project_media_request", "The project media connection was interrupted."),
+    asks<request<release_calendar>>("release_calendar_request", "The release calendar connection was interrupted."),
+    asks<support_request>("support_request", "The Help centre connection was interrupted."),
     command<choose_creator_image>("choose_creator_image", Run::task)
         .when_interrupted("Image selection was interrupted."),
     command<choose_avatar>("choose_profile_avatar", Run::task).when_interrupted("Image selection was interrupted."),

@@ -8,7 +8,9 @@
 namespace community {
 namespace {
 
-const char* unconfirmed(const Area& area, std::string_view action) {
+// What is said when no answer came.
+const char* without_answer(const Area& area, std::string_view action, net::Failure why) {
+    if (why == net::Failure::unsendable) return area.wording.unopened;
     if (&area != &project_media) return area.wording.unconfirmed;
     if (has_word("upload-complete upload-reserve upload-token", action))
         return "The media service could not confirm this transfer. Use the original upload record to retry or check the result.";
@@ -32,7 +34,7 @@ Result<net::Request> write_request(const net::Client& client, const Area& area, 
     std::string body = json::compact(asked.data);
     if (body.size() > route.largest_request) return fail(area.wording.too_large_request);
 
-    net::Request request{.method = route.method_for(asked.data), .address = address_of(client, area, asked.action), .stop = asked.stop};
+    net::Request request{.method = route.method_for(asked.data), .address = address_of(client, area, asked.action)};
     if (request.method == "GET") {
         TRY(append_allowed_query(request.address, area, asked.action, asked.data));
     } else {
@@ -66,13 +68,12 @@ Result<json::Value> send_community_request(net::Client& client, const Area& area
     if (!route) return fail(area.unknown_action);
     auto request = TRY(write_request(client, area, *route, asked));
 
-    const bool asks_picture = route->trait == Trait::picture && request.method == "GET";
-    const bool has_own_limit = asks_picture || route->trait != Trait::picture;
+    const bool has_pictures = route->trait == Trait::picture, asks_picture = has_pictures && request.method == "GET";
     const net::Profile profile{.connect = {}, .head = {}, .read = {},
                                .whole = asked.patience.value_or(net::Seconds(route->seconds)),
-                               .largest_answer = has_own_limit ? route->largest_answer : usual_answer};
+                               .largest_answer = has_pictures && !asks_picture ? usual_answer : route->largest_answer};
     auto stream = client.open(profile, std::move(request));
-    if (!stream) return fail(unconfirmed(area, asked.action));
+    if (!stream) return fail(without_answer(area, asked.action, stream.error()));
     if (asks_picture && stream->head().good()) return read_picture(*stream, area.wording);
     auto answer = json::read<json::Value>(TRY(read_content(*stream, area.wording)));
     if (!answer) return fail(area.wording.unexpected);

@@ -10,7 +10,6 @@ struct Request {
     std::string action;
     json::Value data = json::Object();
     Token session = {};                                       // none: asked by nobody in particular
-    std::stop_token stop = {};
     std::optional<net::Seconds> patience = {};                // in place of the route's own
 };
 

@@ -1,0 +1,79 @@
+#include "community/collectibles.h"
+#include "community/account.h"
+#include "launch/state.h"
+#include "preferences/document.h"
+
+namespace community {
+namespace {
+
+const json::Object disconnected{{"connected", false}};
+
+std::string_view text_in(const json::Value& data, std::string_view field) {
+    auto* text = data.find<std::string>(field);
+    return text ? *text : std::string_view();
+}
+
+// Cards drop while a game is played. Only the launcher says which session that is.
+Result<> name_play_session(const Core& core, const AccountSession* account, json::Value& data) {
+    auto* asking = data.find<std::string>("accountKey");
+    if (account && asking && *asking != account->account_key) return std::unexpected(account_changed_view_error());
+    auto& members = std::get<json::Object>(data);
+    members.erase("playSessionId");
+    const auto found = core.launch->games.find(text_in(data, "gameId"));
+    if (!account || found == core.launch->games.end()) return {};
+    auto& played = found->second.account;
+    if (!played || played->account_key != account->account_key) return {};
+    members["playSessionId"] = played->id.text();
+    members["accountKey"] = played->account_key;
+    return {};
+}
+
+Result<> check_session_claims(const Core& core, const AccountSession* account, const json::Value& data) {
+    if (!account) return fail("Sign in to see card claims saved during play.");
+    if (text_in(data, "accountKey") != account->account_key) return std::unexpected(account_changed_view_error());
+    const auto id = Uuid::parse_any(text_in(data, "playSessionId"));
+    const auto& activity = core.preferences->document().activity;
+    const auto played = activity.find(text_in(data, "gameId"));
+    if (id && played != activity.end())
+        for (auto& session : played->second.sessions) if (session.play_session_id == id) return {};
+    return fail("Open a completed session from your library history.");
+}
+
+// What can be decided here. Answers the session to ask with; none: nobody is connected.
+Result<Token> prepare(const Core& core, std::string_view action, json::Value& data) {
+    if (action == "progress") return fail("Achievements unlock from game progress. Manual claims are no longer accepted.");
+    if (core.preferences->document().settings.offline) {
+        if (action == "snapshot") return std::nullopt;
+        return fail("Enable online features in Settings to use cloud cards and trading.");
+    }
+    const AccountSession* account = core.sessions->signed_in();
+    if (action == "drop" || action == "session-claims") {
+        if (!std::holds_alternative<json::Object>(data)) return fail("Choose a supported game series.");
+        TRY(action == "drop" ? name_play_session(core, account, data) : check_session_claims(core, account, data));
+    }
+    if (account) return account->token;
+    if (action == "snapshot") return std::nullopt;
+    return fail("Connect your collection account first.");
+}
+
+}
+
+Result<json::Value> collectible_request(Store& store, net::Client& client, Account& account, std::string action, json::Value data) {
+    if (action == "connect") return fail("Sign in with your browser from your Tolvu account.");
+    if (action == "progress-sync") TRY(commands::not_yet());
+    if (action == "disconnect") {
+        if (TRY(store.lock())->sessions->account) TRY(account.sign_out());
+        return disconnected;
+    }
+    const Token session = TRY(prepare(*TRY(store.lock()), action, data));
+    if (!session) return disconnected;
+
+    if (!std::holds_alternative<json::Object>(data)) data = json::Object();
+    auto answer = call_community_area(client, store, collectibles, {action, std::move(data), session});
+    if (answer || answer.error().code != "session_expired") return answer;
+    if (!TRY(account.end_session(*session))) return std::unexpected(account_changed_view_error());
+    if (action != "snapshot") return answer;
+    return json::Object{{"connected", false}, {"sessionEnded", true}};
+}
+
+}

@@ -1,0 +1,78 @@
+#include "community/page_requests.h"
+#include "base/text.h"
+#include "catalogue/games.h"
+#include "launch/state.h"
+#include "library/document.h"
+
+namespace community {
+namespace {
+
+// By this, pages tell which session an answer belongs to.
+void add_native_context(json::Value& answer, const Token& session) {
+    json::Value context = nullptr;
+    if (session) context = json::Object{{"sessionTag", session_tag(*session)}};
+    std::get<json::Object>(answer)["nativeContext"] = std::move(context);
+}
+
+bool is_true(const json::Value* value) { return value && *value == json::Value(true); }
+
+// Friends see a game only while it runs, and only when the page names the very session that the launcher started.
+Result<> prove_running_game(Core& core, json::Value& data) {
+    auto* game = data.find<std::string>("gameId");
+    if (!game) return fail("Choose a running game.");
+    auto* entry = core.library->find(*game);
+    auto* known = catalogue::find_game(*game);
+    if ((entry && entry->custom) || !known || known->category != "Games") return fail("Choose a running catalogue game.");
+
+    const auto found = core.launch->games.find(*game);
+    if (found == core.launch->games.end()) return fail("This game session ended.");
+    launch::TrackedGame& tracked = found->second;
+    auto is = [&](const char* field, std::uint64_t number) { return data.find(field) && data.find(field)->whole() == number; };
+    if (!tracked.counts_time || !is("pid", tracked.process.id()) || !is("startedAt", tracked.started_at) || tracked.process.exit_code())
+        return fail("This session cannot share game status.");
+    for (const char* field : {"pid", "startedAt"}) std::get<json::Object>(data).erase(field);
+    return {};
+}
+
+}
+
+Result<json::Value> PageCall::ask(const Area& area, std::string action, json::Value data) const {
+    return call_community_area(client, store, area, {std::move(action), std::move(data), session});
+}
+
+Result<json::Value> friend_request(const PageCall& call, std::string action, json::Value data) {
+    if (action == "presence" && !call.session) return json::Object{{"enabled", false}};
+    auto* operation = data.find<std::string>("operation");
+    if (action == "presence-game" && !(operation && *operation == "stop")) TRY(prove_running_game(*TRY(call.store.lock()), data));
+    return call.ask(friends, std::move(action), std::move(data));
+}
+
+Result<json::Value> hub_request(const PageCall& call, std::string action, json::Value data) {
+    const bool lists_media = is_one_of(action, {"profile-videos", "featured-media"}) && !data.find("operation");
+    auto answer = TRY(call.ask(hub, std::move(action), std::move(data)));
+    if (!lists_media || !call.session) return answer;
+    if (answer == json::Value(nullptr)) answer = json::Object();
+    if (!std::holds_alternative<json::Object>(answer)) return fail("The community connection was interrupted.");
+    add_native_context(answer, call.session);
+    return answer;
+}
+
+Result<json::Value> message_request(const PageCall& call, std::string action, json::Value data) {
+    const bool may_share_clips = is_one_of(action, {"watch", "thread"});
+    auto answer = TRY(call.ask(messages, std::move(action), std::move(data)));
+    if (may_share_clips && call.session && is_true(answer.find("clipSharingEnabled"))) add_native_context(answer, call.session);
+    return answer;
+}
+
+Result<json::Value> project_media_request(const PageCall& call, std::string action, json::Value data) {
+    auto answer = TRY(call.ask(project_media, std::move(action), std::move(data)));
+    if (auto* connected = answer.find("connected")) add_native_context(answer, is_true(connected) ? call.session : std::nullopt);
+    return answer;
+}
+
+Result<json::Value> support_request(const PageCall& call, std::string action, json::Value data) {
+    if (action == "notifications" && !call.session) return json::Object{{"status", "disconnected"}};
+    return call.ask(support, std::move(action), std::move(data));
+}
+
+}

@@ -1,0 +1,198 @@
+#include "community/account.h"
+#include "launch/state.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "support/local_service.h"
+#include "support/player.h"
+#include "support/profile.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using support::Asked, support::LocalService, support::Reply;
+
+namespace {
+
+// The pages of a player who is signed in and online, with the community service at hand.
+struct Pages : Profile {
+    LocalService service{{folder.path}};
+    net::Client client{service.endpoints()};
+    community::Connection connection;
+    community::Account account{store, connection, service.endpoints(), {folder.path, platform::Vault(folder / "key")}, [](auto...) {}};
+    Core* core;                                               // nothing else uses it while a test changes it
+
+    Pages() : core(&**store.lock()) {
+        states.add(client, account);
+        set_offline(false);
+    }
+    void set_offline(bool on) { REQUIRE(core->preferences->change([&](auto& next) { next.settings.offline = on; })); }
+    std::string operator()(std::string_view area, std::string_view action, std::string_view data = "{}") {
+        return ask(states, fmt::format("{}_request", area), fmt::format(R"({{"action":"{}","data":{}}})", action, data));
+    }
+    void play(const char* game) {
+        launch::TrackedGame tracked{.process = platform::Process::start({.program = "sleep", .arguments = {"60"}}).value(),
+                                    .started_at = 1'000, .counts_time = true};
+        tracked.account = {std::string(32, 'b'), *Uuid::parse("6f9619ff-8b86-4011-b42d-00c04fc964ff")};
+        core->launch->games.insert_or_assign(game, std::move(tracked));
+    }
+    ~Pages() { for (auto& [id, game] : core->launch->games) game.process.stop(); }
+};
+
+const std::string tag = R"({"sessionTag":")" + community::session_tag(std::string(64, 'a')) + "\"}";
+
+}
+
+TEST_CASE("pages ask the community service online only, signed in or not") {
+    Pages pages;
+    pages.set_offline(true);
+    for (auto* area : {"community_group", "creator", "curator", "forum", "friend", "guide", "hub", "message", "overlay_notes",
+                       "playtest", "project_media", "release_calendar", "support"})
+        CHECK(pages(area, "notifications") == "! Turn off offline mode in Settings to use community features.");
+    CHECK(pages("collectible", "snapshot") == R"({"connected":false})");
+    CHECK(pages("collectible", "craft") == "! Enable online features in Settings to use cloud cards and trading.");
+
+    pages.set_offline(false);
+    pages.core->sessions->account.reset();
+    CHECK(pages("support", "notifications") == R"({"status":"disconnected"})");
+    CHECK(pages("friend", "presence") == R"({"enabled":false})");
+    CHECK(pages("collectible", "snapshot") == R"({"connected":false})");
+    CHECK(pages("collectible", "craft") == "! Connect your collection account first.");
+    CHECK(pages.service.asked().empty());
+    pages.service.script("GET /api/forums/snapshot", {200, "[]"});
+    CHECK(pages("forum", "snapshot") == "[]");
+    CHECK(pages.service.asked()[0].header("x-quellspire-session").empty());
+}
+
+TEST_CASE("an answer is dropped when another account took over while it was on its way") {
+    Pages pages;
+    for (auto& [area, path, advice] : {
+             std::tuple{"hub", "GET /api/hub/snapshot", "Reopen this community view"},
+             std::tuple{"creator", "GET /api/creators/snapshot", "Check the original Creator result"},
+             std::tuple{"project_media", "GET /api/project-media/account", "Review this media again."}}) {
+        pages.service.script(path, [&](const Asked&) {
+            (*pages.store.lock())->sessions->account->token += "x";
+            return Reply{200, "{}"};
+        });
+        const auto answer = pages(area, std::string_view(path).substr(std::string_view(path).rfind('/') + 1));
+        CHECK(answer.starts_with(R"(! {"code":"account_changed","message":"The connected account changed. )" + std::string(advice)));
+    }
+    pages.service.script("GET /api/hub/snapshot", [&](const Asked&) { return pages.set_offline(true), Reply{200, "{}"}; });
+    CHECK(pages("hub", "snapshot") == "! Turn off offline mode in Settings to use community features.");
+}
+
+TEST_CASE("pages learn by a tag which session some answers belong to, never the session itself") {
+    Pages pages;
+    const std::string interrupted = "! The community connection was interrupted.";
+    struct Case { const char *area, *path, *data, *reply; std::string with_session, without; };
+    for (auto& [area, path, data, reply, with_session, without] : {
+        Case{"hub", "hub/profile-videos", "{}", R"({"a":1,"nativeContext":2})", R"({"a":1,"nativeContext":)" + tag + "}", R"({"a":1,"nativeContext":2})"},
+        Case{"hub", "hub/featured-media", "{}", "null", R"({"nativeContext":)" + tag + "}", "null"},
+        Case{"hub", "hub/featured-media", "{}", "[]", interrupted, "[]"},
+        Case{"hub", "hub/snapshot", "{}", "{}", "{}", "{}"},
+        Case{"message", "messages/thread", "{}", R"({"clipSharingEnabled":true})", R"({"clipSharingEnabled":true,"nativeContext":)" + tag + "}", R"({"clipSharingEnabled":true})"},
+        Case{"message", "messages/thread", "{}", R"({"clipSharingEnabled":"true"})", R"({"clipSharingEnabled":"true"})", R"({"clipSharingEnabled":"true"})"},
+        Case{"message", "messages/lookup", "{}", R"({"clipSharingEnabled":true})", R"({"clipSharingEnabled":true})", R"({"clipSharingEnabled":true})"},
+        Case{"project_media", "project-media/account", "{}", R"({"connected":true})", R"({"connected":true,"nativeContext":)" + tag + "}", R"({"connected":true,"nativeContext":null})"},
+        Case{"project_media", "project-media/account", "{}", R"({"connected":1})", R"({"connected":1,"nativeContext":null})", R"({"connected":1,"nativeContext":null})"},
+        Case{"project_media", "project-media/account", "{}", R"(["connected"])", R"(["connected"])", R"(["connected"])"}}) {
+        pages.service.script(std::string("GET /api/") + path, {200, reply});
+        const auto action = std::string_view(path).substr(std::string_view(path).find('/') + 1);
+        CHECK(pages(area, action, data) == with_session);
+        const auto account = std::exchange(pages.core->sessions->account, std::nullopt);
+        CHECK(pages(area, action, data) == without);
+        pages.core->sessions->account = account;
+    }
+    pages.service.script("POST /api/hub/profile-videos", {200, "{}"});
+    CHECK(pages("hub", "profile-videos", R"({"operation":null})") == "{}");
+}
+
+TEST_CASE("friends see only a game that runs, as the launcher started it") {
+    Pages pages;
+    pages.service.script("POST /api/friends/presence-game", {200, "{}"});
+    auto share = [&](std::string game, std::string rest = "") { return pages("friend", "presence-game", R"({"gameId":)" + game + rest + "}"); };
+    const auto id = R"("angband")";
+    CHECK(share("7") == "! Choose a running game.");
+    CHECK(pages("friend", "presence-game", "null") == "! Choose a running game.");
+    CHECK(share(R"("unheard-of")") == "! Choose a running catalogue game.");
+    CHECK(share(R"("retroarch")") == "! Choose a running catalogue game.");
+    CHECK(share(id) == "! This game session ended.");
+    pages.play("angband");
+    auto& process = pages.core->launch->games.find("angband")->second.process;
+    const auto pid = process.id();
+    for (auto& wrong : {fmt::format(R"(,"pid":{})", pid), fmt::format(R"(,"pid":{}.0,"startedAt":1000)", pid),
+                        fmt::format(R"(,"pid":"{}","startedAt":1000)", pid), fmt::format(R"(,"pid":{},"startedAt":1001)", pid)})
+        CHECK(share(id, wrong) == "! This session cannot share game status.");
+    CHECK(pages.service.asked().empty());
+
+    const auto right = fmt::format(R"(,"pid":{},"startedAt":1000,"note":"hi","operation":"Stop")", pid);
+    CHECK(share(id, right) == "{}");
+    CHECK(pages.service.asked().back().body == R"({"gameId":"angband","note":"hi","operation":"Stop"})");
+    for (process.stop(); !process.exit_code();) std::this_thread::yield();
+    CHECK(share(id, right) == "! This session cannot share game status.");
+    CHECK(pages("friend", "presence-game", R"({"operation":"stop","pid":1})") == "{}");
+    CHECK(pages.service.asked().back().body == R"({"operation":"stop","pid":1})");
+}
+
+TEST_CASE("cards drop for the session that is really played, and are claimed for one that was") {
+    Pages pages;
+    const std::string key(32, 'b'), session = "6f9619ff-8b86-4011-b42d-00c04fc964ff";
+    auto sent = [&](std::string_view action, std::string data) {
+        pages.service.script(fmt::format("POST /api/collectibles/{}", action), {200, "{}"});
+        const auto answer = pages("collectible", action, data);
+        return answer == "{}" ? pages.service.asked().back().body : answer;
+    };
+    const auto changed = R"(! {"code":"account_changed","message":"The connected account changed. Reopen)";
+    CHECK(sent("drop", R"({"gameId":"angband","playSessionId":"mine"})") == R"({"gameId":"angband"})");
+    pages.play("angband");
+    CHECK(sent("drop", R"({"gameId":"angband","playSessionId":"mine"})") ==
+          fmt::format(R"({{"accountKey":"{}","gameId":"angband","playSessionId":"{}"}})", key, session));
+    CHECK(sent("drop", R"({"accountKey":"x"})").starts_with(changed));
+    CHECK(sent("drop", "[]") == "! Choose a supported game series.");
+
+    auto claim = [&](std::string account, std::string id) {
+        return sent("session-claims", fmt::format(R"({{"accountKey":"{}","gameId":"angband","playSessionId":"{}"}})", account, id));
+    };
+    CHECK(claim(key, session) == "! Open a completed session from your library history.");
+    REQUIRE(pages.core->preferences->change([&](auto& next) {
+        next.activity["angband"].sessions = {{.started_at = 1, .ended_at = 2, .seconds = 0, .play_session_id = Uuid::parse(session)}};
+    }));
+    CHECK(claim(key, session).contains(session));
+    CHECK(claim(key, "") == "! Open a completed session from your library history.");
+    CHECK(claim("x", session).starts_with(changed));
+
+    CHECK(sent("connect", "{}") == "! Sign in with your browser from your Tolvu account.");
+    CHECK(sent("progress", "{}") == "! Achievements unlock from game progress. Manual claims are no longer accepted.");
+    CHECK(sent("Craft", "{}") == "! Unknown collection action.");
+}
+
+TEST_CASE("a session that the collection service no longer knows ends here too") {
+    Pages pages;
+    const Reply expired{401, R"({"code":"session_expired","error":"Sign in again."})"};
+    for (auto* path : {"GET /api/collectibles/snapshot", "POST /api/collectibles/craft"}) pages.service.script(path, expired);
+    CHECK(pages("collectible", "snapshot", "null") == R"({"connected":false,"sessionEnded":true})");
+    CHECK_FALSE(pages.core->sessions->signed_in());
+    CHECK(pages("collectible", "craft") == "! Connect your collection account first.");
+
+    auto& account = pages.core->sessions->account;
+    account->until = steady_now() + std::chrono::hours(1);
+    CHECK(pages("collectible", "craft") == R"(! {"code":"session_expired","message":"Sign in again.","status":401})");
+    CHECK_FALSE(pages.core->sessions->signed_in());
+    account->until = steady_now() + std::chrono::hours(1);
+    pages.service.script("POST /api/collectibles/craft", [&](const Asked&) { return account->token += "x", expired; });
+    CHECK(pages("collectible", "craft").starts_with(R"(! {"code":"account_changed")"));
+    CHECK(pages.core->sessions->signed_in());
+
+    CHECK(pages("collectible", "disconnect") == R"({"connected":false})");
+    CHECK_FALSE(account);
+    CHECK(pages("collectible", "disconnect") == R"({"connected":false})");
+}
+
+TEST_CASE("a hundred requests that get no answer hold up nothing else") {
+    Player player;
+    player.service.script("GET /api/hub/snapshot", {200, "{}", {}, Reply::Fault::silent});
+    for (int i = 0; i < 100; ++i) player.launcher->begin("hub_request", R"({"action":"snapshot","data":{}})");
+    const auto start = steady_now();
+    CHECK(player("game_launch_profiles", R"({"gameId":"paper-boats"})").starts_with("!"));
+    CHECK(player("snapshot", R"({"includeReleases":false})").starts_with("{"));
+    CHECK(player("forum_request", R"({"action":"Snapshot","data":{}})") == "! Unknown discussion action.");
+    CHECK(steady_now() - start < std::chrono::seconds(5));
+}
