@@ -4,6 +4,7 @@
 #include <memory>
 #include <turbojpeg.h>
 #include <webp/encode.h>
+#include <zlib.h>
 
 // Pictures for tests, in every form that the launcher reads.
 inline images::Image plain_picture(std::uint32_t width, std::uint32_t height,
@@ -15,6 +16,19 @@ inline images::Image plain_picture(std::uint32_t width, std::uint32_t height,
 
 inline std::string png(std::uint32_t width, std::uint32_t height) {
     return images::encode_png(plain_picture(width, height)).value();
+}
+
+// A PNG that ends where its pixels would begin: its header is whole.
+inline std::string png_without_pixels(std::uint32_t width, std::uint32_t height) {
+    const auto number = [](std::uint32_t value) {
+        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+    };
+    const auto chunk = [&](std::string content) {             // its name stands first
+        const auto sum = crc32(0, reinterpret_cast<const Bytef*>(content.data()), uInt(content.size()));
+        return number(content.size() - 4) + content + number(std::uint32_t(sum));
+    };
+    return "\x89PNG\r\n\x1a\n" + chunk("IHDR" + number(width) + number(height) + std::string("\x08\x02\0\0\0", 5)) +
+           chunk("IDAT");
 }
 
 // `format` says what the picture's four bytes mean.
