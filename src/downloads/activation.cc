@@ -5,6 +5,7 @@
 #include "downloads/packages.h"
 #include "downloads/queue.h"
 #include "downloads/user_files.h"
+#include "files/staging_folder.h"
 #include "library/document.h"
 #include "library/installation.h"
 #include <algorithm>
@@ -14,23 +15,6 @@ namespace downloads {
 namespace {
 
 using library::InstalledVersion;
-
-// A new folder that nobody else uses, gone with the value.
-class StagingFolder {
-public:
-    static Result<StagingFolder> make(const Path& parent) {
-        std::string name = (parent / "stage-XXXXXX").native();
-        if (!::mkdtemp(name.data())) return fail("Could not create the package staging folder.");
-        return StagingFolder(name);
-    }
-    StagingFolder(StagingFolder&& other) noexcept : path(std::exchange(other.path, {})) {}
-    ~StagingFolder() { if (!path.empty()) (void)files::remove_tree(path); }
-    Path payload() const { return path / "payload"; }
-
-private:
-    explicit StagingFolder(Path path) : path(std::move(path)) {}
-    Path path;
-};
 
 Result<Path> install_folder(const JobRun& run) {
     auto core = TRY(run.store.lock());
@@ -96,8 +80,9 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     const Path folder = TRY(install_folder(run));
     if (files::make_folders(folder)) return fail("Could not create the game library.");
     const Path root = folder / fmt::format("release-{}-{}", run.job.asset.id, now_unix_ms());
-    const StagingFolder staging = TRY(StagingFolder::make(folder));
-    const Path payload = staging.payload();
+    const auto staging = files::StagingFolder::make(folder, "stage-");
+    if (!staging) return fail("Could not create the package staging folder.");
+    const Path payload = staging->path / "payload";
 
     std::vector<Path> paths;
     for (const VerifiedFile& package : packages) paths.push_back(package.path);

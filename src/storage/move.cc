@@ -57,6 +57,7 @@ Result<> check_others(const Core& core, const MovePlan& plan) {
 struct Copy {
     Path source, target;
     files::InstalledListing found;
+    std::vector<std::string> digests;                         // of its files, as they were read
 };
 
 Result<std::string> copy_file(const Path& from, const Path& to, const files::InstalledFile& file, Move& move) {
@@ -97,23 +98,26 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
     return hex(digest.finish());
 }
 
-// All is on the disk before any of it is read again.
-Result<> copy_version(const Copy& copy, Move& move) {
+constexpr std::size_t at_once = 4;                            // files: keeps a quick disk busy and spares a slow one
+
+Result<> copy_version(Copy& copy, Move& move) {
     for (auto& folder : copy.found.folders) {
         TRY(go_on(move));
         if (files::make_folders(copy.target / folder)) return fail("Could not create a copied game folder.");
     }
-    constexpr std::size_t at_once = 4;
     const auto& files = copy.found.files;
-    std::vector<std::string> digests(files.size());
-    TRY(in_parallel(files.size(), [&](std::size_t i) -> Result<> {
-        digests[i] = TRY(copy_file(copy.source / files[i].path, copy.target / files[i].path, files[i], move));
+    copy.digests.resize(files.size());
+    return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
+        copy.digests[i] = TRY(copy_file(copy.source / files[i].path, copy.target / files[i].path, files[i], move));
         return {};
-    }, at_once));
-    if (files::flush_disk(copy.target)) return fail("Could not flush the copied installation.");
+    }, at_once);
+}
+
+Result<> verify_copy(const Copy& copy, const Move& move) {
+    const auto& files = copy.found.files;
     return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
         TRY(go_on(move));
-        if (TRY(files::sha256_file(copy.target / files[i].path)) == digests[i]) return {};
+        if (TRY(files::sha256_file(copy.target / files[i].path)) == copy.digests[i]) return {};
         return fail("A copied file could not be verified. The original installation was kept.");
     }, at_once);
 }
@@ -131,7 +135,9 @@ Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Mo
     if (files::disk_space(folder).free.value_or(total) < total)
         return fail("There isn't enough free space in the destination library.");
 
-    for (const Copy& copy : copies) TRY(copy_version(copy, move));
+    for (Copy& copy : copies) TRY(copy_version(copy, move));
+    if (files::flush_disk(folder)) return fail("Could not flush the copied installation.");
+    for (const Copy& copy : copies) TRY(verify_copy(copy, move));
     for (const Copy& copy : copies)
         if (TRY(files::scan_installed_files(copy.source, move.cancel.get_token())) != copy.found)
             return fail(

@@ -26,11 +26,6 @@ std::string package(std::string_view version) {
                      {"data/shaders", std::string(version), true}});
 }
 
-void copy_folder(const Path& from, const Path& to) {
-    std::filesystem::remove_all(to);
-    std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
-}
-
 // What the player asks for after the start: the game, or his download that was stopped.
 Result<> begin(Core& core) {
     const auto stopped = std::ranges::find(core.downloads->jobs(), Status::paused, &Job::status);

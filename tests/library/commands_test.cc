@@ -1,16 +1,13 @@
 #include "json/read.h"
 #include "library/installation.h"
 #include "library/launch_target.h"
+#include "support/killed.h"
 #include "support/player.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
-#include <csignal>
 #include <fmt/format.h>
-#include <functional>
-#include <sys/wait.h>
 #include <thread>
-#include <unistd.h>
 
 using namespace library;
 
@@ -33,23 +30,6 @@ void install(State& library, const Path& root, std::uint64_t release) {
 std::string uninstalled(int removed, int kept) {
     return fmt::format("\"Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine "
                        "files in the game folders.\"", removed, kept);
-}
-
-// Does the job in a process of its own, killed at the n-th change on the disk. False when it ended before.
-bool killed_at(int step, const std::function<void()>& job) {
-    const pid_t child = ::fork();
-    if (child == 0) {
-        std::atomic<int> steps = 0;
-        files::interfere([&](files::Step, const Path&) {
-            if (++steps == step) ::kill(::getpid(), SIGKILL);
-            return files::Failure();
-        });
-        job();
-        ::_exit(0);
-    }
-    int status = 0;
-    ::waitpid(child, &status, 0);
-    return WIFSIGNALED(status);
 }
 
 // A game that was installed before this start, with the player's save and settings in it.

@@ -1,13 +1,12 @@
 #include "storage/move.h"
 #include "storage/state.h"
 #include "support/installation.h"
+#include "support/killed.h"
 #include "support/player.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
-#include <sys/wait.h>
-#include <thread>
-#include <unistd.h>
+#include <set>
 
 using namespace storage;
 using files::Step;
@@ -166,26 +165,26 @@ TEST_CASE("a move that fails leaves the game as it was, and nothing behind") {
     CHECK(std::distance(std::filesystem::directory_iterator(game.library), {}) == 1);
 }
 
-TEST_CASE("killed before any step of a move, the next start has the whole game") {
-    constexpr int killed = 9;
-    for (int steps = 1, status = killed; status == killed; ++steps) {
-        CAPTURE(steps);
-        Moving game;
-        const pid_t child = fork();
-        if (child == 0) {
-            std::atomic<int> left = steps;
-            files::interfere([&](Step, const Path&) {
-                if (--left == 0) _exit(killed);
-                return files::Failure();
-            });
-            _exit(move_game(game.store, game.plan().value(), game.move) ? 0 : 1);
-        }
-        waitpid(child, &status, 0);
-        status = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-        CHECK((status == killed || status == 0));
+TEST_CASE("killed at any moment of a move, the next start has the whole game") {
+    Moving game;
+    const MovePlan plan = game.plan().value();
+    TemporaryFolder data, disk;                               // as each attempt finds them
+    copy_folder(game.folder.path, data.path);
+    copy_folder(game.disk.path, disk.path);
+    std::set<Path> seen;
+    int step = 1;
+    for (bool killed = true; killed; ++step) {
+        CAPTURE(step);
+        killed = killed_at(step, [&] { (void)move_game(game.store, plan, game.move); });
         const auto next = app::load(game.folder.path).value();
-        CHECK(is_whole(*next.library->find("openttd")));
+        const auto& entry = *next.library->find("openttd");
+        CHECK(is_whole(entry));
+        seen.insert(entry.managed->current.root.parent_path());
+        copy_folder(data.path, game.folder.path);
+        copy_folder(disk.path, game.disk.path);
     }
+    CHECK(seen == std::set{game.old, game.library / "openttd"});
+    CHECK(step > 40);
 }
 
 TEST_CASE("a player moves a game, watches it and finds it after a restart") {

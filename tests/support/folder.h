@@ -32,3 +32,9 @@ inline std::string text_in(const std::filesystem::path& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator(file), {}};
 }
+
+// Puts a copy of all that is in a folder in the place of another.
+inline void copy_folder(const std::filesystem::path& from, const std::filesystem::path& to) {
+    std::filesystem::remove_all(to);
+    std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
+}
