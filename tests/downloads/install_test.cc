@@ -1,7 +1,9 @@
 #include "base/clock.h"
+#include "base/digest.h"
 #include "catalogue/games.h"
 #include "catalogue/release_feed.h"
 #include "catalogue/releases.h"
+#include "downloads/fetch.h"
 #include "downloads/queue.h"
 #include "downloads/worker.h"
 #include "library/document.h"
@@ -79,11 +81,10 @@ TEST_CASE("a game is installed from its project's release") {
     REQUIRE(job.status == Status::complete);
     CHECK(job.downloaded == job.total);
     player.downloader.stop();                                 // which cleans up first
-
     const auto* entry = (*player).library->find("paper-boats");
     REQUIRE(entry);
     CHECK(entry->title == "Paper Boats");
-    const auto& version = entry->managed->current;
+    const library::InstalledVersion version = entry->managed->current;
     CHECK(version.version == "v1.0.0");
     CHECK(version.root.parent_path() == player.folder / "games/paper-boats");
     CHECK(entry->executable == version.root / "PaperBoats.exe");
@@ -91,6 +92,16 @@ TEST_CASE("a game is installed from its project's release") {
     CHECK(version.files[0].sha256 == entry->sha256);
     CHECK(std::distance(std::filesystem::directory_iterator(player.folder / "games/paper-boats"), {}) == 1);
     CHECK(std::filesystem::is_empty(player.folder / "downloads"));
+
+    write_text(entry->executable, "damaged");
+    write_text(version.root / "save", "deep");
+    player.downloader.start();
+    const std::string id = player("repair_game", R"({"gameId":"paper-boats"})");
+    REQUIRE(player.rest(id.substr(1, id.size() - 2)).status == Status::complete);
+    const auto* repaired = (*player).library->find("paper-boats");
+    CHECK(repaired->managed->current.root != version.root);
+    CHECK(files::sha256_file(repaired->executable) == repaired->sha256);
+    CHECK(text_in(repaired->managed->current.root / "save") == "deep");
 }
 
 TEST_CASE("what a server sends is refused unless it is the reviewed package, and leaves nothing behind") {
@@ -265,4 +276,37 @@ TEST_CASE("a download that the player interrupts by quitting waits for him and c
     while (is_active(job().status)) {}
     CHECK(job().status == Status::complete);
     CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
+}
+
+TEST_CASE("the graphics of an installed OpenTTD are not fetched again") {
+    Sample sample;
+    Installer player(sample.service, "openttd");
+    const auto root = player.folder / "games/openttd/release-1";
+    std::filesystem::create_directories(root / "bin/baseset");
+    write_text(root / "bin/baseset/opengfx.tar", "graphics");
+    const catalogue::Dependency graphics{.asset_id = 7,
+                                         .bytes = 8,
+                                         .url = "https://nowhere.example/",
+                                         .sha256 = sha256_hex("graphics"),
+                                         .module = "baseset/opengfx.tar"};
+    library::Entry entry{
+        .game_id = "openttd", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
+    entry.managed->current = {.root = root, .executable = root / "bin/openttd.exe",
+                              .files = {{"bin/baseset/opengfx.tar", graphics.sha256, graphics.bytes}}};
+    REQUIRE(library::put_library_entry(*(*player).library, entry));
+    const Job job{.id = "download-1",
+                  .game_id = "openttd",
+                  .asset = {.id = 1, .dependency = graphics},
+                  .status = Status::downloading};
+    (*player).downloads->stored.touch([&](Document& now) { now.jobs = {job}; });
+
+    JobRun run{player.store, player.client, job, {}};
+    const DownloadPart part = job_download_parts(job).at(1);
+    auto fetched = fetch_part(run, part);
+    REQUIRE(fetched);
+    CHECK(text_in(fetched->path) == "graphics");
+    CHECK(run.reused == 8);
+    std::filesystem::remove(fetched->path);
+    write_text(root / "bin/baseset/opengfx.tar", "GRAPHICS");
+    CHECK(fetch_part(run, part).error().text == "The download connection failed. Retry to resume.");
 }
