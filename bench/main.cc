@@ -1,10 +1,16 @@
 // How quick the parts are that a player would notice. Each file has one function, called here.
+#include <string_view>
+
 void document_benchmarks();
+void install_benchmarks();
+int install_once(const char* digest, std::string_view format);
 void json_benchmarks();
 void preferences_benchmarks();
 
-int main() {
+int main(int count, char** words) {
+    if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
     document_benchmarks();
     json_benchmarks();
     preferences_benchmarks();
+    install_benchmarks();
 }

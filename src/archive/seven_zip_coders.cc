@@ -209,7 +209,7 @@ std::optional<std::uint64_t> SevenZip::settled(const SevenZipBlock& block, const
 std::vector<SevenZipRun> SevenZip::runs(const SevenZipBlock& block) const {
     const Coder& last = block.coders[block.last];
     const std::vector whole{SevenZipRun{0, last.size, 0}};
-    const bool is_filtered = block.coders.size() == 2 && (last.method == x86 || last.method == x86_of_old);
+    const bool is_filtered = block.coders.size() == 2 && (last.method == x86 || last.method == x86_of_old) && last.inputs[0] < 2;
     const Coder& packing = is_filtered ? block.coders[last.inputs[0]] : last;
     if (packing.method != lzma2 || (block.coders.size() > 1 && !is_filtered)) return whole;
 

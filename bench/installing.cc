@@ -1,0 +1,170 @@
+#include "archive/package.h"
+#include "base/clock.h"
+#include "base/cursor.h"
+#include "base/digest.h"
+#include "downloads/package_stream.h"
+#include "json/read.h"
+#include "net/endpoints.h"
+#include "support/folder.h"
+#include "support/local_service.h"
+#include <algorithm>
+#include <cstdlib>
+#include <fmt/format.h>
+#include <random>
+#include <sys/resource.h>
+
+// The road of a package, from the answer of a web server to a game folder that is on the disk, against the tools that do
+// the same one after another and flush nothing.
+namespace {
+
+using files::Path;
+
+// Fills files as games have them: two thirds of what this system's own hold, one third as dense as pictures and music.
+class Material {
+public:
+    void fill(const Path& path, std::uint64_t size) {
+        std::filesystem::create_directories(path.parent_path());
+        std::ofstream file(path, std::ios::binary);
+        for (std::string part; size > 0; size -= part.size()) {
+            part = ++parts % 3 ? existing() : dense();
+            part.resize(std::min<std::uint64_t>(part.size(), size));
+            file << part;
+        }
+    }
+
+private:
+    static constexpr std::size_t piece = 65'536;
+
+    std::string existing() {
+        std::string part(piece, '\0');
+        while (true) {
+            file.read(part.data(), piece);
+            if (file.gcount() > 0) return part.substr(0, std::size_t(file.gcount()));
+            while (next != std::filesystem::recursive_directory_iterator() && !(next->is_regular_file() && !next->is_symlink())) ++next;
+            file = std::ifstream(next->path(), std::ios::binary);
+            ++next;
+        }
+    }
+    std::string dense() {
+        std::string part;
+        while (part.size() < piece) append_number<std::uint64_t>(part, random());
+        return part;
+    }
+
+    std::filesystem::recursive_directory_iterator next{"/usr/lib", std::filesystem::directory_options::skip_permission_denied};
+    std::ifstream file;
+    std::mt19937_64 random;
+    int parts = 0;
+};
+
+// KiB
+long peak_memory() {
+    rusage usage;
+    ::getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss;
+}
+
+double seconds_since(std::chrono::steady_clock::time_point begin) { return std::chrono::duration<double>(steady_now() - begin).count(); }
+
+double run(const std::string& command) {
+    const auto begin = steady_now();
+    if (std::system(command.c_str()) != 0) throw std::runtime_error(command);
+    return seconds_since(begin);
+}
+
+constexpr const char* address = "https://packages.tolvu.example/package";
+
+Result<> install(const std::string& digest, bool is_zip) {
+    net::Client client(TRY(net::Endpoints::load(".")));
+    auto answer = client.open({.largest_answer = net::no_limit}, {.address = address});
+    if (!answer || answer->head().status != 200) return fail("The package did not come.");
+    auto package = TRY(downloads::PackageStream::open("downloaded", downloads::PackageStream::From::start));
+    for (std::size_t count = 1; count > 0; package.received(count)) {
+        auto got = answer->read(package.room());
+        if (!got) return fail("The package broke off.");
+        count = *got;
+    }
+    if (TRY(package.digest()) != digest) return fail("The package is damaged.");
+    if (is_zip) TRY(archive::extract_zip_package("downloaded", "staging"));
+    else TRY(archive::extract_7z_package("downloaded", "staging"));
+    TRY(package.flushed());
+    if (files::rename("staging", "game") || files::flush_folder(".")) return fail("The game is not there.");
+    return {};
+}
+
+struct Case { const char *name, *package, *pack, *unpack; double most; };
+constexpr const char *with_bsdtar = "bsdtar -xf package -C plain", *with_7zz = "7zz x -oplain package";
+constexpr Case cases[] = {
+    {"ZIP, 5,000 files", "many.zip", "-mx=3 many", with_bsdtar, 0.5},
+    {"ZIP, one large file", "one.zip", "-mx=3 one", with_bsdtar, 0.65},
+    {"7z as packed by default", "default.7z", "many", with_7zz, 1.1},
+    {"7z, several solid blocks", "blocks.7z", "-ms=64m many", with_7zz, 0.5},
+};
+
+// Packing takes minutes, so the packages are kept.
+void make_packages(const Path& folder) {
+    if (std::filesystem::exists(folder)) return;
+    std::filesystem::create_directory(folder);
+    std::filesystem::current_path(folder);
+    Material material;
+    for (int i = 0; i < 5000; ++i) material.fill(fmt::format("many/{:02}/{:04}.dat", i % 50, i), 20'000 + i * 64);
+    material.fill("one/game.dat", 900'000'000);
+    for (auto& package : cases) run(fmt::format("7zz a {} {} >/dev/null", package.package, package.pack));
+    run("rm -r many one");
+}
+
+double median(std::vector<double> numbers) {
+    std::ranges::sort(numbers);
+    return numbers[numbers.size() / 2];
+}
+
+}
+
+// A process of its own shows how much memory an installation takes.
+int install_once(const char* digest, std::string_view format) {
+    const long before = peak_memory();
+    const auto begin = steady_now();
+    const auto result = install(digest, format == ".zip");
+    fmt::print("{} {} {}\n", seconds_since(begin), (peak_memory() - before) / 1024, result ? "" : result.error().text);
+    return result ? 0 : 1;
+}
+
+void install_benchmarks() {
+    if (std::system("command -v curl bsdtar 7zz >/dev/null") != 0) {
+        fmt::print("Installing is compared with curl, bsdtar and 7zz: apt-get install curl libarchive-tools 7zip\n");
+        return;
+    }
+    const Path self = std::filesystem::read_symlink("/proc/self/exe"), packages = self.parent_path() / "benchmark-packages";
+    make_packages(packages);
+    TemporaryFolder folder;
+    std::filesystem::current_path(folder.path);
+    std::string body;                                         // given away once
+    const support::Authority authority;
+    support::WebServer server(authority, 0, [&](auto&) { return support::Reply{.body = std::move(body)}; });
+    const std::string port = std::to_string(server.port());
+    write_text("authority.pem", authority.certificate());
+    write_text("endpoints.json", json::indented(net::Endpoints{.connect = {{"packages.tolvu.example", "127.0.0.1:" + port}}, .certificate_authority = folder / "authority.pem"}));
+    const std::string fetch = fmt::format("curl -s --cacert authority.pem --connect-to ::127.0.0.1:{} {} -o package", port, address);
+
+    fmt::print("\n{:<28}{:>9}{:>9}{:>8}{:>9}{:>10}\n", "Installing 500 MB", "ours", "plain", "ratio", "at most", "memory");
+    for (auto& [name, file, pack, unpack, most] : cases) {
+        std::vector<double> ours, plain;
+        long memory = 0;
+        for (int round = 0; round < 5; ++round) {
+            run("rm -rf package downloaded plain game && mkdir plain && sync");
+            body = text_in(packages / file);
+            const std::string digest = sha256_hex(body);
+            plain.push_back(run(fmt::format("{} && sha256sum package >/dev/null && {} >/dev/null", fetch, unpack)));
+            run("rm -rf package plain && sync");
+            body = text_in(packages / file);
+            run(fmt::format("{} install {} {} > result", self.native(), digest, Path(file).extension().native()));
+            double seconds;
+            long mebibytes;
+            std::ifstream("result") >> seconds >> mebibytes;
+            ours.push_back(seconds);
+            memory = std::max(memory, mebibytes);
+        }
+        fmt::print("{:<28}{:>7.2f} s{:>7.2f} s{:>8.2f}{:>9.2f}{:>7} MB\n", name, median(ours), median(plain), median(ours) / median(plain), most, memory);
+        std::fflush(stdout);
+    }
+}
