@@ -13,8 +13,8 @@
 #include <random>
 #include <sys/resource.h>
 
-// The road of a package, from the answer of a web server to a game folder that is on the disk, against the tools that do
-// the same one after another and flush nothing.
+// The road of a package, from the answer of a web server to a game folder that is on the disk, against the tools that
+// do the same one after another and flush nothing.
 namespace {
 
 using files::Path;
@@ -40,7 +40,9 @@ private:
         while (true) {
             file.read(part.data(), piece);
             if (file.gcount() > 0) return part.substr(0, std::size_t(file.gcount()));
-            while (next != std::filesystem::recursive_directory_iterator() && !(next->is_regular_file() && !next->is_symlink())) ++next;
+            while (next != std::filesystem::recursive_directory_iterator() &&
+                   !(next->is_regular_file() && !next->is_symlink()))
+                ++next;
             file = std::ifstream(next->path(), std::ios::binary);
             ++next;
         }
@@ -51,7 +53,8 @@ private:
         return part;
     }
 
-    std::filesystem::recursive_directory_iterator next{"/usr/lib", std::filesystem::directory_options::skip_permission_denied};
+    std::filesystem::recursive_directory_iterator next{"/usr/lib",
+                                                       std::filesystem::directory_options::skip_permission_denied};
     std::ifstream file;
     std::mt19937_64 random;
     int parts = 0;
@@ -64,7 +67,9 @@ long peak_memory() {
     return usage.ru_maxrss;
 }
 
-double seconds_since(std::chrono::steady_clock::time_point begin) { return std::chrono::duration<double>(steady_now() - begin).count(); }
+double seconds_since(std::chrono::steady_clock::time_point begin) {
+    return std::chrono::duration<double>(steady_now() - begin).count();
+}
 
 double run(const std::string& command) {
     const auto begin = steady_now();
@@ -107,8 +112,8 @@ void make_packages(const Path& folder) {
     std::filesystem::create_directory(folder);
     std::filesystem::current_path(folder);
     Material material;
-    for (int i = 0; i < 5000; ++i) material.fill(fmt::format("many/{:02}/{:04}.dat", i % 50, i), 20'000 + i * 64);
-    material.fill("one/game.dat", 900'000'000);
+    for (int i = 0; i < 5000; ++i) material.fill(fmt::format("many/{:02}/{:04}.dat", i % 50, i), 20'000 + i * 52);
+    material.fill("one/game.dat", 750'000'000);
     for (auto& package : cases) run(fmt::format("7zz a {} {} >/dev/null", package.package, package.pack));
     run("rm -r many one");
 }
@@ -134,7 +139,8 @@ void install_benchmarks() {
         fmt::print("Installing is compared with curl, bsdtar and 7zz: apt-get install curl libarchive-tools 7zip\n");
         return;
     }
-    const Path self = std::filesystem::read_symlink("/proc/self/exe"), packages = self.parent_path() / "benchmark-packages";
+    const Path self = std::filesystem::read_symlink("/proc/self/exe"),
+               packages = self.parent_path() / "benchmark-packages";
     make_packages(packages);
     TemporaryFolder folder;
     std::filesystem::current_path(folder.path);
@@ -143,10 +149,14 @@ void install_benchmarks() {
     support::WebServer server(authority, 0, [&](auto&) { return support::Reply{.body = std::move(body)}; });
     const std::string port = std::to_string(server.port());
     write_text("authority.pem", authority.certificate());
-    write_text("endpoints.json", json::indented(net::Endpoints{.connect = {{"packages.tolvu.example", "127.0.0.1:" + port}}, .certificate_authority = folder / "authority.pem"}));
-    const std::string fetch = fmt::format("curl -s --cacert authority.pem --connect-to ::127.0.0.1:{} {} -o package", port, address);
+    write_text("endpoints.json",
+               json::indented(net::Endpoints{.connect = {{"packages.tolvu.example", "127.0.0.1:" + port}},
+                                             .certificate_authority = folder / "authority.pem"}));
+    const std::string fetch =
+        fmt::format("curl -s --cacert authority.pem --connect-to ::127.0.0.1:{} {} -o package", port, address);
 
-    fmt::print("\n{:<28}{:>9}{:>9}{:>8}{:>9}{:>10}\n", "Installing 500 MB", "ours", "plain", "ratio", "at most", "memory");
+    fmt::print("\n{:<28}{:>9}{:>9}{:>8}{:>9}{:>10}\n", "Installing 500 MB", "ours", "plain", "ratio", "at most",
+               "memory");
     for (auto& [name, file, pack, unpack, most] : cases) {
         std::vector<double> ours, plain;
         long memory = 0;
@@ -164,7 +174,8 @@ void install_benchmarks() {
             ours.push_back(seconds);
             memory = std::max(memory, mebibytes);
         }
-        fmt::print("{:<28}{:>7.2f} s{:>7.2f} s{:>8.2f}{:>9.2f}{:>7} MB\n", name, median(ours), median(plain), median(ours) / median(plain), most, memory);
+        fmt::print("{:<28}{:>7.2f} s{:>7.2f} s{:>8.2f}{:>9.2f}{:>7} MB\n", name, median(ours), median(plain),
+                   median(ours) / median(plain), most, memory);
         std::fflush(stdout);
     }
 }

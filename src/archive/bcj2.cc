@@ -9,7 +9,7 @@ namespace {
 // Gives a source's bytes one at a time.
 class Bytes {
 public:
-    explicit Bytes(std::unique_ptr<Source> source, std::size_t size) : source(std::move(source)), bytes(size) {}
+    explicit Bytes(std::unique_ptr<Source> source) : source(std::move(source)), bytes(16 * 1024) {}
 
     bool next(std::uint8_t& byte) {
         if (at == filled && !refill()) return false;
@@ -46,7 +46,7 @@ private:
 // probability, in steps of 1/2048.
 class Decisions {
 public:
-    explicit Decisions(std::unique_ptr<Source> source) : bytes(std::move(source), 16 * 1024) {
+    explicit Decisions(std::unique_ptr<Source> source) : bytes(std::move(source)) {
         probabilities.fill(half);
         std::uint8_t byte = 0;
         for (int i = 0; i < 5; ++i) good = good && bytes.next(byte), code = code << 8 | byte;
@@ -84,8 +84,9 @@ private:
 
 class Bcj2 : public Source {
 public:
-    Bcj2(std::unique_ptr<Source> rest, std::unique_ptr<Source> calls, std::unique_ptr<Source> jumps, std::unique_ptr<Source> decisions)
-        : rest(std::move(rest), 64 * 1024), calls(std::move(calls), 16 * 1024), jumps(std::move(jumps), 16 * 1024), decisions(std::move(decisions)) {}
+    explicit Bcj2(Bcj2Sources from)
+        : rest(std::move(from.rest)), calls(std::move(from.calls)), jumps(std::move(from.jumps)),
+          decisions(std::move(from.decisions)) {}
 
     std::optional<std::size_t> read(std::span<std::byte> into) override {
         for (std::size_t done = 0; done < into.size(); ++done) {
@@ -128,9 +129,6 @@ private:
 
 }
 
-std::unique_ptr<Source> undo_bcj2(std::unique_ptr<Source> rest, std::unique_ptr<Source> calls, std::unique_ptr<Source> jumps,
-                                  std::unique_ptr<Source> decisions) {
-    return std::make_unique<Bcj2>(std::move(rest), std::move(calls), std::move(jumps), std::move(decisions));
-}
+std::unique_ptr<Source> undo_bcj2(Bcj2Sources sources) { return std::make_unique<Bcj2>(std::move(sources)); }
 
 }

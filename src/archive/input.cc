@@ -65,7 +65,9 @@ namespace {
 
 class Inflater : public Source {
 public:
-    explicit Inflater(std::unique_ptr<Source> packed) : packed(std::move(packed)), pieces(64 * 1024) { isal_inflate_init(&state); }
+    explicit Inflater(std::unique_ptr<Source> from) : packed(std::move(from)), bytes(64 * 1024) {
+        isal_inflate_init(&state);
+    }
 
     std::optional<std::size_t> read(std::span<std::byte> into) override {
         state.next_out = reinterpret_cast<std::uint8_t*>(into.data());
@@ -74,23 +76,24 @@ public:
             if (state.avail_in == 0 && !refill()) return std::nullopt;
             const auto room = state.avail_out;
             if (isal_inflate(&state) != ISAL_DECOMP_OK) return std::nullopt;
-            if (ended && state.avail_in == 0 && state.avail_out == room && state.block_state != ISAL_BLOCK_FINISH) return std::nullopt;
+            const bool is_stuck = ended && state.avail_in == 0 && state.avail_out == room;
+            if (is_stuck && state.block_state != ISAL_BLOCK_FINISH) return std::nullopt;
         }
         return into.size() - state.avail_out;
     }
 
 private:
     bool refill() {
-        auto got = ended ? 0 : packed->read(pieces);
+        auto got = ended ? 0 : packed->read(bytes);
         if (!got) return false;
-        ended = *got < pieces.size();
-        state.next_in = reinterpret_cast<std::uint8_t*>(pieces.data());
+        ended = *got < bytes.size();
+        state.next_in = reinterpret_cast<std::uint8_t*>(bytes.data());
         state.avail_in = std::uint32_t(*got);
         return true;
     }
 
     std::unique_ptr<Source> packed;
-    std::vector<std::byte> pieces;
+    std::vector<std::byte> bytes;
     bool ended = false;
     inflate_state state;
 };
@@ -150,7 +153,8 @@ private:
 
 class CheckedSource : public Source {
 public:
-    CheckedSource(std::unique_ptr<Source> source, std::uint32_t expected) : source(std::move(source)), expected(expected) {}
+    CheckedSource(std::unique_ptr<Source> source, std::uint32_t expected)
+        : source(std::move(source)), expected(expected) {}
 
     std::optional<std::size_t> read(std::span<std::byte> into) override {
         auto got = source->read(into);
@@ -171,9 +175,13 @@ std::unique_ptr<Source> first(std::shared_ptr<Source> source, std::uint64_t leng
     return std::make_unique<Front>(std::move(source), length);
 }
 
-std::unique_ptr<Source> read_ahead(std::unique_ptr<Source> source) { return std::make_unique<ReadAhead>(std::move(source)); }
+std::unique_ptr<Source> read_ahead(std::unique_ptr<Source> source) {
+    return std::make_unique<ReadAhead>(std::move(source));
+}
 
-std::unique_ptr<Source> inflate(std::unique_ptr<Source> packed) { return std::make_unique<Inflater>(std::move(packed)); }
+std::unique_ptr<Source> inflate(std::unique_ptr<Source> packed) {
+    return std::make_unique<Inflater>(std::move(packed));
+}
 
 std::unique_ptr<Source> check_crc(std::unique_ptr<Source> source, std::uint32_t expected) {
     return std::make_unique<CheckedSource>(std::move(source), expected);

@@ -29,7 +29,8 @@ public:
 
 class Stretch : public Source {
 public:
-    Stretch(const Input& input, std::uint64_t offset, std::uint64_t length) : input(input), offset(offset), left(length) {}
+    Stretch(const Input& input, std::uint64_t offset, std::uint64_t length)
+        : input(input), offset(offset), left(length) {}
     std::optional<std::size_t> read(std::span<std::byte> into) override;
 
 private:

@@ -11,8 +11,9 @@ constexpr std::uint64_t signature_size = 32;                  // with what it sa
 
 // What introduces the parts of the directory.
 enum Mark : std::uint8_t {
-    end, header, archive_properties, more_streams, main_streams, files_info, pack_info, unpack_info, substreams, sizes, checksums, blocks,
-    coder_sizes, stream_counts, empty_streams, empty_files, anti_files, names, created, accessed, modified, attributes, comment, packed_header
+    end, header, archive_properties, main_streams = 4, files_info, pack_info, unpack_info, substreams, sizes, checksums,
+    blocks, coder_sizes, stream_counts, empty_streams, empty_files, anti_files, names, attributes = 21,
+    packed_header = 23
 };
 
 struct Content { std::size_t block; std::uint64_t size; std::optional<std::uint32_t> crc; };     // of one entry
@@ -221,7 +222,8 @@ std::vector<SevenZipEntry> Reader::files(const std::vector<Content>& contents) {
         if (mark == attributes) {
             const auto is_known = part.optional_bits(list.size());
             part.require(part.byte() == 0);
-            for (std::size_t i = 0; i < list.size(); ++i) if (is_known[i]) list[i].attributes = part.text.number<std::uint32_t>();
+            for (std::size_t i = 0; i < list.size(); ++i)
+                if (is_known[i]) list[i].attributes = part.text.number<std::uint32_t>();
         }
         require(bool(part));
     }
@@ -257,7 +259,8 @@ std::optional<SevenZip> SevenZip::open(const Input& input, Limits limits) {
     SevenZip archive(input, limits);
     if (size == 0) return archive;
 
-    const std::uint64_t most = std::min(limits.decoder_kib * std::uint64_t(1024), limits.header_bytes), packed = input.size() - signature_size;
+    const std::uint64_t most = std::min(limits.decoder_kib * std::uint64_t(1024), limits.header_bytes);
+    const std::uint64_t packed = input.size() - signature_size;
     auto text = size <= most && offset <= packed ? input.text(signature_size + offset, size) : std::nullopt;
     if (!text || crc32(bytes_of(*text)) != crc) return std::nullopt;
     if (Reader outer(*text, limits.entries); outer.is_next(packed_header)) {

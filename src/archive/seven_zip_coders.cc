@@ -7,13 +7,13 @@
 namespace archive {
 namespace {
 
-enum Method : std::uint64_t { copy = 0, lzma2 = 0x21, lzma = 0x030101, bcj2 = 0x0303011b, deflate = 0x040108, aes = 0x06f10701, x86 = 0x04, x86_of_old = 0x03030103 };
-
-// Filters that go with a packing method. 7-Zip has had two numbers for some.
-constexpr struct Filter { std::uint64_t method; lzma_vli id; } filters[] = {
-    {0x03, LZMA_FILTER_DELTA}, {x86, LZMA_FILTER_X86}, {x86_of_old, LZMA_FILTER_X86}, {0x07, LZMA_FILTER_ARM}, {0x03030501, LZMA_FILTER_ARM},
-    {0x08, LZMA_FILTER_ARMTHUMB}, {0x03030701, LZMA_FILTER_ARMTHUMB}, {0x0a, LZMA_FILTER_ARM64},
+enum Method : std::uint64_t {
+    copy = 0, lzma2 = 0x21, lzma = 0x030101, deflate = 0x040108, aes = 0x06f10701,
+    delta = 0x03, x86 = 0x04, old_x86 = 0x03030103, bcj2 = 0x0303011b, arm64 = 0x0a
 };
+
+constexpr struct Filter { std::uint64_t method; lzma_vli id; } filters[] = {
+    {delta, LZMA_FILTER_DELTA}, {x86, LZMA_FILTER_X86}, {old_x86, LZMA_FILTER_X86}, {arm64, LZMA_FILTER_ARM64}};
 
 using Coder = SevenZipBlock::Coder;
 
@@ -31,7 +31,8 @@ public:
         auto& link = chain[added++];
         chain[added].id = LZMA_VLI_UNKNOWN;
         link.id = id;
-        return lzma_properties_decode(&link, nullptr, reinterpret_cast<const std::uint8_t*>(properties.data()), properties.size()) == LZMA_OK;
+        const auto* bytes = reinterpret_cast<const std::uint8_t*>(properties.data());
+        return lzma_properties_decode(&link, nullptr, bytes, properties.size()) == LZMA_OK;
     }
     lzma_options_lzma& options() { return *static_cast<lzma_options_lzma*>(chain[added - 1].options); }
     bool start() { return lzma_raw_decoder(&stream, chain) == LZMA_OK; }
@@ -83,13 +84,13 @@ public:
 private:
     bool refill() {
         constexpr std::size_t head = 3, most = 65'536;
-        const std::byte kind{chunk.empty() ? std::uint8_t(1) : std::uint8_t(2)};        // the first one starts a dictionary
+        const int kind = chunk.empty() ? 1 : 2;               // the first one starts a dictionary
         chunk.resize(head + most);
         auto got = source->read(std::span(chunk).subspan(head));
         if (!got) return false;
         has_ended = *got < most;
         chunk.resize(*got > 0 ? head + *got : 0);
-        if (*got > 0) chunk[0] = kind, chunk[1] = std::byte((*got - 1) >> 8), chunk[2] = std::byte(*got - 1);
+        if (*got > 0) chunk[0] = std::byte(kind), chunk[1] = std::byte((*got - 1) >> 8), chunk[2] = std::byte(*got - 1);
         if (has_ended) chunk.push_back(std::byte(0));
         at = 0;
         return true;
@@ -161,7 +162,8 @@ struct Decoding {
         switch (coder.method) {
         case copy: return std::move(inputs[0]);
         case deflate: return inflate(std::move(inputs[0]));
-        case bcj2: return undo_bcj2(std::move(inputs[0]), std::move(inputs[1]), std::move(inputs[2]), std::move(inputs[3]));
+        case bcj2:
+            return undo_bcj2({std::move(inputs[0]), std::move(inputs[1]), std::move(inputs[2]), std::move(inputs[3])});
         case lzma:
         case lzma2: {
             if (decoder_kib(coder) > most_kib) return nullptr;
@@ -183,11 +185,14 @@ bool SevenZipBlock::is_encrypted() const {
 
 std::uint64_t SevenZipBlock::memory(std::uint64_t size) const {
     std::uint64_t bytes = 0;
-    for (auto& coder : coders) if (coder.method == lzma || coder.method == lzma2) bytes += std::min({dictionary(coder), coder.size, size});
+    for (auto& coder : coders)
+        if (coder.method == lzma || coder.method == lzma2) bytes += std::min({dictionary(coder), coder.size, size});
     return bytes;
 }
 
-std::unique_ptr<Source> SevenZip::read(const SevenZipBlock& block) const { return read(block, {0, block.coders[block.last].size, 0}); }
+std::unique_ptr<Source> SevenZip::read(const SevenZipBlock& block) const {
+    return read(block, {0, block.coders[block.last].size, 0});
+}
 
 std::unique_ptr<Source> SevenZip::read(const SevenZipBlock& block, const SevenZipRun& run) const {
     return Decoding{input, block, run, limits.decoder_kib}.stream(block.last);
@@ -196,7 +201,8 @@ std::unique_ptr<Source> SevenZip::read(const SevenZipBlock& block, const SevenZi
 // How far into a run of filtered x86 code the filter knows nothing any more of what came before: after five bytes
 // without a call or jump.
 std::optional<std::uint64_t> SevenZip::settled(const SevenZipBlock& block, const SevenZipRun& run) const {
-    auto source = Decoding{input, block, {run.offset, 4096, run.packed_offset}, limits.decoder_kib}.stream(block.coders[block.last].inputs[0]);
+    const std::size_t unfiltered = block.coders[block.last].inputs[0];
+    auto source = Decoding{input, block, {run.offset, 4096, run.packed_offset}, limits.decoder_kib}.stream(unfiltered);
     const auto code = source ? read_rest(*source, 4096) : std::nullopt;
     for (std::size_t at = 0, calm = 0; code && at < code->size(); ++at) {
         calm = is_branch((*code)[at]) ? 0 : calm + 1;
@@ -209,18 +215,18 @@ std::optional<std::uint64_t> SevenZip::settled(const SevenZipBlock& block, const
 std::vector<SevenZipRun> SevenZip::runs(const SevenZipBlock& block) const {
     const Coder& last = block.coders[block.last];
     const std::vector whole{SevenZipRun{0, last.size, 0}};
-    const bool is_filtered = block.coders.size() == 2 && (last.method == x86 || last.method == x86_of_old) && last.inputs[0] < 2;
+    const bool is_filtered = (last.method == x86 || last.method == old_x86) && last.inputs[0] < block.coders.size();
     const Coder& packing = is_filtered ? block.coders[last.inputs[0]] : last;
-    if (packing.method != lzma2 || (block.coders.size() > 1 && !is_filtered)) return whole;
+    if (packing.method != lzma2 || block.coders.size() != 1u + is_filtered) return whole;
 
     std::vector<SevenZipRun> runs = whole;
     for (std::uint64_t packed = 0, offset = 0; offset < last.size;) {
         const auto head = input.text(block.packed[0].offset + packed, 5);
         if (!head) return whole;
         auto byte = [&](int i) { return std::uint32_t(std::uint8_t((*head)[i])); };
-        const bool is_packed = byte(0) & 0x80, has_properties = byte(0) >= 0xc0, forgets = byte(0) >= 0xe0 || byte(0) == 1;
+        const bool is_packed = byte(0) & 0x80, has_properties = byte(0) >= 0xc0;
         if (!is_packed && byte(0) != 1 && byte(0) != 2) return whole;
-        if (forgets && offset > 0) {
+        if (const bool forgets = byte(0) >= 0xe0 || byte(0) == 1; forgets && offset > 0) {
             SevenZipRun next{offset, last.size - offset, packed};
             if (auto skipped = is_filtered ? settled(block, next) : 0; skipped && *skipped < next.size) {
                 next = {offset + *skipped, next.size - *skipped, packed, *skipped};

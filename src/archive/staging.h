@@ -1,6 +1,7 @@
 #pragma once
 #include "archive/input.h"
 #include "archive/package.h"
+#include <chrono>
 #include <mutex>
 #include <unordered_map>
 
@@ -14,38 +15,44 @@ public:
     enum class Clash : std::uint8_t { none, same_name, below_a_file, above_others };
     // Takes in an entry; `path` is relative, with "/" between folders, and becomes what it will be on the disk.
     Clash add(std::string& path, Kind kind);
-    Result<> make_folders(const Path& staging) const;
+    const std::vector<std::string>& folders() const { return folder_list; }     // parents first
 
 private:
     struct Place { std::string path; Kind kind; };
     std::unordered_map<std::string, Place> places;            // by path in lower case
-    std::vector<std::string> folders;                         // parents first
+    std::vector<std::string> folder_list;
 };
 
-// Tells the progress of many threads, and makes a refusal known to all of them.
-class Counter {
+// What the formats say when an entry's data is no good.
+struct Wording { const char *unreadable, *wrong_size; };
+
+// From this size on, entries are read ahead and written past the cache.
+inline constexpr std::uint64_t large = 32 * 1'048'576;
+
+// The new folder that a package is unpacked into, by many threads at once.
+class Staging {
 public:
-    Counter(const Progress& progress, std::uint64_t total) : progress(progress), total(total) {}
-    Result<> begin();                                         // the next entry
+    Staging(const Path& folder, const Wording& wording, const Progress& progress, std::uint64_t entries)
+        : folder(folder), wording(wording), progress(progress), entries(entries) {}
+
+    Result<> make_folders(const Layout& layout) const;
+    Result<> begin();                                         // the next entry: tells the progress
     Result<> go_on();                                         // with a long one
-    Result<> finish();
+    Result<files::File> create(const std::string& path) const;                  // its place must be free
+    Result<OwnedFile> write(Source& content, const std::string& path, std::uint64_t size);      // hashed on the way
+    Result<> finish();                                        // everything is on the disk then
+
+    const Path& folder;
+    const Wording& wording;
 
 private:
     Result<> tell();
     const Progress& progress;
-    const std::uint64_t total;
+    const std::uint64_t entries;
     std::mutex mutex;
     std::uint64_t begun = 0;
     std::chrono::steady_clock::time_point told;
-    Result<> answer;
+    Result<> answer;                                          // the first refusal ends it for all threads
 };
-
-inline constexpr std::uint64_t large = 32 * 1'048'576;        // entries from here on are read ahead and pass the cache by
-
-// What the formats call the same failure.
-struct Wording { const char *unreadable, *wrong_size; };
-
-// Writes one entry to its place, which must be free, and hashes it on the way.
-Result<OwnedFile> write_entry(Source& data, const Path& staging, const std::string& path, std::uint64_t size, Counter& counter, const Wording& wording);
 
 }

@@ -12,7 +12,9 @@ constexpr std::uint32_t large_end_record = 0x06064b50, large_end_locator = 0x070
 constexpr std::uint64_t largest_directory = 64 * 1'048'576;
 
 constexpr char16_t code_page_437[] =                          // from 128 on
-    u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0";
+    u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»"
+    u"░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀"
+    u"αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0";
 static_assert(std::size(code_page_437) == 129);
 
 struct Directory { std::uint64_t offset, size, entries, end; };
@@ -106,7 +108,8 @@ std::optional<ZipEnd> ZipEnd::find(const Input& input) {
         Cursor record(std::string_view(*tail).substr(at));
         if (record.number<std::uint32_t>() != end_record) continue;
         ZipEnd end{.position = begin + at};
-        for (auto* number : {&end.disk, &end.directory_disk, &end.entries_here, &end.entries}) *number = record.number<std::uint16_t>();
+        for (auto* number : {&end.disk, &end.directory_disk, &end.entries_here, &end.entries})
+            *number = record.number<std::uint16_t>();
         end.directory_size = record.number<std::uint32_t>();
         end.directory_offset = record.number<std::uint32_t>();
         if (record.number<std::uint16_t>() == record.rest().size()) return end;
@@ -117,7 +120,7 @@ std::optional<ZipEnd> ZipEnd::find(const Input& input) {
 std::optional<Zip> Zip::open(const Input& input) {
     auto found = find_directory(input);
     if (!found || found->size > std::min(found->end, largest_directory)) return std::nullopt;
-    // The directory ends where the end record begins. Something may stand before the archive that its offsets leave out.
+    // The directory ends where the end record begins. The offsets may leave out something before the archive.
     const std::uint64_t begin = found->end - found->size;
     if (found->offset > begin) return std::nullopt;
     auto text = input.text(begin, found->size);

@@ -6,8 +6,8 @@
 #include <span>
 #include <vector>
 
-// Hands bytes from the thread that makes them to others, in pieces. Every taker sees every piece, in order. A few pieces
-// may wait, so that nobody stands still for long.
+// Hands bytes from the thread that makes them to others, in pieces. Every taker sees every piece, in order. A few
+// pieces may wait, so that nobody stands still for long.
 class Relay {
 public:
     Relay(std::size_t pieces, std::size_t piece_size, std::size_t takers);
@@ -22,7 +22,9 @@ public:
     bool is_stopped() const;
 
 private:
-    std::span<std::byte> piece(std::uint64_t number) { return std::span(memory).subspan(number % filled.size() * piece_size, piece_size); }
+    std::span<std::byte> piece(std::uint64_t number) {
+        return std::span(memory).subspan(number % filled.size() * piece_size, piece_size);
+    }
 
     const std::size_t piece_size;
     std::vector<std::byte> memory;

@@ -15,7 +15,8 @@ struct PackageFolder : TemporaryFolder {
     std::vector<std::string> left() const {                   // in the staging folder
         std::vector<std::string> names;
         if (!std::filesystem::exists(staging)) return names;
-        for (auto& entry : std::filesystem::recursive_directory_iterator(staging)) names.push_back(entry.path().lexically_relative(staging));
+        for (auto& entry : std::filesystem::recursive_directory_iterator(staging))
+            names.push_back(entry.path().lexically_relative(staging));
         std::ranges::sort(names);
         return names;
     }

@@ -27,14 +27,19 @@ std::string lines(std::size_t size) {
 
 TEST_CASE("a 7z package becomes files, also those that several threads unpack") {
     const std::string small = lines(1000), large = lines(300'000);
-    const auto package = make_7z({{"Data", "", true}, {"empty", ""}, {"data/small.txt", small}, {"large.txt", large}, {"last", "x"}},
-                                 [](auto& contents) { return pack(contents, {500, 100'000, 250'000, 301'000}, false); });
+    const auto package =
+        make_7z({{"Data", "", true}, {"empty", ""}, {"data/small.txt", small}, {"large.txt", large}, {"last", "x"}},
+                [](auto& contents) {
+                    return pack(contents, {500, 100'000, 250'000, 301'000}, false);
+                });
     Unpacking unpacking(package);
     std::vector<std::pair<int, int>> told;
     auto files = unpacking.run([&](auto done, auto total) -> Result<> { told.emplace_back(done, total); return {}; });
     REQUIRE(sentence(files) == "");
-    CHECK(*files == std::vector<OwnedFile>{{"Data/small.txt", sha256_hex(small), small.size()}, {"large.txt", sha256_hex(large), large.size()},
-                                           {"last", sha256_hex("x"), 1}, {"empty", sha256_hex(""), 0}});
+    CHECK(*files == std::vector<OwnedFile>{{"Data/small.txt", sha256_hex(small), small.size()},
+                                           {"large.txt", sha256_hex(large), large.size()},
+                                           {"last", sha256_hex("x"), 1},
+                                           {"empty", sha256_hex(""), 0}});
     CHECK(text_in(unpacking.staging / "large.txt") == large);
     CHECK(unpacking.left() == std::vector<std::string>{"Data", "Data/small.txt", "empty", "large.txt", "last"});
     CHECK(told == std::vector<std::pair<int, int>>{{0, 5}, {1, 5}, {2, 5}, {3, 5}, {4, 5}, {5, 5}});
@@ -43,7 +48,8 @@ TEST_CASE("a 7z package becomes files, also those that several threads unpack") 
 TEST_CASE("hostile and broken 7z packages leave nothing behind") {
     const std::string ambiguous = "Linked, encrypted or ambiguous 7z entries are not allowed in managed packages.";
     const std::string damaged = "The 7z package is damaged, encrypted or exceeds the metadata/decoder limit.";
-    const std::string unsafe = "Archive contains an unsafe Windows path.", undecodable = "Could not decode a 7z package file.";
+    const std::string unsafe = "Archive contains an unsafe Windows path.",
+                      undecodable = "Could not decode a 7z package file.";
     const std::string good = make_7z({{"a", "content"}});
     auto broken = [](const std::string& contents) {
         auto packing = pack(contents, {}, false);
@@ -83,7 +89,8 @@ TEST_CASE("a package may expand a thousandfold, but always to a mebibyte") {
     };
     CHECK(expanding(1'048'576).size() < 1000);
     CHECK(Unpacking(expanding(1'048'576)).refusal() == "");
-    CHECK(Unpacking(expanding(1'048'577)).refusal() == "The expanded 7z package exceeds its size or compression limit.");
+    CHECK(Unpacking(expanding(1'048'577)).refusal() ==
+          "The expanded 7z package exceeds its size or compression limit.");
 }
 
 TEST_CASE("the places must be as they are meant to be") {
@@ -100,6 +107,7 @@ TEST_CASE("the places must be as they are meant to be") {
 
 TEST_CASE("a refusal at the very end undoes the extraction") {
     Unpacking unpacking(make_7z({{"a", "x"}, {"b", "y"}}));
-    CHECK(sentence(unpacking.run([](auto done, auto total) { return done < total ? Result<>() : fail("Paused."); })) == "Paused.");
+    CHECK(sentence(unpacking.run([](auto done, auto total) { return done < total ? Result<>() : fail("Paused."); })) ==
+          "Paused.");
     CHECK_FALSE(std::filesystem::exists(unpacking.staging));
 }

@@ -64,7 +64,8 @@ TEST_CASE("a block that begins anew in places is unpacked from each of them, fil
     std::vector<std::size_t> restarts;
     for (std::size_t at = 997; at < code.size(); at += 997) restarts.push_back(at);
     for (bool filtered : {false, true}) {
-        const auto text = make_7z({{"code.exe", code}}, [&](auto& contents) { return pack(contents, restarts, filtered); });
+        const auto text =
+            make_7z({{"code.exe", code}}, [&](auto& contents) { return pack(contents, restarts, filtered); });
         const auto archive = SevenZip::open(Input(text), usual);
         REQUIRE(archive);
         const auto& block = archive->blocks()[0];
@@ -84,7 +85,10 @@ TEST_CASE("a decoder gets no more memory than allowed") {
             return packing;
         });
     };
-    for (auto [size, kib, readable] : {std::tuple(char(26), 65'536u, true), {char(28), 65'536u, false}, {char(28), 262'144u, true}, {char(41), 524'288u, false}}) {
+    for (auto [size, kib, readable] : {std::tuple(char(26), 65'536u, true),
+                                       {char(28), 65'536u, false},
+                                       {char(28), 262'144u, true},
+                                       {char(41), 524'288u, false}}) {
         const auto text = with_dictionary(size);
         const auto archive = SevenZip::open(Input(text), {kib, 10, 10'000});
         REQUIRE(archive);

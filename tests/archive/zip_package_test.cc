@@ -36,23 +36,32 @@ ZipMember lying(ZipMember member, std::uint32_t size) { member.size = size; retu
 }
 
 TEST_CASE("a ZIP package becomes files, told in the order of its directory with their digests") {
-    const std::string large = long_text(40'000'000), packed = noise(300'000);          // the first takes three threads
-    Unpacking unpacking(make_zip({{"bin\\Game.exe", large, true}, {"Data/"}, {"data/b.txt", "b"}, {"readme", ""}, {"Data/a.bin", packed, true}}));
+    const std::string large = long_text(40'000'000), packed = noise(300'000);          // the first is read ahead
+    Unpacking unpacking(make_zip({{"bin\\Game.exe", large, true},
+                                  {"Data/"},
+                                  {"data/b.txt", "b"},
+                                  {"readme", ""},
+                                  {"Data/a.bin", packed, true}}));
     std::vector<std::pair<int, int>> told;
     auto files = unpacking.run([&](auto done, auto total) -> Result<> { told.emplace_back(done, total); return {}; });
     REQUIRE(files);
-    CHECK(*files == std::vector<OwnedFile>{{"bin/Game.exe", sha256_hex(large), large.size()}, {"Data/b.txt", sha256_hex("b"), 1},
-                                           {"readme", sha256_hex(""), 0}, {"Data/a.bin", sha256_hex(packed), packed.size()}});
-    CHECK(unpacking.left() == std::vector<std::string>{"Data", "Data/a.bin", "Data/b.txt", "bin", "bin/Game.exe", "readme"});
+    CHECK(*files == std::vector<OwnedFile>{{"bin/Game.exe", sha256_hex(large), large.size()},
+                                           {"Data/b.txt", sha256_hex("b"), 1},
+                                           {"readme", sha256_hex(""), 0},
+                                           {"Data/a.bin", sha256_hex(packed), packed.size()}});
+    CHECK(unpacking.left() ==
+          std::vector<std::string>{"Data", "Data/a.bin", "Data/b.txt", "bin", "bin/Game.exe", "readme"});
     CHECK(text_in(unpacking.staging / "bin/Game.exe") == large);
     CHECK(text_in(unpacking.staging / "Data/a.bin") == packed);
-    told.erase(std::unique(told.begin(), told.end()), told.end());                     // a long entry is told again and again
+    told.erase(std::unique(told.begin(), told.end()), told.end()); // a long entry is told again and again
     CHECK(told == std::vector<std::pair<int, int>>{{0, 5}, {1, 5}, {2, 5}, {3, 5}, {4, 5}, {5, 5}});
 }
 
 TEST_CASE("hostile and broken ZIP packages are refused before anything is written") {
-    const std::string not_supported = "The package is not a supported ZIP archive.", directory = "Could not read the ZIP directory.";
-    const std::string unsafe = "Archive contains an unsafe Windows path.", collide = "The package contains colliding Windows paths.";
+    const std::string not_supported = "The package is not a supported ZIP archive.",
+                      directory = "Could not read the ZIP directory.";
+    const std::string unsafe = "Archive contains an unsafe Windows path.",
+                      collide = "The package contains colliding Windows paths.";
     const std::string exploding = "The expanded package exceeds its size or compression limits.";
     const std::string good = make_zip({{"a", "first"}, {"b", "second"}});
     const struct { std::string archive, refusal; } cases[] = {
@@ -61,11 +70,12 @@ TEST_CASE("hostile and broken ZIP packages are refused before anything is writte
         {good + "x", not_supported},
         {good.substr(0, good.size() - 30) + good.substr(good.size() - 22), not_supported},
         {make_zip({}), "The package contains too many files."},
-        {make_zip({{"a", "x", false, 1}}), directory},                                       // encrypted
+        {make_zip({{"a", "x", false, 1}}), directory}, // encrypted
         {make_zip({{.name = "a", .content = "x", .method = 14}}), directory},
-        {make_zip({{"a", "x"}, {.name = "b", .content = "x", .begin = 0}}), directory},      // shares the data of another
-        {make_zip({{.name = "a", .content = "x", .packed_size = 60}, {"b", "x"}}), directory},     // reaches into the next
-        {make_zip({{.name = "a", .content = "/etc/passwd", .attributes = 0120777u << 16}}), "Symbolic links are not allowed in managed packages."},
+        {make_zip({{"a", "x"}, {.name = "b", .content = "x", .begin = 0}}), directory}, // shares the data of another
+        {make_zip({{.name = "a", .content = "x", .packed_size = 60}, {"b", "x"}}), directory}, // reaches into the next
+        {make_zip({{.name = "a", .content = "/etc/passwd", .attributes = 0120777u << 16}}),
+         "Symbolic links are not allowed in managed packages."},
         {make_zip({{"../a", "x"}}), unsafe},
         {make_zip({{"b/..\\..\\a", "x"}}), unsafe},
         {make_zip({{"/a", "x"}}), unsafe},
@@ -84,8 +94,10 @@ TEST_CASE("hostile and broken ZIP packages are refused before anything is writte
 }
 
 TEST_CASE("an entry may grow a thousandfold, and the whole as far as the caller allows") {
-    const std::string exploding = "The expanded package exceeds its size or compression limits.", text = long_text(3'000'000);
-    CHECK(Unpacking(make_zip({{.name = "a", .content = std::string(1'048, 'x'), .method = 8, .size = 1'048'577}})).refusal() == exploding);
+    const std::string exploding = "The expanded package exceeds its size or compression limits.",
+                      text = long_text(3'000'000);
+    CHECK(Unpacking(make_zip({{.name = "a", .content = std::string(1'048, 'x'), .method = 8, .size = 1'048'577}}))
+              .refusal() == exploding);
     CHECK(Unpacking(make_zip({{"a", std::string(1'048'576, '\0'), true}})).refusal() == "");
     Unpacking unpacking(make_zip({{"a", text, true}, {"b", "x"}}));
     CHECK(unpacking.run({}, {.bytes = text.size()}).error().text == exploding);
@@ -96,7 +108,8 @@ TEST_CASE("an entry may grow a thousandfold, and the whole as far as the caller 
 }
 
 TEST_CASE("data that is not what the directory says ends the extraction") {
-    const std::string wrong_size = "A ZIP entry did not match its declared size.", unreadable = "Could not extract a package file.";
+    const std::string wrong_size = "A ZIP entry did not match its declared size.",
+                      unreadable = "Could not extract a package file.";
     auto truncated = deflated(noise(1000)).substr(0, 500);
     const struct { ZipMember member; std::string refusal; } cases[] = {
         {lying({"a", "four", true}, 3), wrong_size},
@@ -111,7 +124,8 @@ TEST_CASE("data that is not what the directory says ends the extraction") {
 
 TEST_CASE("a file where a folder is needed is met in the order of the entries") {
     CHECK(Unpacking(make_zip({{"a", "x"}, {"A/b", "x"}})).refusal() == "Could not create a package folder.");
-    CHECK(Unpacking(make_zip({{"A/b", "x"}, {"a", "x"}})).refusal() == "A staging file already exists or cannot be written.");
+    CHECK(Unpacking(make_zip({{"A/b", "x"}, {"a", "x"}})).refusal() ==
+          "A staging file already exists or cannot be written.");
 }
 
 TEST_CASE("the staging folder must be new and the package there") {
@@ -141,7 +155,9 @@ TEST_CASE("a disk that fails is told by what could not be done") {
     };
     for (auto& [step, refusal] : cases) {
         Unpacking unpacking(make_zip({{"a", "x"}, {"b", "x"}}));
-        files::interfere([&](Step now, auto&) { return now == step ? std::make_error_code(std::errc::no_space_on_device) : files::Failure(); });
+        files::interfere([&](Step now, auto&) {
+            return now == step ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+        });
         CHECK(unpacking.refusal() == refusal);
         files::interfere({});
     }

@@ -11,8 +11,11 @@ namespace {
 
 std::string written(int members, ZipWriter::Sizes sizes) {
     std::string text;
-    ZipWriter writer([&](std::uint64_t offset, std::string_view bytes) { return text.replace(offset, bytes.size(), bytes), true; }, sizes);
-    for (int i = 0; i < members; ++i) writer.begin("folder/" + std::to_string(i)), writer.write("one "), writer.write("two");
+    ZipWriter writer(
+        [&](std::uint64_t offset, std::string_view bytes) { return text.replace(offset, bytes.size(), bytes), true; },
+        sizes);
+    for (int i = 0; i < members; ++i)
+        writer.begin("folder/" + std::to_string(i)), writer.write("one "), writer.write("two");
     CHECK(writer.finish());
     return text;
 }

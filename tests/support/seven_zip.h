@@ -31,8 +31,8 @@ inline std::string lzma2(std::string_view text, bool filtered = false) {
     lzma_filter filters[] = {{LZMA_FILTER_X86, nullptr}, {LZMA_FILTER_LZMA2, &options}, {LZMA_VLI_UNKNOWN, nullptr}};
     std::string packed(text.size() * 2 + 1000, '\0');
     std::size_t size = 0;
-    lzma_raw_buffer_encode(filters + !filtered, nullptr, reinterpret_cast<const std::uint8_t*>(text.data()), text.size(),
-                           reinterpret_cast<std::uint8_t*>(packed.data()), &size, packed.size());
+    lzma_raw_buffer_encode(filters + !filtered, nullptr, reinterpret_cast<const std::uint8_t*>(text.data()),
+                           text.size(), reinterpret_cast<std::uint8_t*>(packed.data()), &size, packed.size());
     packed.resize(size);
     return packed;
 }
@@ -51,7 +51,9 @@ inline std::string filter_x86(std::string_view code) {
 
 inline SevenZipPacking pack(const std::string& contents, const std::vector<std::size_t>& restarts, bool filtered) {
     const std::string text = filtered ? filter_x86(contents) : contents;
-    SevenZipPacking packing{filtered ? std::string("\2\4\3\3\1\3\x21\x21\1\x10\0\1", 12) : std::string("\1\x21\x21\1\x10", 5), "", filtered ? 2u : 1u};
+    SevenZipPacking packing{filtered ? std::string("\2\4\3\3\1\3\x21\x21\1\x10\0\1", 12)
+                                     : std::string("\1\x21\x21\1\x10", 5),
+                            "", filtered ? 2u : 1u};
     for (std::size_t i = 0; i <= restarts.size(); ++i) {
         const std::size_t begin = i ? restarts[i - 1] : 0, end = i < restarts.size() ? restarts[i] : text.size();
         packing.packed += lzma2(std::string_view(text).substr(begin, end - begin));
@@ -60,7 +62,8 @@ inline SevenZipPacking pack(const std::string& contents, const std::vector<std::
     return packing;
 }
 
-inline std::string make_7z(const std::vector<SevenZipMember>& members, const std::function<SevenZipPacking(const std::string&)>& pack = store) {
+inline std::string make_7z(const std::vector<SevenZipMember>& members,
+                           const std::function<SevenZipPacking(const std::string&)>& pack = store) {
     auto number = [](std::uint64_t value) {                   // in the longest form, which is as good as any
         std::string text = "\xff";
         append_number<std::uint64_t>(text, value);
@@ -95,7 +98,8 @@ inline std::string make_7z(const std::vector<SevenZipMember>& members, const std
         header += "\4\6" + number(0) + "\1\x09" + number(packing.packed.size()) + std::string(1, '\0');
         header += "\7\x0b\1" + std::string(1, '\0') + packing.coders + "\x0c";
         for (std::size_t i = 0; i < packing.count; ++i) header += number(contents.size());
-        header += std::string(1, '\0') + "\x08\x0d" + number(count) + "\x09" + sizes + "\x0a\1" + crcs + std::string(2, '\0');
+        header +=
+            std::string(1, '\0') + "\x08\x0d" + number(count) + "\x09" + sizes + "\x0a\1" + crcs + std::string(2, '\0');
     }
     header += "\5" + number(members.size());
     auto property = [&](char mark, const std::string& value) { header += mark + number(value.size()) + value; };
