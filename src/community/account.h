@@ -38,7 +38,7 @@ public:
     Result<std::string> browser_sign_in_link();
     Result<AccountStatus> cancel_sign_in();
     Result<> sign_out();
-    // The service no longer knows this session. A remembered account gets a new one. False: another one is in its place.
+    // The service no longer knows this session; a remembered account gets a new one. False: it is not the current one.
     Result<bool> end_session(std::string_view token);
     Result<AccountStatus> account_status();
 

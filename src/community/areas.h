@@ -32,7 +32,8 @@ struct Route {
 
 // How a service words what goes wrong.
 struct Wording {
-    const char *invalid_request, *too_large_request, *unopened, *unconfirmed, *unreadable, *too_large, *unexpected, *refused;
+    const char *invalid_request, *too_large_request, *unopened, *unconfirmed;
+    const char *unreadable, *too_large, *unexpected, *refused;                // its answer
 };
 extern const Wording community_wording, collection_wording;
 

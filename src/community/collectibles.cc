@@ -41,7 +41,8 @@ Result<> check_session_claims(const Core& core, const AccountSession* account, c
 
 // What can be decided here. Answers the session to ask with; none: nobody is connected.
 Result<Token> prepare(const Core& core, std::string_view action, json::Value& data) {
-    if (action == "progress") return fail("Achievements unlock from game progress. Manual claims are no longer accepted.");
+    if (action == "progress")
+        return fail("Achievements unlock from game progress. Manual claims are no longer accepted.");
     if (core.preferences->document().settings.offline) {
         if (action == "snapshot") return std::nullopt;
         return fail("Enable online features in Settings to use cloud cards and trading.");
@@ -58,7 +59,8 @@ Result<Token> prepare(const Core& core, std::string_view action, json::Value& da
 
 }
 
-Result<json::Value> collectible_request(Store& store, net::Client& client, Account& account, std::string action, json::Value data) {
+Result<json::Value> collectible_request(Store& store, net::Client& client, Account& account, std::string action,
+                                        json::Value data) {
     if (action == "connect") return fail("Sign in with your browser from your Tolvu account.");
     if (action == "progress-sync") TRY(commands::not_yet());
     if (action == "disconnect") {

@@ -22,13 +22,18 @@ Result<> prove_running_game(Core& core, json::Value& data) {
     if (!game) return fail("Choose a running game.");
     auto* entry = core.library->find(*game);
     auto* known = catalogue::find_game(*game);
-    if ((entry && entry->custom) || !known || known->category != "Games") return fail("Choose a running catalogue game.");
+    if ((entry && entry->custom) || !known || known->category != "Games")
+        return fail("Choose a running catalogue game.");
 
     const auto found = core.launch->games.find(*game);
     if (found == core.launch->games.end()) return fail("This game session ended.");
     launch::TrackedGame& tracked = found->second;
-    auto is = [&](const char* field, std::uint64_t number) { return data.find(field) && data.find(field)->whole() == number; };
-    if (!tracked.counts_time || !is("pid", tracked.process.id()) || !is("startedAt", tracked.started_at) || tracked.process.exit_code())
+    auto names = [&](const char* field, std::uint64_t number) {
+        auto* value = data.find(field);
+        return value && value->whole() == number;
+    };
+    const bool is_named = names("pid", tracked.process.id()) && names("startedAt", tracked.started_at);
+    if (!tracked.counts_time || !is_named || tracked.process.exit_code())
         return fail("This session cannot share game status.");
     for (const char* field : {"pid", "startedAt"}) std::get<json::Object>(data).erase(field);
     return {};
@@ -43,7 +48,8 @@ Result<json::Value> PageCall::ask(const Area& area, std::string action, json::Va
 Result<json::Value> friend_request(const PageCall& call, std::string action, json::Value data) {
     if (action == "presence" && !call.session) return json::Object{{"enabled", false}};
     auto* operation = data.find<std::string>("operation");
-    if (action == "presence-game" && !(operation && *operation == "stop")) TRY(prove_running_game(*TRY(call.store.lock()), data));
+    const bool stops = operation && *operation == "stop";
+    if (action == "presence-game" && !stops) TRY(prove_running_game(*TRY(call.store.lock()), data));
     return call.ask(friends, std::move(action), std::move(data));
 }
 
@@ -58,15 +64,16 @@ Result<json::Value> hub_request(const PageCall& call, std::string action, json::
 }
 
 Result<json::Value> message_request(const PageCall& call, std::string action, json::Value data) {
-    const bool may_share_clips = is_one_of(action, {"watch", "thread"});
+    const bool may_show_clips = is_one_of(action, {"watch", "thread"}) && call.session;
     auto answer = TRY(call.ask(messages, std::move(action), std::move(data)));
-    if (may_share_clips && call.session && is_true(answer.find("clipSharingEnabled"))) add_native_context(answer, call.session);
+    if (may_show_clips && is_true(answer.find("clipSharingEnabled"))) add_native_context(answer, call.session);
     return answer;
 }
 
 Result<json::Value> project_media_request(const PageCall& call, std::string action, json::Value data) {
     auto answer = TRY(call.ask(project_media, std::move(action), std::move(data)));
-    if (auto* connected = answer.find("connected")) add_native_context(answer, is_true(connected) ? call.session : std::nullopt);
+    if (auto* connected = answer.find("connected"))
+        add_native_context(answer, is_true(connected) ? call.session : std::nullopt);
     return answer;
 }
 

@@ -163,15 +163,16 @@ std::size_t longest_value(const Area& area, std::string_view action, std::string
     if (name == "ids") return 443;
     if (name != "after") return 160;
     if (&area == &hub && action == "project-follows") return 1'600;
-    // By title, a page of the catalogue begins after a whole title.
+    if (&area != &marketplace || action != "catalogue") return 256;
+    // In the order of titles, a page of the catalogue begins after a whole title.
     auto *sort = data.find<std::string>("sort"), *after = data.find<std::string>("after");
-    const bool is_title = &area == &marketplace && action == "catalogue" && sort && *sort == "title" && after && after->starts_with("T1_");
-    return is_title ? 1'024 : 256;
+    return sort && *sort == "title" && after && after->starts_with("T1_") ? 1'024 : 256;
 }
 
 }
 
-Result<> append_allowed_query(std::string& address, const Area& area, std::string_view action, const json::Value& data) {
+Result<> append_allowed_query(std::string& address, const Area& area, std::string_view action,
+                              const json::Value& data) {
     const std::string_view fields = allowed_for(area, action, data).fields;
     if (area.name == marketplace.name) TRY(check_marketplace_query(fields, std::get<json::Object>(data)));
 
@@ -183,7 +184,8 @@ Result<> append_allowed_query(std::string& address, const Area& area, std::strin
         if (text->size() > longest_value(area, action, name, data)) return fail("That search is too long.");
         pairs.emplace_back(name, std::move(*text));
     }
-    if (&area == &marketplace && action == "saved-searches") pairs.insert(pairs.end(), {{"originalDataFilter", "1"}, {"releaseFilter", "1"}});
+    if (&area == &marketplace && action == "saved-searches")
+        pairs.insert(pairs.end(), {{"originalDataFilter", "1"}, {"releaseFilter", "1"}});
     if (!pairs.empty()) address += "?" + encode_form(pairs);
     return {};
 }

@@ -1,6 +1,5 @@
 #include "community/requests.h"
 #include "base/base64.h"
-#include "base/text.h"
 #include "community/query.h"
 #include "json/read.h"
 #include "net/endpoints.h"
@@ -13,15 +12,18 @@ const char* without_answer(const Area& area, std::string_view action, net::Failu
     if (why == net::Failure::unsendable) return area.wording.unopened;
     if (&area != &project_media) return area.wording.unconfirmed;
     if (has_word("upload-complete upload-reserve upload-token", action))
-        return "The media service could not confirm this transfer. Use the original upload record to retry or check the result.";
-    return "The media service could not confirm this request. Keep your current work and use its recovery controls before submitting again.";
+        return "The media service could not confirm this transfer. "
+               "Use the original upload record to retry or check the result.";
+    return "The media service could not confirm this request. "
+           "Keep your current work and use its recovery controls before submitting again.";
 }
 
 // Whether the answer is the same for all, so that nobody's session goes out.
 bool is_for_everybody(const Area& area, const Route& route, const Request& asked, std::string_view method) {
+    if (route.trait == Trait::for_everybody) return true;
     auto* view = asked.data.find<std::string>("view");
-    return route.trait == Trait::for_everybody ||
-           (&area == &hub && asked.action == "community-game-tags" && method == "GET" && view && *view == "discovery-index");
+    const bool is_index = view && *view == "discovery-index" && method == "GET";
+    return is_index && &area == &hub && asked.action == "community-game-tags";
 }
 
 std::string address_of(const net::Client& client, const Area& area, std::string_view action) {
@@ -29,7 +31,8 @@ std::string address_of(const net::Client& client, const Area& area, std::string_
     return client.endpoints().community + "/api/" + std::string(area.name) + "/" + std::string(action);
 }
 
-Result<net::Request> write_request(const net::Client& client, const Area& area, const Route& route, const Request& asked) {
+Result<net::Request> write_request(const net::Client& client, const Area& area, const Route& route,
+                                   const Request& asked) {
     if (!std::holds_alternative<json::Object>(asked.data)) return fail(area.wording.invalid_request);
     std::string body = json::compact(asked.data);
     if (body.size() > route.largest_request) return fail(area.wording.too_large_request);
@@ -50,15 +53,11 @@ Result<net::Request> write_request(const net::Client& client, const Area& area, 
     return request;
 }
 
-Result<std::string> read_content(net::Stream& stream, const Wording& wording) {
+// The rest of the answer, or why it cannot be had.
+Result<std::string> read_content(net::Stream& stream, const char* too_large, const char* unreadable) {
     auto content = stream.rest();
-    if (!content) return fail(content.error() == net::Failure::too_large ? wording.too_large : wording.unreadable);
+    if (!content) return fail(content.error() == net::Failure::too_large ? too_large : unreadable);
     return std::move(*content);
-}
-
-Result<json::Value> read_picture(net::Stream& stream, const Wording& wording) {
-    if (stream.head().header("content-type") != "image/webp") return fail("The community service returned an unexpected image.");
-    return json::Object{{"dataUrl", "data:image/webp;base64," + base64(TRY(read_content(stream, wording)))}};
 }
 
 }
@@ -74,10 +73,16 @@ Result<json::Value> send_community_request(net::Client& client, const Area& area
                                .largest_answer = has_pictures && !asks_picture ? usual_answer : route->largest_answer};
     auto stream = client.open(profile, std::move(request));
     if (!stream) return fail(without_answer(area, asked.action, stream.error()));
-    if (asks_picture && stream->head().good()) return read_picture(*stream, area.wording);
-    auto answer = json::read<json::Value>(TRY(read_content(*stream, area.wording)));
+    const net::Head& head = stream->head();
+    const bool is_picture = asks_picture && head.good();
+    if (is_picture && head.header("content-type") != "image/webp")
+        return fail("The community service returned an unexpected image.");
+    const auto content = TRY(read_content(*stream, area.wording.too_large, area.wording.unreadable));
+    if (is_picture) return json::Object{{"dataUrl", "data:image/webp;base64," + base64(content)}};
+
+    auto answer = json::read<json::Value>(content);
     if (!answer) return fail(area.wording.unexpected);
-    if (!stream->head().good()) return std::unexpected(community_error_from_answer(area, stream->head().status, *answer));
+    if (!head.good()) return std::unexpected(community_error_from_answer(area, head.status, *answer));
     return answer;
 }
 
@@ -87,8 +92,9 @@ Result<json::Value> call_community_area(net::Client& client, Store& store, const
     return answer;
 }
 
-Result<std::string> download_cloud_save_archive(net::Client& client, const std::string& game, const std::string& account_key,
-                                                const std::string& session, std::uint64_t largest) {
+Result<std::string> download_cloud_save_archive(net::Client& client, const std::string& game,
+                                                const std::string& account_key, const std::string& session,
+                                                std::uint64_t largest) {
     constexpr const char* unexpected = "The cloud save service returned an unexpected response.";
     const net::Profile profile{.connect = {}, .head = {}, .read = {}, .whole = net::Seconds(30),
                                .largest_answer = largest, .largest_refusal = 8'192};
@@ -101,17 +107,14 @@ Result<std::string> download_cloud_save_archive(net::Client& client, const std::
 
     const net::Head& head = stream->head();
     if (head.status >= 400) {
-        const auto content = stream->rest();
-        if (!content && content.error() != net::Failure::too_large) return fail("Could not read the cloud save response.");
-        const auto answer = json::read<json::Value>(content.value_or(""));
+        const auto content = TRY(read_content(*stream, unexpected, "Could not read the cloud save response."));
+        const auto answer = json::read<json::Value>(content);
         if (!answer) return fail(unexpected);
         return std::unexpected(community_error_from_answer(cloud_saves, head.status, *answer));
     }
     if (head.status != 200 || head.header("content-type") != "application/zip") return fail(unexpected);
     if (head.header("x-tolvu-account-key") != account_key) return std::unexpected(account_changed_view_error());
-    const auto archive = stream->rest();
-    if (archive) return *archive;
-    return fail(archive.error() == net::Failure::too_large ? "The cloud save archive is too large." : "Could not read the cloud save archive.");
+    return read_content(*stream, "The cloud save archive is too large.", "Could not read the cloud save archive.");
 }
 
 }

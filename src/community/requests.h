@@ -20,7 +20,8 @@ Result<json::Value> send_community_request(net::Client& client, const Area& area
 Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, const Request& request);
 
 // All saves of a game in one ZIP file. `largest` is the most bytes that it may have.
-Result<std::string> download_cloud_save_archive(net::Client& client, const std::string& game, const std::string& account_key,
-                                                const std::string& session, std::uint64_t largest);
+Result<std::string> download_cloud_save_archive(net::Client& client, const std::string& game,
+                                                const std::string& account_key, const std::string& session,
+                                                std::uint64_t largest);
 
 }

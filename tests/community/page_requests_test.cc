@@ -17,7 +17,8 @@ struct Pages : Profile {
     LocalService service{{folder.path}};
     net::Client client{service.endpoints()};
     community::Connection connection;
-    community::Account account{store, connection, service.endpoints(), {folder.path, platform::Vault(folder / "key")}, [](auto...) {}};
+    community::Account account{store, connection, service.endpoints(),
+                               {folder.path, platform::Vault(folder / "key")}, [](auto...) {}};
     Core* core;                                               // nothing else uses it while a test changes it
 
     Pages() : core(&**store.lock()) {
@@ -26,11 +27,11 @@ struct Pages : Profile {
     }
     void set_offline(bool on) { REQUIRE(core->preferences->change([&](auto& next) { next.settings.offline = on; })); }
     std::string operator()(std::string_view area, std::string_view action, std::string_view data = "{}") {
-        return ask(states, fmt::format("{}_request", area), fmt::format(R"({{"action":"{}","data":{}}})", action, data));
+        return ask(states, std::string(area) + "_request", fmt::format(R"({{"action":"{}","data":{}}})", action, data));
     }
     void play(const char* game) {
-        launch::TrackedGame tracked{.process = platform::Process::start({.program = "sleep", .arguments = {"60"}}).value(),
-                                    .started_at = 1'000, .counts_time = true};
+        auto process = platform::Process::start({.program = "sleep", .arguments = {"60"}}).value();
+        launch::TrackedGame tracked{.process = std::move(process), .started_at = 1'000, .counts_time = true};
         tracked.account = {std::string(32, 'b'), *Uuid::parse("6f9619ff-8b86-4011-b42d-00c04fc964ff")};
         core->launch->games.insert_or_assign(game, std::move(tracked));
     }
@@ -44,8 +45,8 @@ const std::string tag = R"({"sessionTag":")" + community::session_tag(std::strin
 TEST_CASE("pages ask the community service online only, signed in or not") {
     Pages pages;
     pages.set_offline(true);
-    for (auto* area : {"community_group", "creator", "curator", "forum", "friend", "guide", "hub", "message", "overlay_notes",
-                       "playtest", "project_media", "release_calendar", "support"})
+    for (auto* area : {"community_group", "creator", "curator", "forum", "friend", "guide", "hub", "message",
+                       "overlay_notes", "playtest", "project_media", "release_calendar", "support"})
         CHECK(pages(area, "notifications") == "! Turn off offline mode in Settings to use community features.");
     CHECK(pages("collectible", "snapshot") == R"({"connected":false})");
     CHECK(pages("collectible", "craft") == "! Enable online features in Settings to use cloud cards and trading.");
@@ -73,34 +74,41 @@ TEST_CASE("an answer is dropped when another account took over while it was on i
             return Reply{200, "{}"};
         });
         const auto answer = pages(area, std::string_view(path).substr(std::string_view(path).rfind('/') + 1));
-        CHECK(answer.starts_with(R"(! {"code":"account_changed","message":"The connected account changed. )" + std::string(advice)));
+        CHECK(answer.starts_with(R"(! {"code":"account_changed",)"));
+        CHECK(answer.contains(std::string("The connected account changed. ") + advice));
     }
-    pages.service.script("GET /api/hub/snapshot", [&](const Asked&) { return pages.set_offline(true), Reply{200, "{}"}; });
+    pages.service.script("GET /api/hub/snapshot", [&](const Asked&) {
+        pages.set_offline(true);
+        return Reply{200, "{}"};
+    });
     CHECK(pages("hub", "snapshot") == "! Turn off offline mode in Settings to use community features.");
 }
 
 TEST_CASE("pages learn by a tag which session some answers belong to, never the session itself") {
     Pages pages;
-    const std::string interrupted = "! The community connection was interrupted.";
-    struct Case { const char *area, *path, *data, *reply; std::string with_session, without; };
-    for (auto& [area, path, data, reply, with_session, without] : {
-        Case{"hub", "hub/profile-videos", "{}", R"({"a":1,"nativeContext":2})", R"({"a":1,"nativeContext":)" + tag + "}", R"({"a":1,"nativeContext":2})"},
-        Case{"hub", "hub/featured-media", "{}", "null", R"({"nativeContext":)" + tag + "}", "null"},
-        Case{"hub", "hub/featured-media", "{}", "[]", interrupted, "[]"},
-        Case{"hub", "hub/snapshot", "{}", "{}", "{}", "{}"},
-        Case{"message", "messages/thread", "{}", R"({"clipSharingEnabled":true})", R"({"clipSharingEnabled":true,"nativeContext":)" + tag + "}", R"({"clipSharingEnabled":true})"},
-        Case{"message", "messages/thread", "{}", R"({"clipSharingEnabled":"true"})", R"({"clipSharingEnabled":"true"})", R"({"clipSharingEnabled":"true"})"},
-        Case{"message", "messages/lookup", "{}", R"({"clipSharingEnabled":true})", R"({"clipSharingEnabled":true})", R"({"clipSharingEnabled":true})"},
-        Case{"project_media", "project-media/account", "{}", R"({"connected":true})", R"({"connected":true,"nativeContext":)" + tag + "}", R"({"connected":true,"nativeContext":null})"},
-        Case{"project_media", "project-media/account", "{}", R"({"connected":1})", R"({"connected":1,"nativeContext":null})", R"({"connected":1,"nativeContext":null})"},
-        Case{"project_media", "project-media/account", "{}", R"(["connected"])", R"(["connected"])", R"(["connected"])"}}) {
+    struct Case { const char *area, *path, *reply; std::string answer; };
+    for (auto& [area, path, reply, answer] : {
+        Case{"hub", "hub/profile-videos", R"({"a":1,"nativeContext":2})", R"({"a":1,"nativeContext":)" + tag + "}"},
+        Case{"hub", "hub/featured-media", "null", R"({"nativeContext":)" + tag + "}"},
+        Case{"hub", "hub/featured-media", "[]", "! The community connection was interrupted."},
+        Case{"hub", "hub/snapshot", "{}", "{}"},
+        Case{"message", "messages/thread", R"({"clipSharingEnabled":true})",
+             R"({"clipSharingEnabled":true,"nativeContext":)" + tag + "}"},
+        Case{"message", "messages/thread", R"({"clipSharingEnabled":"true"})", R"({"clipSharingEnabled":"true"})"},
+        Case{"message", "messages/lookup", R"({"clipSharingEnabled":true})", R"({"clipSharingEnabled":true})"},
+        Case{"project_media", "project-media/account", R"({"connected":true})",
+             R"({"connected":true,"nativeContext":)" + tag + "}"},
+        Case{"project_media", "project-media/account", R"(["connected"])", R"(["connected"])"}}) {
         pages.service.script(std::string("GET /api/") + path, {200, reply});
         const auto action = std::string_view(path).substr(std::string_view(path).find('/') + 1);
-        CHECK(pages(area, action, data) == with_session);
+        CHECK(pages(area, action) == answer);
         const auto account = std::exchange(pages.core->sessions->account, std::nullopt);
-        CHECK(pages(area, action, data) == without);
+        const bool says_so = reply == std::string_view(R"({"connected":true})");
+        CHECK(pages(area, action) == (says_so ? R"({"connected":true,"nativeContext":null})" : reply));
         pages.core->sessions->account = account;
     }
+    pages.service.script("GET /api/project-media/account", {200, R"({"connected":1,"nativeContext":2})"});
+    CHECK(pages("project_media", "account") == R"({"connected":1,"nativeContext":null})");
     pages.service.script("POST /api/hub/profile-videos", {200, "{}"});
     CHECK(pages("hub", "profile-videos", R"({"operation":null})") == "{}");
 }
@@ -108,7 +116,9 @@ TEST_CASE("pages learn by a tag which session some answers belong to, never the 
 TEST_CASE("friends see only a game that runs, as the launcher started it") {
     Pages pages;
     pages.service.script("POST /api/friends/presence-game", {200, "{}"});
-    auto share = [&](std::string game, std::string rest = "") { return pages("friend", "presence-game", R"({"gameId":)" + game + rest + "}"); };
+    auto share = [&](std::string game, std::string rest = "") {
+        return pages("friend", "presence-game", R"({"gameId":)" + game + rest + "}");
+    };
     const auto id = R"("angband")";
     CHECK(share("7") == "! Choose a running game.");
     CHECK(pages("friend", "presence-game", "null") == "! Choose a running game.");
@@ -118,9 +128,9 @@ TEST_CASE("friends see only a game that runs, as the launcher started it") {
     pages.play("angband");
     auto& process = pages.core->launch->games.find("angband")->second.process;
     const auto pid = process.id();
-    for (auto& wrong : {fmt::format(R"(,"pid":{})", pid), fmt::format(R"(,"pid":{}.0,"startedAt":1000)", pid),
-                        fmt::format(R"(,"pid":"{}","startedAt":1000)", pid), fmt::format(R"(,"pid":{},"startedAt":1001)", pid)})
-        CHECK(share(id, wrong) == "! This session cannot share game status.");
+    for (auto* wrong : {R"(,"pid":{})", R"(,"pid":{}.0,"startedAt":1000)", R"(,"pid":"{}","startedAt":1000)",
+                        R"(,"pid":{},"startedAt":1001)"})
+        CHECK(share(id, fmt::format(fmt::runtime(wrong), pid)) == "! This session cannot share game status.");
     CHECK(pages.service.asked().empty());
 
     const auto right = fmt::format(R"(,"pid":{},"startedAt":1000,"note":"hi","operation":"Stop")", pid);
@@ -149,12 +159,12 @@ TEST_CASE("cards drop for the session that is really played, and are claimed for
     CHECK(sent("drop", "[]") == "! Choose a supported game series.");
 
     auto claim = [&](std::string account, std::string id) {
-        return sent("session-claims", fmt::format(R"({{"accountKey":"{}","gameId":"angband","playSessionId":"{}"}})", account, id));
+        constexpr const char* data = R"({{"accountKey":"{}","gameId":"angband","playSessionId":"{}"}})";
+        return sent("session-claims", fmt::format(data, account, id));
     };
     CHECK(claim(key, session) == "! Open a completed session from your library history.");
-    REQUIRE(pages.core->preferences->change([&](auto& next) {
-        next.activity["angband"].sessions = {{.started_at = 1, .ended_at = 2, .seconds = 0, .play_session_id = Uuid::parse(session)}};
-    }));
+    const preferences::PlaySession played{.started_at = 1, .ended_at = 2, .play_session_id = Uuid::parse(session)};
+    REQUIRE(pages.core->preferences->change([&](auto& next) { next.activity["angband"].sessions = {played}; }));
     CHECK(claim(key, session).contains(session));
     CHECK(claim(key, "") == "! Open a completed session from your library history.");
     CHECK(claim("x", session).starts_with(changed));
@@ -167,7 +177,8 @@ TEST_CASE("cards drop for the session that is really played, and are claimed for
 TEST_CASE("a session that the collection service no longer knows ends here too") {
     Pages pages;
     const Reply expired{401, R"({"code":"session_expired","error":"Sign in again."})"};
-    for (auto* path : {"GET /api/collectibles/snapshot", "POST /api/collectibles/craft"}) pages.service.script(path, expired);
+    pages.service.script("GET /api/collectibles/snapshot", expired);
+    pages.service.script("POST /api/collectibles/craft", expired);
     CHECK(pages("collectible", "snapshot", "null") == R"({"connected":false,"sessionEnded":true})");
     CHECK_FALSE(pages.core->sessions->signed_in());
     CHECK(pages("collectible", "craft") == "! Connect your collection account first.");
