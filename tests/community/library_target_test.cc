@@ -83,5 +83,17 @@ TEST_CASE("a target from another window is checked by the rules of its page") {
         CHECK(validate_library_target(*target).has_value() == valid);
     }
     CHECK_FALSE(json::read<LibraryTarget>(R"({"screen":"game","value":"x","extra":1})"));
-    CHECK_FALSE(json::read<LibraryTarget>(R"(["workshop-collection",{"id":"c","revision":300}])"));
+}
+
+TEST_CASE("what a target carries is read strictly, wherever it stands") {
+    for (auto* text : {R"({"value":{"threadId":"t"},"screen":"discussion"})", R"(["discussion",["t",null]])",
+                       R"(["workshop-collection",["c",255]])", R"(["guide-edition",{"id":"g","edition":4294967295}])"})
+        CHECK_MESSAGE(json::read<LibraryTarget>(text), text);
+    for (auto* text : {R"(["workshop-collection",["c",256]])", R"(["workshop-collection",{"id":"c","revision":1.0}])",
+                       R"(["community-group",{"groupId":"g","section":"Posts","itemId":"i"}])",
+                       R"(["workshop-pack",{"spaceId":"s","listingId":"l","more":1}])",
+                       R"(["workshop-pack",{"spaceId":"s","spaceId":"s","listingId":"l"}])",
+                       R"(["guide-edition",{"id":"g","edition":-1}])", R"(["playtest-round",{"gameId":null,"campaignId":"c"}])"})
+        CHECK_MESSAGE(!json::read<LibraryTarget>(text), text);
+    CHECK(json::read<LibraryTarget>(R"(["playtest-round",["g"]])").error().text.ends_with("struct PlaytestRoundTarget with 2 elements"));
 }

@@ -197,6 +197,34 @@ TEST_CASE("a session that the collection service no longer knows ends here too")
     CHECK(pages("collectible", "disconnect") == R"({"connected":false})");
 }
 
+TEST_CASE("a player who is signed in finds friends, talks with them and asks for help") {
+    Player player;
+    auto ask = [&](std::string area, std::string action, std::string data = "{}") {
+        return player(area + "_request", fmt::format(R"({{"action":"{}","data":{}}})", action, data));
+    };
+    CHECK(ask("hub", "snapshot").contains(R"("name":"Robin Vale")"));
+    CHECK(ask("hub", "profile", R"({"revision":1,"name":"Robin","about":"Hi"})").contains(R"("revision":2)"));
+    CHECK(ask("hub", "profile", R"({"revision":1,"name":"Late"})").contains(R"("code":"revision_conflict")"));
+    CHECK(ask("hub", "profile", R"({"handle":"mira-lund"})").contains(R"("gameId":"openttd")"));
+
+    CHECK(ask("friend", "accept", R"({"handle":"jun-park"})").contains(R"("relation":"friend")"));
+    CHECK(ask("friend", "accept", R"({"handle":"jun-park"})").contains(R"("code":"relation_changed")"));
+    CHECK(ask("friend", "lookup", R"({"q":"omar"})").contains("omar-said"));
+    CHECK(ask("message", "notifications") == R"({"unread":1})");
+    CHECK(ask("message", "thread", R"({"id":"mira-lund"})").contains("river"));
+    CHECK(ask("message", "notifications") == R"({"unread":0})");
+    CHECK(ask("message", "send", R"({"id":"jun-park","text":"Hello!"})").contains(R"("author":"jun-park")"));
+    CHECK(ask("message", "snapshot").starts_with(R"({"threads":[{"id":"jun-park")"));
+
+    CHECK(ask("forum", "snapshot", R"({"project":"angband"})").contains("flasks of oil"));
+    CHECK(ask("support", "create", R"({"title":"Sound","text":"There is none."})").contains("There is none."));
+    CHECK(ask("guide", "snapshot", R"({"q":"railway"})").contains("openttd"));
+    const std::string group = R"({"id":"0b7f6c1e-3a52-4d8f-9c64-1f2e5a7b9d31"})";
+    CHECK(ask("community_group", "write", group).contains(R"("followed":true,"followers":32)"));
+    CHECK(ask("collectible", "snapshot").contains(R"("connected":true)"));
+    CHECK(ask("curator", "projects").ends_with(R"("message":"The local service does not know this.","status":404})"));
+}
+
 TEST_CASE("a hundred requests that get no answer hold up nothing else") {
     Player player;
     player.service.script("GET /api/hub/snapshot", {200, "{}", {}, Reply::Fault::silent});

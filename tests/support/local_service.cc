@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "json/read.h"
+#include "support/community.h"
 #include <algorithm>
 #include <arpa/inet.h>
 #include <fmt/format.h>
@@ -109,6 +110,7 @@ struct LocalService::State {
     std::map<std::string, std::string> packages;
     std::map<std::string, WebServer::Handler> scripts;
     std::vector<Asked> log;
+    Community community;
     const std::string signing_key = random_hex_token();
 
     explicit State(Options given) : options(std::move(given)) {
@@ -124,6 +126,7 @@ struct LocalService::State {
     Reply token(const Asked& asked);
     Reply issue(SignIn& sign_in, bool remember);
     Reply revoke(const Asked& asked);
+    Reply ask_community(const Asked& asked);
     Reply release_feed(std::string_view path) const;
     std::optional<json::Object> release(const fs::path& folder) const;
     Reply package(const Asked& asked);
@@ -136,6 +139,8 @@ struct LocalService::State {
 // --- Signing in
 
 namespace {
+
+std::string account_key_of(const SignIn& sign_in) { return sha256_hex(sign_in.player).substr(0, 32); }
 
 // The members of a JSON object that are texts.
 std::map<std::string, std::string> texts_of(std::string_view body) {
@@ -165,7 +170,7 @@ Reply LocalService::State::issue(SignIn& sign_in, bool remember) {
     sign_in.refresh = remember ? sha256_hex(refresh) : "";
     json::Object answer{{"access_token", access},
                         {"authorization_id", sign_in.authorization_id},
-                        {"account_key", sha256_hex(sign_in.player).substr(0, 32)},
+                        {"account_key", account_key_of(sign_in)},
                         {"display_name", sign_in.player},
                         {"expires_in", options.session_seconds},
                         {"token_type", "Bearer"},
@@ -204,6 +209,24 @@ Reply LocalService::State::revoke(const Asked& asked) {
     });
     save();
     return json_reply({});
+}
+
+// --- The community
+
+Reply LocalService::State::ask_community(const Asked& asked) {
+    const auto session = sha256_hex(asked.header("x-quellspire-session"));
+    const auto sign_in = std::ranges::find(memory.sign_ins, session, &SignIn::access);
+    if (sign_in == memory.sign_ins.end() || sign_in->access_until <= now_unix_ms())
+        return refusal(401, "session_expired", "Sign in again.");
+
+    json::Object fields;
+    for (auto& [name, value] : decode_form(asked.query)) fields[name] = value;
+    json::Value data = std::move(fields);
+    if (asked.method != "GET") data = json::read<json::Value>(asked.body).value_or(nullptr);
+    const auto parts = split(asked.path, '/');                // "/api/AREA/ACTION"
+    auto answer = community.answer(parts[2], parts.back(), data, account_key_of(*sign_in));
+    if (answer) return {200, json::compact(*answer), {{"Content-Type", "application/json"}}};
+    return refusal(answer.error().code == "not_found" ? 404 : 409, answer.error().code, answer.error().text);
 }
 
 // --- Releases
@@ -374,6 +397,7 @@ Reply LocalService::answer(const Asked& asked) {
     }
     if (name == "POST /api/native/token") return state->token(asked);
     if (name == "POST /api/native/revoke") return state->revoke(asked);
+    if (name.contains(" /api/")) return state->ask_community(asked);
     if (asked.host == Address::parse(own_endpoints->packages)->host) return state->package(asked);
     if (asked.host == "api.github.com") return state->release_feed(asked.path);
     if (auto parts = split(asked.path, '/');

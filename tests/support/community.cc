@@ -1,0 +1,191 @@
+#include "support/community.h"
+#include "base/clock.h"
+#include "base/embedded.h"
+#include "base/text.h"
+#include "json/read.h"
+#include <algorithm>
+
+extern "C" const Embedded made_up_community[];
+
+namespace support {
+
+using json::defaulted, json::required;
+
+constinit const json::Record Person::table = {"Person", json::strict, {
+    required("handle", &Person::handle), required("name", &Person::name), required("about", &Person::about),
+    defaulted("relation", &Person::relation), defaulted("status", &Person::status),
+    defaulted("gameId", &Person::game_id), defaulted("revision", &Person::revision)}};
+
+constinit const json::Record Post::table = {"Post", json::strict, {
+    required("author", &Post::author), required("at", &Post::at), required("text", &Post::text)}};
+
+constinit const json::Record Thread::table = {"Thread", json::strict, {
+    required("id", &Thread::id), required("title", &Thread::title), defaulted("projectId", &Thread::project_id),
+    defaulted("unread", &Thread::unread), required("posts", &Thread::posts)}};
+
+constinit const json::Record Page::table = {"Page", json::strict, {
+    required("id", &Page::id), required("title", &Page::title), required("author", &Page::author),
+    required("about", &Page::about), defaulted("text", &Page::text), defaulted("projectId", &Page::project_id),
+    defaulted("followers", &Page::followers), defaulted("followed", &Page::followed)}};
+
+constinit const json::Record World::table = {"World", json::strict, {
+    required("people", &World::people), required("threads", &World::threads), required("pages", &World::pages)}};
+
+namespace {
+
+using Answer = Result<json::Value>;
+
+auto unknown() { return fail("The local service does not know this.", "not_found"); }
+auto missing() { return fail("This is not there any more.", "not_found"); }
+
+// A text among the fields; empty when it is missing.
+std::string given(const json::Value& data, std::string_view field) {
+    auto* text = data.find<std::string>(field);
+    return text ? *text : "";
+}
+
+json::Value named(std::string name, json::Value value) { return json::Object{{std::move(name), std::move(value)}}; }
+
+template <class T> json::Value list(std::string name, const std::vector<T>& all, auto&& fits) {
+    json::Array found;
+    for (auto& one : all) if (fits(one)) found.push_back(json::free(one));
+    return named(std::move(name), std::move(found));
+}
+
+bool mentions(std::string_view text, const json::Value& data) {
+    return lower_case(text).contains(lower_case(given(data, "q")));
+}
+
+// Whether a thread or page is about what was asked for.
+bool fits(const auto& one, const json::Value& data) {
+    const auto project = given(data, "project");
+    return mentions(one.title, data) && (project.empty() || one.project_id == project);
+}
+
+template <class T> T* find(std::vector<T>& all, std::string T::*key, const std::string& wanted) {
+    auto found = std::ranges::find(all, wanted, key);
+    return found == all.end() ? nullptr : &*found;
+}
+
+// --- People
+
+Answer hub(World& world, std::string_view action, const json::Value& data, const std::string& account_key) {
+    Person& self = world.people.front();
+    if (action == "snapshot")
+        return json::Object{{"accountKey", account_key}, {"librarySyncEnabled", false}, {"profile", json::free(self)}};
+    if (action != "profile") return unknown();
+    if (auto* revision = data.find("revision")) {
+        if (revision->whole() != self.revision) return fail("This profile was changed elsewhere.", "revision_conflict");
+        self.name = given(data, "name");
+        self.about = given(data, "about");
+        ++self.revision;
+    }
+    const auto handle = given(data, "handle");
+    auto* person = handle.empty() ? &self : find(world.people, &Person::handle, handle);
+    return person ? Answer(named("profile", json::free(*person))) : missing();
+}
+
+Answer presence(Person& self, std::string_view action, const json::Value& data) {
+    if (action == "presence-mode") self.status = given(data, "mode");
+    if (action == "presence-game") {
+        const bool stops = given(data, "operation") == "stop";
+        self.status = stops ? "online" : "playing";
+        self.game_id = stops ? std::nullopt : std::optional(given(data, "gameId"));
+    }
+    const json::Value game = self.game_id ? json::Value(*self.game_id) : json::Value(nullptr);
+    return json::Object{{"enabled", true}, {"gameId", game}, {"mode", self.status}};
+}
+
+Answer friends(World& world, std::string_view action, const json::Value& data) {
+    if (action.starts_with("presence")) return presence(world.people.front(), action, data);
+    const auto handle = given(data, "handle");
+    if (action == "snapshot")
+        return list("people", world.people, [](auto& one) { return !is_one_of(one.relation, {"none", "self"}); });
+    if (action == "lookup")
+        return list("people", world.people, [&](auto& one) {
+            return handle.empty() ? mentions(one.name, data) : one.handle == handle;
+        });
+
+    struct Step { std::string_view action, from, to; };
+    constexpr Step steps[] = {
+        {"send", "none", "outgoing"}, {"cancel", "outgoing", "none"}, {"accept", "incoming", "friend"},
+        {"decline", "incoming", "none"}, {"remove", "friend", "none"}, {"block", "", "blocked"},
+        {"unblock", "blocked", "none"}};
+    const auto step = std::ranges::find(steps, action, &Step::action);
+    if (step == std::end(steps)) return unknown();
+    auto* person = find(world.people, &Person::handle, handle);
+    if (!person || person->relation == "self") return missing();
+    if (!step->from.empty() && person->relation != step->from)
+        return fail("This has changed. Look again.", "relation_changed");
+    person->relation = step->to;
+    return named("person", json::free(*person));
+}
+
+// --- What they write
+
+Answer threads(World& world, std::vector<Thread>& all, std::string_view action, const json::Value& data) {
+    const std::string& self = world.people.front().handle;
+    if (action == "snapshot") return list("threads", all, [&](auto& one) { return fits(one, data); });
+    if (action == "notifications") {
+        std::uint64_t unread = 0;
+        for (auto& thread : all) unread += thread.unread;
+        return named("unread", unread);
+    }
+    const std::string text(trim(given(data, "text")));
+    const bool writes = is_one_of(action, {"create", "reply", "send"});
+    if (!writes && action != "thread") return unknown();
+    if (writes && text.empty()) return fail("Write something first.", "text_missing");
+
+    auto thread = std::ranges::find(all, given(data, "id"), &Thread::id);
+    if (action == "create" || (action == "send" && thread == all.end())) {
+        auto* other = find(world.people, &Person::handle, given(data, "id"));
+        if (action == "send" && !other) return missing();
+        thread = all.insert(all.begin(), Thread{.id = other ? other->handle : Uuid::random().text(),
+                                                .title = other ? other->name : given(data, "title")});
+        if (auto* project = data.find<std::string>("projectId")) thread->project_id = *project;
+    }
+    if (thread == all.end()) return missing();
+    thread->unread = 0;
+    if (writes) {
+        thread->posts.push_back({self, now_unix_ms(), text});
+        // Who is written to answers at once.
+        if (action == "send") thread->posts.push_back({thread->id, now_unix_ms(), "Good to hear from you!"});
+        std::rotate(all.begin(), thread, thread + 1);
+        thread = all.begin();
+    }
+    return named("thread", json::free(*thread));
+}
+
+Answer pages(std::vector<Page>& all, std::string_view action, const json::Value& data) {
+    if (action == "snapshot") return list("pages", all, [&](auto& one) { return fits(one, data); });
+    if (!is_one_of(action, {"detail", "space", "follow", "unfollow", "bookmark-set", "write"})) return unknown();
+    auto* page = find(all, &Page::id, given(data, "id"));
+    if (!page) return missing();
+    const bool was_followed = page->followed;
+    if (is_one_of(action, {"follow", "unfollow"})) page->followed = action == "follow";
+    if (is_one_of(action, {"bookmark-set", "write"})) page->followed = !was_followed;
+    page->followers += page->followed - was_followed;
+    return named("page", json::free(*page));
+}
+
+}
+
+Community::Community() : world(json::read<World>(find_embedded(made_up_community, "beginning.json")->text()).value()) {
+    for (auto& [area, all] : world.threads)
+        for (auto& thread : all) for (auto& post : thread.posts) post.at = now_unix_ms() - post.at * 60'000;
+}
+
+Answer Community::answer(std::string_view area, std::string_view action, const json::Value& data,
+                         const std::string& account_key) {
+    if (area == "hub") return hub(world, action, data, account_key);
+    if (area == "friends") return friends(world, action, data);
+    if (auto found = world.threads.find(area); found != world.threads.end())
+        return threads(world, found->second, action, data);
+    if (auto found = world.pages.find(area); found != world.pages.end()) return pages(found->second, action, data);
+    if (area == "collectibles" && action == "identity") return named("accountKey", account_key);
+    if (area == "collectibles" && action == "snapshot")
+        return json::Object{{"accountKey", account_key}, {"cards", json::Array()}, {"connected", true}};
+    return unknown();
+}
+
+}

@@ -1,0 +1,73 @@
+#pragma once
+#include "base/result.h"
+#include "json/table.h"
+
+// The other side of the community pages: a few made-up people who make friends, talk about games and answer. They begin
+// as community/beginning.json has them, and forget what happened when the service ends.
+//
+//     hub          snapshot {accountKey, librarySyncEnabled, profile}
+//                  profile {profile}: by `handle`, or the player's own; `revision` changes its `name` and `about`
+//     friends      snapshot, lookup {people}: those with a relation to the player; anybody, by `q` or `handle`
+//                  send, accept, decline, cancel, remove, block, unblock {person}: by `handle`
+//                  presence, presence-mode, presence-game, presence-heartbeat {enabled, mode, gameId}
+//     messages, forums, support
+//                  snapshot {threads}: newest first, by `q` and `project`; notifications {unread}
+//                  thread {thread}: by `id`, which is then read; of messages it is the other's handle
+//                  send, reply {thread}: `text` to an `id`; create {thread}: `title`, `text` and perhaps `projectId`
+//     guides, community-groups, creators, curators
+//                  snapshot {pages}: by `q` and `project`; detail, space {page}: by `id`
+//                  follow, unfollow {page}; bookmark-set, write {page}: the one after the other
+//     collectibles identity {accountKey}; snapshot {connected, accountKey, cards}
+namespace support {
+
+struct Person {
+    std::string handle, name, about;
+    std::string relation = "none";                            // or self, friend, incoming, outgoing, blocked
+    std::string status = "offline";                           // or online, playing, and what the player calls it
+    std::optional<std::string> game_id;
+    std::uint64_t revision = 1;
+    static const json::Record table;
+};
+
+struct Post {
+    std::string author;                                       // a handle
+    std::uint64_t at = 0;                                     // Unix ms; in the file, minutes before the beginning
+    std::string text;
+    static const json::Record table;
+};
+
+struct Thread {
+    std::string id, title;
+    std::optional<std::string> project_id;
+    std::uint64_t unread = 0;
+    std::vector<Post> posts;
+    static const json::Record table;
+};
+
+struct Page {
+    std::string id, title, author, about, text;
+    std::optional<std::string> project_id;
+    std::uint64_t followers = 0;
+    bool followed = false;
+    static const json::Record table;
+};
+
+struct World {
+    std::vector<Person> people;                               // the player first
+    std::map<std::string, std::vector<Thread>, std::less<>> threads;          // by area
+    std::map<std::string, std::vector<Page>, std::less<>> pages;
+    static const json::Record table;
+};
+
+class Community {
+public:
+    Community();
+    // `data` are the fields of the query or of the body. Refusals have a code.
+    Result<json::Value> answer(std::string_view area, std::string_view action, const json::Value& data,
+                               const std::string& account_key);
+
+private:
+    World world;
+};
+
+}
