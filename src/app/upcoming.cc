@@ -35,8 +35,6 @@ constexpr Command rows[] = {
     upcoming<Text>("cancel_preparation", at_once, "gameId"),
     upcoming<Text, Text, Text>("change_library_shortcut", task, "gameId", "location", "action")
         .only("main", "Open the main Tolvu library to manage shortcuts."),
-    upcoming<Text>("choose_game_cartridge", task, "gameId").only("main", "Choose your ROM from the main library."),
-    upcoming<>("choose_lamborghini_rom", task).only("main", "Choose your ROM from the main library."),
     upcoming<Text>("game_language", task, "gameId")
         .only("main", "Open the main Tolvu library to check the game language."),
     upcoming<>("install_diablo_shareware", task).only("main", "Open the DevilutionX game page in the main library."),

@@ -17,8 +17,8 @@ constexpr CartridgePort ports[] = {
     {"pc-tesmarik-automobililamborghini-raradu", AnyImage{}, "Choose your USA Automobili Lamborghini ROM", n64,
      "--rom"},
     {"pc-marrowquint-bombermanraradu", HeaderedSnesImage{}, "Choose your North American Super Bomberman ROM", snes, ""},
-    {"pc-oskel-varnum-jungle-strike-snes-static-raradu", CrcSnesImage{}, "Choose your USA/Canada Jungle Strike ROM",
-     snes, "--game"},
+    {"pc-oskel-varnum-jungle-strike-snes-static-raradu", CrcSnesImage{0x335487e5},
+     "Choose your USA/Canada Jungle Strike ROM", snes, "--game"},
 };
 
 const PinnedN64Image* pinned_image(const CartridgePort& port) {

@@ -17,8 +17,8 @@ struct PinnedN64Image {
     std::string_view boot_flag;                               // follows the path
     std::string_view rom_sha1;                                // in the cartridge's own byte order
 };
-struct HeaderedSnesImage {};                                  // 512 KiB, perhaps after a copier's header
-struct CrcSnesImage {};                                       // 2 MiB
+struct HeaderedSnesImage { std::string_view rom_sha256; };    // 512 KiB, perhaps after a copier's header; empty: not known yet
+struct CrcSnesImage { std::uint32_t rom_crc32; };             // 2 MiB
 
 struct CartridgePort {
     std::string_view game;

@@ -233,6 +233,18 @@ std::optional<Step> replace(const Path& path, std::string_view content, const Pa
     return std::nullopt;
 }
 
+std::optional<Step> place(const Path& path, std::string_view content, const Path& temporary, unsigned mode) {
+    auto file = create(temporary, true, mode);
+    if (!file) return Step::create;
+    std::optional<Step> failed;
+    if (file->write(bytes_of(content))) failed = Step::write;
+    else if (file->flush()) failed = Step::flush;
+    else if (rename_without_replace(temporary, path)) failed = Step::rename;
+    if (failed) (void)files::remove(temporary);
+    else (void)flush_folder(path.parent_path());
+    return failed;
+}
+
 std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to) {
     using enum CopyFailure::At;
     auto failed = [](CopyFailure::At at, Failure failure) { return std::unexpected(CopyFailure{at, failure}); };

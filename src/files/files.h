@@ -78,6 +78,8 @@ std::optional<std::string> read_whole(const Path& path, std::uint64_t most);
 // Writes to a temporary sibling, flushes it, renames it over `path` and flushes the folder. Answers the step that
 // failed: the old content stands then, and what was written stays in the temporary file.
 std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
+// The same for a new file: neither it nor the temporary one may exist. Of what failed, nothing stays.
+std::optional<Step> place(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
 
 // Copies a regular file to a free name and answers its size. Many copies are flushed quickest by `flush_disk`.
 struct CopyFailure {

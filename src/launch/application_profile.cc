@@ -2,6 +2,8 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "launch/retroarch.h"
+#include "launch/sunshine.h"
 #include "platform/runner.h"
 #include <algorithm>
 #include <array>
@@ -103,6 +105,22 @@ Result<> add_rpcs3_profile(platform::Command& command, const Path& folder) {
     return {};
 }
 
+Result<> add_retroarch_profile(platform::Command& command, const library::Entry& entry, const Path& folder) {
+    if (entry.game_id != "retroarch") return fail("Invalid managed RetroArch profile identity.");
+    const auto configuration = TRY(find_retroarch_configuration(folder));
+    if (!configuration) return fail("RetroArch's initial profile needs preparation. Please try Play again.");
+    command.arguments.insert(command.arguments.end(), {"--menu", "--config", *configuration});
+    return {};
+}
+
+Result<> add_sunshine_profile(platform::Command& command, const library::Entry& entry, const Path& folder) {
+    if (entry.game_id != "sunshine" || entry.working_directory || !entry.arguments.empty())
+        return fail("Managed Sunshine uses its separate configuration profile. Clear custom launch arguments and working folders, "
+                    "or import your existing setup separately.");
+    command.arguments.push_back(TRY(prepare_sunshine_profile(folder, command.program.parent_path())));
+    return {};
+}
+
 Result<> add_game_profile(platform::Command& command, const Path& folder, catalogue::ManagedProfile kind) {
     if (!is_valid_utf8(folder.native())) return fail("The managed game profile needs a Unicode path.");
     const Path plain = files::strip_verbatim_prefix(folder);
@@ -155,7 +173,9 @@ Result<> add_application_profile(platform::Command& command, const library::Entr
         return add_playnite_profile(command, folder);
     case rpcs3: return add_rpcs3_profile(command, folder);
     case lararadu: case kartraradu: return add_game_profile(command, folder, kind);
-    case shadps4: case retroarch: case sunshine: break;
+    case retroarch: return add_retroarch_profile(command, entry, folder);
+    case sunshine: return add_sunshine_profile(command, entry, folder);
+    case shadps4: break;
     }
     return fail("This part of Tolvu is not available yet.");
 }

@@ -1,5 +1,5 @@
 #include "community/account.h"
-#include "launch/launch_command.h"
+#include "launch/cartridge.h"
 #include "launch/play.h"
 #include "launch/profiles.h"
 #include "launch/tracking.h"
@@ -37,6 +37,19 @@ Result<> choose_working_directory(Store& store, shell::Shell& shell, Text game, 
     return library::set_working_directory(*core->library, game, folder);
 }
 
+Result<std::optional<std::uint32_t>> choose_game_cartridge(Store& store, shell::Shell& shell, Text game) {
+    const auto port = TRY(catalogue::cartridge_port(game));
+    const auto rom = shell.pick({.title = std::string(port.prompt), .filters = {{"Cartridge image", {port.extensions.begin(), port.extensions.end()}}}});
+    if (!rom) return std::nullopt;
+    if (!rom->is_absolute()) return fail("Choose a local ROM file.");
+    auto core = TRY(store.lock());
+    return launch::play_cartridge(*core, game, *rom);
+}
+
+Result<std::optional<std::uint32_t>> choose_lamborghini_rom(Store& store, shell::Shell& shell) {
+    return choose_game_cartridge(store, shell, "pc-tesmarik-automobililamborghini-raradu");
+}
+
 // ---- launch profiles
 
 Result<library::Entry> entry_of(const Core& core, std::string_view game) {
@@ -61,6 +74,7 @@ Result<std::optional<Path>> choose_launch_profile_folder(shell::Shell& shell) {
 }
 
 constexpr std::string_view launch_interrupted = "Game launch was interrupted. Please try again.",
+                           choose_rom = "Choose your ROM from the main library.", rom_interrupted = "ROM selection was interrupted.",
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
 constexpr Command rows[] = {
@@ -69,6 +83,8 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu window to play offline.").when_interrupted(launch_interrupted),
     command<launch::stop_game>("stop_game", Run::at_once, "gameId"),
     command<choose_working_directory>("choose_working_directory", Run::task, "gameId", "reset"),
+    command<choose_game_cartridge>("choose_game_cartridge", Run::task, "gameId").only("main", choose_rom).when_interrupted(rom_interrupted),
+    command<choose_lamborghini_rom>("choose_lamborghini_rom", Run::task).only("main", choose_rom).when_interrupted(rom_interrupted),
     command<game_launch_profiles>("game_launch_profiles", Run::task, "gameId")
         .only("main", manage_profiles).when_interrupted("The launch profile check was interrupted."),
     command<change_game_launch_profile>("change_game_launch_profile", Run::task, "gameId", "expected", "change")

@@ -5,6 +5,7 @@
 #include "launch/disc_data.h"
 #include "launch/launch_command.h"
 #include "launch/profiles.h"
+#include "launch/retroarch.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
 #include "library/document.h"
@@ -57,7 +58,17 @@ Result<std::uint32_t> play(Store& store, community::Account& account, const std:
         if (entry && entry->managed && catalogue::is_setup_mode(game)) return fail("Finish setting up this game before playing it offline.");
     }
     TRY(check_playable(*core, game));
-    return start_entry(*core, TRY(entry_to_start(*core, game)));
+    const auto entry = TRY(entry_to_start(*core, game));
+    const auto profile = TRY(unprepared_retroarch_profile(core->data_folder, entry));
+    if (!profile) return start_entry(*core, entry);
+
+    core.release();                                           // thousands of files are copied
+    TRY(prepare_retroarch_profile(*profile, entry.managed->current));
+    auto core_again = TRY(store.lock());
+    if (mode == Mode::offline) TRY(account.check_offline_play(*core_again));
+    if (!entries_equal(TRY(entry_to_start(*core_again, game)), entry))
+        return fail("The installation or launch profile changed during setup. Please try Play again.");
+    return start_entry(*core_again, entry);
 }
 
 Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {

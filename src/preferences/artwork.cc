@@ -8,11 +8,6 @@ namespace {
 constexpr std::uint64_t largest_file = 20'971'520;
 constexpr images::Limits limits{.longest_side = 8192, .decoded_bytes = 134'217'728};
 
-files::Failure write_new(files::File file, std::string_view content) {
-    if (auto failure = file.write(std::as_bytes(std::span(content)))) return failure;
-    return file.flush();
-}
-
 }
 
 Result<std::string> prepare_artwork(const files::Path& picture, ArtworkKind role) {
@@ -35,13 +30,8 @@ Result<std::string> keep_artwork(const files::Path& folder, std::string_view png
         return name;
     }
     const files::Path temporary = folder / (".artwork-" + Uuid::random().text() + ".tmp");
-    auto file = files::create(temporary, true);
-    if (!file) return fail("Could not prepare the local artwork file.");
-    if (write_new(std::move(*file), png) || files::rename_without_replace(temporary, path)) {
-        (void)files::remove(temporary);
-        return fail("Could not save artwork.");
-    }
-    (void)files::flush_folder(folder);                        // the preferences are about to name it
+    if (auto failed = files::place(path, png, temporary))
+        return fail(failed == files::Step::create ? "Could not prepare the local artwork file." : "Could not save artwork.");
     return name;
 }
 

@@ -1,3 +1,4 @@
+#include "base/clock.h"
 #include "base/digest.h"
 #include "files/guards.h"
 #include "support/folder.h"
@@ -117,6 +118,26 @@ TEST_CASE("an executable is known by its name, size and two headers") {
     CHECK(text_of(validate_windows_executable(folder / "GAME.EXE")) ==
           "Choose a regular executable smaller than 1 GB.");
     CHECK(text_of(validate_windows_executable(folder / "none.exe")) == "The executable cannot be found.");
+}
+
+TEST_CASE("a program is read once, until it changes") {
+    TemporaryFolder folder;
+    const auto program = folder / "game.exe";
+    const auto bytes_read = [&] {
+        const auto so_far = [] { return std::stoull(text_in("/proc/self/io").substr(std::string("rchar: ").size())); };
+        const auto before = so_far();
+        CHECK(text_of(validate_windows_executable(program)) == text_of(sha256_file(program)));
+        return so_far() - before;
+    };
+    constexpr std::size_t size = 1'000'000;                   // `sha256_file` itself reads it too
+    write_text(program, executable(64) + std::string(size, 'a'));
+    const ClocksAhead later(std::chrono::seconds(1));
+    CHECK(bytes_read() > 2 * size);
+    CHECK(bytes_read() < 1.5 * size);
+    const auto time = std::filesystem::last_write_time(program);
+    write_text(program, executable(64) + std::string(size, 'b'));
+    std::filesystem::last_write_time(program, time);
+    CHECK(bytes_read() > 2 * size);
 }
 
 TEST_CASE("digests are of the whole file") {

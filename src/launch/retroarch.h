@@ -1,0 +1,19 @@
+#pragma once
+#include "library/records.h"
+
+// RetroArch plays with a profile of its own. Before its first start the profile gets the resources that came with the
+// program, and a configuration that points into it; from then on both are RetroArch's and the player's.
+namespace launch {
+
+using files::Path;
+
+// The profile's configuration, or nothing when there is none yet.
+Result<std::optional<Path>> find_retroarch_configuration(const Path& profile);
+
+// Answers the configuration, which is made when it is missing. That may take a while.
+Result<Path> prepare_retroarch_profile(const Path& profile, const library::InstalledVersion& package);
+
+// The profile that has to be prepared before the entry can be started, if any.
+Result<std::optional<Path>> unprepared_retroarch_profile(const Path& data_folder, const library::Entry& entry);
+
+}
