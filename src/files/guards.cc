@@ -31,29 +31,33 @@ Path real_path(const Path& path) {             // empty when there is none
     return std::filesystem::canonical(path, failure);
 }
 
-// What tells a file's content from every other that any file has had: disk, number, size and times. A change always shows
-// in the last time, unless it came within the same tick of the clock.
-using Look = std::array<std::int64_t, 7>;
-constexpr std::int64_t tick_ms = 100;
+// What tells a file's content from every other that any file has had. A change always shows in the last time, unless it
+// came within the same tick of the clock.
+struct Look {
+    std::uint64_t disk, number, size;
+    std::int64_t written, changed;                            // in ns since 1970
+    auto operator<=>(const Look&) const = default;
+};
+constexpr std::int64_t tick = 100'000'000;
 
 std::optional<Look> look_of(const Path& path) {
+    const auto ns = [](const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; };
     struct stat file;
     if (::stat(path.c_str(), &file) < 0) return std::nullopt;
-    return Look{std::int64_t(file.st_dev), std::int64_t(file.st_ino), file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec,
-                file.st_ctim.tv_sec, file.st_ctim.tv_nsec};
+    return Look{file.st_dev, file.st_ino, std::uint64_t(file.st_size), ns(file.st_mtim), ns(file.st_ctim)};
 }
 
 // As `sha256_file`, but reads no file twice that did not change in between.
 Result<std::string> sha256_of_program(const Path& path) {
     static Guarded<std::map<Look, std::string>> known(Rank::leaf, "The file cannot be hashed.");
-    const auto before = look_of(path);
-    if (before) {
+    const auto look = look_of(path);
+    if (look) {
         const auto digests = TRY(known.lock());
-        if (auto found = digests->find(*before); found != digests->end()) return found->second;
+        if (auto found = digests->find(*look); found != digests->end()) return found->second;
     }
     std::string sha256 = TRY(sha256_file(path));
-    const bool is_settled = before && (*before)[5] * 1000 + (*before)[6] / 1'000'000 + tick_ms < std::int64_t(now_unix_ms());
-    if (is_settled && look_of(path) == before) TRY(known.lock())->emplace(*before, sha256);
+    const bool is_settled = look && look->changed + tick < std::int64_t(now_unix_ms() * 1'000'000);
+    if (is_settled && look_of(path) == look) TRY(known.lock())->emplace(*look, sha256);
     return sha256;
 }
 

@@ -31,12 +31,13 @@ constexpr PortableFile portable_files[] = {
 };
 
 // Makes the file when it is missing, and leaves every other as it is.
-Result<> ensure_settings_file(const Path& path, std::string_view name = "portable settings", std::string_view content = {}) {
+Result<> ensure_settings_file(const Path& path, std::string_view name = "portable settings",
+                              std::string_view content = {}) {
     const std::string portable = fmt::format("{}{}", name.starts_with("portable") ? "" : "portable ", name);
     if (files::is_link(path)) return fail(fmt::format("Linked {} need manual setup.", name));
     if (auto made = files::create(path, true)) {
         if (!made->write(bytes_of(content)) && !made->flush()) return {};
-        (void)files::remove(path);                            // half of it would pass for the player's settings next time
+        (void)files::remove(path);                            // half of it would pass for the player's next time
         return fail(fmt::format("Could not {} {}.", content.empty() ? "prepare" : "write", portable));
     } else if (made.error() != std::errc::file_exists) {
         return fail(fmt::format("Could not prepare {}.", portable));
@@ -47,7 +48,8 @@ Result<> ensure_settings_file(const Path& path, std::string_view name = "portabl
     if (failure) return fail(fmt::format("Could not inspect {}.", name));
     const bool can_write = (status.permissions() & std::filesystem::perms(0222)) != std::filesystem::perms::none;
     if (!is_regular_file(status) || !can_write || std::filesystem::file_size(path, failure) >= 1'048'576)
-        return fail(fmt::format("{}{} must be a writable local file smaller than 1 MiB.", char(name[0] & ~0x20), name.substr(1)));
+        return fail(fmt::format("{}{} must be a writable local file smaller than 1 MiB.", char(name[0] & ~0x20),
+                                name.substr(1)));
     return {};
 }
 
@@ -55,7 +57,7 @@ Result<> ensure_settings_file(const Path& path, std::string_view name = "portabl
 
 struct Option {
     catalogue::ManagedProfile kind;
-    std::array<std::string_view, 5> spellings;                // the launcher uses the first; "-c*" is all that begins with -c
+    std::array<std::string_view, 5> spellings;                // the first is used; "-c*" is all that begins with -c
     bool any_case = false;
 };
 constexpr Option options[] = {
@@ -74,7 +76,8 @@ const Option* option_of(catalogue::ManagedProfile kind) {
 }
 
 bool fits(std::string_view argument, std::string_view spelling) {
-    return spelling.ends_with('*') ? argument.starts_with(spelling.substr(0, spelling.size() - 1)) : !spelling.empty() && argument == spelling;
+    if (spelling.ends_with('*')) return argument.starts_with(spelling.substr(0, spelling.size() - 1));
+    return !spelling.empty() && argument == spelling;
 }
 
 // ---- what single applications need
@@ -83,7 +86,8 @@ Result<> add_playnite_profile(platform::Command& command, const Path& folder) {
     if (!folder.is_absolute()) return fail("Playnite needs an absolute managed profile folder.");
     if (!is_valid_utf8(folder.native())) return fail("Playnite needs a Unicode profile path.");
     const std::string path = files::strip_verbatim_prefix(folder);
-    if (path.empty() || path.starts_with("UNC\\") || path.starts_with("\\\\") || path.find_first_of(std::string_view("\0\n\r", 3)) != path.npos)
+    if (path.empty() || path.starts_with("UNC\\") || path.starts_with("\\\\") ||
+        path.find_first_of(std::string_view("\0\n\r", 3)) != path.npos)
         return fail("Playnite needs a local profile path without control characters.");
     command.arguments.insert(command.arguments.end(), {"--userdatadir", path});
     return {};
@@ -94,12 +98,12 @@ Result<> add_rpcs3_profile(platform::Command& command, const Path& folder) {
     if (!windows.is_absolute()) return fail("Could not locate the Windows system runtime folder.");
     files::Failure failure;
     if (!std::filesystem::is_regular_file(windows / "system32" / "vulkan-1.dll", failure))
-        return fail("RPCS3 needs the Windows Vulkan runtime before it can open. Install or update your compatible graphics driver, "
-                    "or install the official runtime from https://vulkan.lunarg.com/sdk/home#windows, then try Play again. "
-                    "Your game files and settings are unchanged.");
+        return fail("RPCS3 needs the Windows Vulkan runtime before it can open. Install or update your compatible "
+                    "graphics driver, or install the official runtime from https://vulkan.lunarg.com/sdk/home#windows, "
+                    "then try Play again. Your game files and settings are unchanged.");
     if (files::kind_of(command.program.parent_path() / "portable") != files::Kind::missing)
-        return fail("This RPCS3 copy has an adjacent portable profile. Import it separately to keep using that profile, "
-                    "or move it before using the managed profile.");
+        return fail("This RPCS3 copy has an adjacent portable profile. Import it separately to keep using that "
+                    "profile, or move it before using the managed profile.");
     if (!is_valid_utf8(folder.native())) return fail("The RPCS3 profile needs a Unicode path.");
     command.environment["RPCS3_CONFIG_DIR"] = files::strip_verbatim_prefix(folder) + "\\";
     return {};
@@ -115,8 +119,8 @@ Result<> add_retroarch_profile(platform::Command& command, const library::Entry&
 
 Result<> add_sunshine_profile(platform::Command& command, const library::Entry& entry, const Path& folder) {
     if (entry.game_id != "sunshine" || entry.working_directory || !entry.arguments.empty())
-        return fail("Managed Sunshine uses its separate configuration profile. Clear custom launch arguments and working folders, "
-                    "or import your existing setup separately.");
+        return fail("Managed Sunshine uses its separate configuration profile. Clear custom launch arguments and "
+                    "working folders, or import your existing setup separately.");
     command.arguments.push_back(TRY(prepare_sunshine_profile(folder, command.program.parent_path())));
     return {};
 }
@@ -128,7 +132,8 @@ Result<> add_game_profile(platform::Command& command, const Path& folder, catalo
         command.environment["RARADULAUNCHER_DATA"] = std::nullopt;
         command.environment["LARARADU_DATA_ROOT"] = plain;
     } else {
-        for (auto [name, part] : {std::pair("XDG_DATA_HOME", "data"), {"XDG_CONFIG_HOME", "config"}, {"XDG_CACHE_HOME", "cache"}})
+        for (auto [name, part] : {std::pair("XDG_DATA_HOME", "data"), {"XDG_CONFIG_HOME", "config"},
+                                  {"XDG_CACHE_HOME", "cache"}})
             command.environment[name] = plain / part;
     }
     return {};
@@ -145,7 +150,8 @@ Result<Path> application_profile_folder(const Path& data_folder, std::string_vie
         if (files::is_link(folder)) return fail("Linked application profiles need manual setup.");
         if (files::kind_of(folder) == files::Kind::missing && files::make_folders(folder))
             return fail("Could not create the application settings folder.");
-        if (files::kind_of(folder) != files::Kind::folder) return fail("The application settings path is not a folder.");
+        if (files::kind_of(folder) != files::Kind::folder)
+            return fail("The application settings path is not a folder.");
     }
     return files::validate_local_folder(folder);
 }
@@ -158,10 +164,12 @@ bool chooses_profile(catalogue::ManagedProfile kind, const std::vector<std::stri
     });
 }
 
-Result<> add_application_profile(platform::Command& command, const library::Entry& entry, catalogue::ManagedProfile kind,
-                                 const Path& data_folder) {
+Result<> add_application_profile(platform::Command& command, const library::Entry& entry,
+                                 catalogue::ManagedProfile kind, const Path& data_folder) {
     const Path folder = TRY(application_profile_folder(data_folder, entry.game_id));
-    const auto add = [&](const Path& place) { command.arguments.insert(command.arguments.end(), {std::string(option_of(kind)->spellings[0]), place}); };
+    const auto add = [&](const Path& place) {
+        command.arguments.insert(command.arguments.end(), {std::string(option_of(kind)->spellings[0]), place});
+    };
     switch (kind) {
     case stella: case ymir: case pcsx2: case dolphin: add(folder); return {};
     case applewin:
@@ -184,8 +192,8 @@ Result<> ensure_portable_settings(const library::Entry& entry, const Path& progr
     const auto* portable = std::ranges::find(portable_files, entry.game_id, &PortableFile::game);
     if (portable == std::end(portable_files)) return {};
     if (entry.working_directory && !portable->must_work_there.empty())
-        return fail(fmt::format("Portable {} the application working folder. Clear the custom working folder or import this "
-                                "executable manually.", portable->must_work_there));
+        return fail(fmt::format("Portable {} the application working folder. Clear the custom working folder or "
+                                "import this executable manually.", portable->must_work_there));
     return ensure_settings_file(program_folder / portable->file, portable->name, portable->content);
 }
 

@@ -3,8 +3,8 @@
 #include "library/records.h"
 #include "platform/processes.h"
 
-// Applications that the launcher manages keep their settings apart from every copy that the player installed: in a folder
-// among the launcher's data, or in a file beside their program.
+// Applications that the launcher manages keep their settings apart from every copy that the player installed: in a
+// folder among the launcher's data, or in a file beside their program.
 namespace launch {
 
 using files::Path;
@@ -16,8 +16,8 @@ Result<Path> application_profile_folder(const Path& data_folder, std::string_vie
 bool chooses_profile(catalogue::ManagedProfile kind, const std::vector<std::string>& arguments);
 
 // Points the application at its folder.
-Result<> add_application_profile(platform::Command& command, const library::Entry& entry, catalogue::ManagedProfile kind,
-                                 const Path& data_folder);
+Result<> add_application_profile(platform::Command& command, const library::Entry& entry,
+                                 catalogue::ManagedProfile kind, const Path& data_folder);
 
 // For the few that look beside their program.
 Result<> ensure_portable_settings(const library::Entry& entry, const Path& program_folder);

@@ -16,8 +16,12 @@ constexpr std::uint64_t largest_n64 = 64 << 20, headered_snes = 512 << 10, copie
 
 // By the way in which a port's image is verified: which sizes it can have, and whether the content is that of the
 // supported release.
-bool has_right_size(const PinnedN64Image&, std::uint64_t size) { return size > 3 && size <= largest_n64 && size % 4 == 0; }
-bool has_right_size(const HeaderedSnesImage&, std::uint64_t size) { return size == headered_snes || size == headered_snes + copier_header; }
+bool has_right_size(const PinnedN64Image&, std::uint64_t size) {
+    return size > 3 && size <= largest_n64 && size % 4 == 0;
+}
+bool has_right_size(const HeaderedSnesImage&, std::uint64_t size) {
+    return size == headered_snes || size == headered_snes + copier_header;
+}
 bool has_right_size(const CrcSnesImage&, std::uint64_t size) { return size == crc_snes; }
 
 bool is_supported(const PinnedN64Image& port, Bytes image) {
@@ -65,11 +69,13 @@ Result<std::uint32_t> play_cartridge(Core& core, const std::string& game, const 
     const library::Entry* installed = core.library->find(game);
     if (!installed || !installed->managed) return fail("Install this port in Tolvu first.");
     library::Entry entry = *installed;
-    TRY(check_cartridge_arguments(port, entry.managed->current.asset_id, entry.arguments, entry.cartridge_arguments_asset));
+    TRY(check_cartridge_arguments(port, entry.managed->current.asset_id, entry.arguments,
+                                  entry.cartridge_arguments_asset));
 
     entry.arguments = TRY(verify_cartridge_rom(port, rom));
     entry.cartridge_arguments_asset.reset();
-    if (auto* pinned = std::get_if<PinnedN64Image>(&port.verification)) entry.cartridge_arguments_asset = pinned->build_asset_id;
+    if (auto* pinned = std::get_if<PinnedN64Image>(&port.verification))
+        entry.cartridge_arguments_asset = pinned->build_asset_id;
     TRY(put_library_entry(*core.library, std::move(entry)));
     if (TRY(downloads::apply_update_policy(core, game, downloads::Origin::on_launch)))
         return fail("The reviewed update is in Downloads. Play again after it installs.");

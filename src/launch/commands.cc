@@ -39,7 +39,8 @@ Result<> choose_working_directory(Store& store, shell::Shell& shell, Text game, 
 
 Result<std::optional<std::uint32_t>> choose_game_cartridge(Store& store, shell::Shell& shell, Text game) {
     const auto port = TRY(catalogue::cartridge_port(game));
-    const auto rom = shell.pick({.title = std::string(port.prompt), .filters = {{"Cartridge image", {port.extensions.begin(), port.extensions.end()}}}});
+    const auto rom = shell.pick({.title = std::string(port.prompt),
+                                 .filters = {{"Cartridge image", {port.extensions.begin(), port.extensions.end()}}}});
     if (!rom) return std::nullopt;
     if (!rom->is_absolute()) return fail("Choose a local ROM file.");
     auto core = TRY(store.lock());
@@ -63,7 +64,8 @@ Result<launch::ProfilesView> game_launch_profiles(Core& core, Text game) {
     return view_launch_profiles(TRY(launch::read_launch_profiles(core.data_folder)), entry);
 }
 
-Result<launch::ProfilesView> change_game_launch_profile(Core& core, Text game, launch::ExecutableBinding expected, launch::Change change) {
+Result<launch::ProfilesView> change_game_launch_profile(Core& core, Text game, launch::ExecutableBinding expected,
+                                                        launch::Change change) {
     TRY(storage::ensure_game_not_busy(core, game));
     return change_launch_profiles(core.data_folder, TRY(entry_of(core, game)), expected, change);
 }
@@ -74,7 +76,8 @@ Result<std::optional<Path>> choose_launch_profile_folder(shell::Shell& shell) {
 }
 
 constexpr std::string_view launch_interrupted = "Game launch was interrupted. Please try again.",
-                           choose_rom = "Choose your ROM from the main library.", rom_interrupted = "ROM selection was interrupted.",
+                           choose_rom = "Choose your ROM from the main library.",
+                           rom_interrupted = "ROM selection was interrupted.",
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
 constexpr Command rows[] = {
@@ -83,8 +86,10 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu window to play offline.").when_interrupted(launch_interrupted),
     command<launch::stop_game>("stop_game", Run::at_once, "gameId"),
     command<choose_working_directory>("choose_working_directory", Run::task, "gameId", "reset"),
-    command<choose_game_cartridge>("choose_game_cartridge", Run::task, "gameId").only("main", choose_rom).when_interrupted(rom_interrupted),
-    command<choose_lamborghini_rom>("choose_lamborghini_rom", Run::task).only("main", choose_rom).when_interrupted(rom_interrupted),
+    command<choose_game_cartridge>("choose_game_cartridge", Run::task, "gameId")
+        .only("main", choose_rom).when_interrupted(rom_interrupted),
+    command<choose_lamborghini_rom>("choose_lamborghini_rom", Run::task)
+        .only("main", choose_rom).when_interrupted(rom_interrupted),
     command<game_launch_profiles>("game_launch_profiles", Run::task, "gameId")
         .only("main", manage_profiles).when_interrupted("The launch profile check was interrupted."),
     command<change_game_launch_profile>("change_game_launch_profile", Run::task, "gameId", "expected", "change")

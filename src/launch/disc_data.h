@@ -4,8 +4,8 @@
 
 namespace launch {
 
-// Some games play from the player's own disc. Whether its data lies where the game will look, unless the player starts it
-// in another way.
+// Some games play from the player's own disc. Whether its data lies where the game will look, unless the player starts
+// it in another way.
 Result<> check_disc_data(const library::Entry& entry, const platform::Command& command);
 
 }

@@ -21,7 +21,8 @@ const Switches switches[] = {
      {"RARADU_WIN_PLACEHOLDER", "RARADU_TITLE_KEVENTS", "RARADU_VBLANK", "RARADU_AC97_READY", "RARADU_HEAP_RECLAIM",
       "RARADU_FLIP_VSYNC", "RARADU_PB_EXEC", "RARADU_FB_WINDOW", "RARADU_USB", "RARADU_KEYBOARD", "AMPED2_SKIP_LOGOS"}},
     {"pc-quarnetwill-ssx3-raradu", first_ssx3_build,
-     {"RARADU_TITLE_KEVENTS", "RARADU_VBLANK", "RARADU_AC97_READY", "RARADU_PB_EXEC", "RARADU_USB", "RARADU_KEYBOARD", "SSX3_SKIP_LOGOS"}},
+     {"RARADU_TITLE_KEVENTS", "RARADU_VBLANK", "RARADU_AC97_READY", "RARADU_PB_EXEC", "RARADU_USB", "RARADU_KEYBOARD",
+      "SSX3_SKIP_LOGOS"}},
     {"pc-quarnetwill-ssx3-raradu", second_ssx3_build,
      {"RARADU_TITLE_KEVENTS", "RARADU_VBLANK", "RARADU_AC97_READY", "RARADU_PB_EXEC", "RARADU_USB"}},
 };
@@ -70,7 +71,8 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
         return fail("This executable changed since import. Use Review executable to inspect and accept this version.");
 
     const Path program_folder = program.path.parent_path();
-    platform::Command command{program.path, {}, TRY(files::validate_local_folder(entry.working_directory.value_or(program_folder)))};
+    platform::Command command{program.path, {},
+                              TRY(files::validate_local_folder(entry.working_directory.value_or(program_folder)))};
     if (recipe && !entry.working_directory && same_ignoring_ascii_case(recipe->executable, "pythonw.exe"))
         command.folder = TRY(setup_package_folder(command.folder));
 
@@ -83,13 +85,14 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
     if (recipe && recipe->managed_profile && !chooses_profile(*recipe->managed_profile, entry.arguments))
         TRY(add_application_profile(command, entry, *recipe->managed_profile, data_folder));
 
-    const auto& cartridge_build = entry.cartridge_arguments_asset;             // the arguments may belong to another one
+    const auto& cartridge_build = entry.cartridge_arguments_asset;            // the arguments may be for another one
     if (!cartridge_build || (entry.managed && entry.managed->current.asset_id == *cartridge_build))
         command.arguments.insert(command.arguments.end(), entry.arguments.begin(), entry.arguments.end());
     return command;
 }
 
-std::vector<std::string> rebase_path_arguments(const std::vector<std::string>& arguments, const files::RelocatedRoots& roots) {
+std::vector<std::string> rebase_path_arguments(const std::vector<std::string>& arguments,
+                                               const files::RelocatedRoots& roots) {
     std::vector<std::string> rebased = arguments;
     for (auto& argument : rebased) {
         const auto equals = argument.starts_with('-') ? argument.find('=') : argument.npos;

@@ -25,10 +25,12 @@ void hash_ahead(Store& store, std::string_view game) {
     if (entry) (void)files::validate_windows_executable(entry->executable);
 }
 
-bool is_ready_installation(const library::Entry* entry) { return entry && entry->managed && !catalogue::is_setup_mode(entry->game_id); }
+bool is_ready_installation(const library::Entry* entry) {
+    return entry && entry->managed && !catalogue::is_setup_mode(entry->game_id);
+}
 
-// An installed game can be played while the launcher fetches an update by itself, or one that has to wait anyway. What the
-// player asked for comes first, and nothing starts while files are put in place.
+// An installed game can be played while the launcher fetches an update by itself, or one that has to wait anyway. What
+// the player asked for comes first, and nothing starts while files are put in place.
 bool keeps_from_playing(const Core& core, const downloads::Job& job) {
     using enum downloads::Status;
     if (job.status == extracting || job.status == activating) return true;
@@ -55,7 +57,8 @@ Result<std::uint32_t> play(Store& store, community::Account& account, const std:
     if (mode == Mode::offline) {
         TRY(account.check_offline_play(*core));
         const library::Entry* entry = core->library->find(game);
-        if (entry && entry->managed && catalogue::is_setup_mode(game)) return fail("Finish setting up this game before playing it offline.");
+        if (entry && entry->managed && catalogue::is_setup_mode(game))
+            return fail("Finish setting up this game before playing it offline.");
     }
     TRY(check_playable(*core, game));
     const auto entry = TRY(entry_to_start(*core, game));
@@ -89,7 +92,8 @@ Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry) {
     const auto command = TRY(build_launch_command(core.data_folder, entry));
     if (entry.managed) TRY(check_disc_data(entry, command));
     const bool is_wizard = entry.managed && catalogue::is_setup_mode(game);
-    return track(core, game, TRY(platform::start_windows_program(command, core.launch->configuration_folder)), !is_wizard);
+    return track(core, game, TRY(platform::start_windows_program(command, core.launch->configuration_folder)),
+                 !is_wizard);
 }
 
 }

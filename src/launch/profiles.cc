@@ -36,7 +36,8 @@ constinit const json::Record ProfilesView::table = {"LaunchProfilesView", strict
 namespace {
 
 constexpr std::size_t most_profiles = 12, longest_name = 60;
-const std::string other_program = "This launch profile belongs to a different executable. Review it for the current installation or select Default.";
+const std::string other_program =
+    "This launch profile belongs to a different executable. Review it for the current installation or select Default.";
 
 ExecutableBinding binding_of(const library::Entry& entry) {
     ExecutableBinding binding{entry.executable, entry.sha256, {}};
@@ -79,9 +80,10 @@ std::string quote(std::string_view word) {
     if (word.empty()) return "''";
     std::string text;
     while (!word.empty()) {
-        unsigned forms = word[0] == '^' ? single_quoted : forms_of(word[0]);       // shells differ about ^, so it begins a piece
+        unsigned forms = word[0] == '^' ? single_quoted : forms_of(word[0]);      // shells differ about ^
         std::size_t end = 1;
-        for (; end < word.size() && word[end] != '^' && forms & forms_of(word[end]); ++end) forms &= forms_of(word[end]);
+        for (; end < word.size() && word[end] != '^' && forms & forms_of(word[end]); ++end)
+            forms &= forms_of(word[end]);
         text += write_piece(word.substr(0, end), forms);
         word.remove_prefix(end);
     }
@@ -95,9 +97,11 @@ Result<> apply(GameProfiles& game, const library::Entry& entry, const SaveProfil
     if (!text_within(name, 1, longest_name) || ascii_lower(name) == "default")
         return fail("Choose a name other than Default for this launch profile.");
     for (auto& [id, profile] : game.profiles)
-        if (id != save.id && lower_case(profile.name) == lower_case(name)) return fail("A profile with that name already exists.");
+        if (id != save.id && lower_case(profile.name) == lower_case(name))
+            return fail("A profile with that name already exists.");
     if (save.id && !game.profiles.contains(*save.id)) return fail("This launch profile was removed. Create a new one.");
-    if (!save.id && game.profiles.size() >= most_profiles) return fail(fmt::format("Save up to {} launch profiles per game.", most_profiles));
+    if (!save.id && game.profiles.size() >= most_profiles)
+        return fail(fmt::format("Save up to {} launch profiles per game.", most_profiles));
 
     Profile profile{std::move(name), TRY(files::parse_launch_arguments(save.arguments)), {}, binding_of(entry)};
     if (save.working_directory) profile.working_directory = TRY(files::validate_local_folder(*save.working_directory));
@@ -126,10 +130,12 @@ Result<> apply(GameProfiles& game, const library::Entry&, const RemoveProfile& r
 Result<> save_launch_profiles(const Path& data_folder, const Profiles& profiles) {
     const auto& [name, limit] = store::launch_profiles_file;
     const Path path = data_folder / name, temporary = Path(path).replace_extension("json.tmp");
-    if (files::is_link(path) || files::is_link(temporary)) return fail("The local launch profiles file cannot be redirected.");
+    if (files::is_link(path) || files::is_link(temporary))
+        return fail("The local launch profiles file cannot be redirected.");
     const auto text = json::write(profiles, json::Layout::indented);
     if (!text) return fail("Could not encode local launch profiles.");
-    if (text->size() > limit) return fail("The local launch profiles file is full. Remove unused profiles to save another.");
+    if (text->size() > limit)
+        return fail("The local launch profiles file is full. Remove unused profiles to save another.");
     return store::write_state_file(path, profiles, limit);
 }
 
@@ -161,16 +167,18 @@ Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const librar
     if (game == profiles.end()) return view;
     view.selected = game->second.selected;
     for (auto& [id, profile] : game->second.profiles)
-        view.profiles.push_back({id, profile.name, TRY(quote_arguments(rebase_path_arguments(profile.arguments, entry.relocated_roots))),
+        view.profiles.push_back({id, profile.name,
+                                 TRY(quote_arguments(rebase_path_arguments(profile.arguments, entry.relocated_roots))),
                                  rebase(profile.working_directory, entry), !is_bound(profile, entry)});
     std::ranges::stable_sort(view.profiles, {}, [](const ProfileView& profile) { return lower_case(profile.name); });
     return view;
 }
 
-Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry, const ExecutableBinding& expected,
-                                            const Change& change) {
+Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry,
+                                            const ExecutableBinding& expected, const Change& change) {
     Profiles profiles = TRY(read_launch_profiles(data_folder));
-    if (expected != binding_of(entry)) return fail("The selected executable changed. Reopen Launch profiles to review it.");
+    if (expected != binding_of(entry))
+        return fail("The selected executable changed. Reopen Launch profiles to review it.");
     GameProfiles& game = profiles[entry.game_id];
     TRY(std::visit([&](auto& wanted) { return apply(game, entry, wanted); }, change));
     if (game.profiles.empty()) profiles.erase(entry.game_id);
@@ -184,7 +192,8 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     const auto game = profiles.find(entry.game_id);
     if (game == profiles.end() || !game->second.selected) return entry;
     const auto selected = game->second.profiles.find(*game->second.selected);
-    if (selected == game->second.profiles.end()) return fail("The selected launch profile is unavailable. Select Default to play.");
+    if (selected == game->second.profiles.end())
+        return fail("The selected launch profile is unavailable. Select Default to play.");
     const Profile& profile = selected->second;
     if (!is_bound(profile, entry)) return fail(other_program);
 

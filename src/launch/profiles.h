@@ -2,8 +2,9 @@
 #include "launch/profile_change.h"
 #include "library/records.h"
 
-// Other ways to start a game than its own: each with its arguments and its folder, for exactly one program. The one that
-// the player selected is how Play starts the game. They stand in `launch-profiles-v1.json`, which is read anew each time.
+// Other ways to start a game than its own: each with its arguments and its folder, for exactly one program. The one
+// that the player selected is how Play starts the game. They stand in `launch-profiles-v1.json`, which is read anew
+// each time.
 namespace launch {
 
 using files::Path;
@@ -43,8 +44,8 @@ struct ProfilesView {
 Result<Profiles> read_launch_profiles(const Path& data_folder);
 Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const library::Entry& entry);
 // `expected` is the program that the player saw when deciding.
-Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry, const ExecutableBinding& expected,
-                                            const Change& change);
+Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry,
+                                            const ExecutableBinding& expected, const Change& change);
 
 // The entry as it is started: with what the selected profile says.
 Result<library::Entry> apply_launch_profile(const Path& data_folder, library::Entry entry);

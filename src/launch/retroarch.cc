@@ -9,7 +9,8 @@
 namespace launch {
 namespace {
 
-constexpr std::string_view resource_folders[] = {"assets", "autoconfig", "info", "database", "overlays", "shaders", "filters", "cheats"};
+constexpr std::string_view resource_folders[] = {"assets", "autoconfig", "info", "database", "overlays", "shaders",
+                                                 "filters", "cheats"};
 
 constexpr std::string_view first_settings =
     "# Tolvu initial profile. RetroArch owns subsequent preferences.\n"
@@ -106,7 +107,8 @@ Result<std::vector<Resource>> missing_resources(const library::InstalledVersion&
         const auto inside = files::path_inside(program_folder, file.path);
         if (!inside || inside->empty()) continue;
         const std::string first = inside->begin()->native();
-        if (std::ranges::find(resource_folders, first) == std::end(resource_folders) || present.contains(first)) continue;
+        if (std::ranges::find(resource_folders, first) == std::end(resource_folders) || present.contains(first))
+            continue;
         if (__builtin_add_overflow(total, file.bytes, &total)) return fail("RetroArch resource size overflow.");
         if (total > 4ull << 30) return fail("RetroArch profile resources exceed their bound.");
         if (!is_valid_utf8(inside->native())) return fail("Invalid RetroArch resource path.");
@@ -117,25 +119,30 @@ Result<std::vector<Resource>> missing_resources(const library::InstalledVersion&
 
 Result<> copy_resource(const Path& root, const Resource& resource, const Path& staging) {
     const files::OwnedFile& file = *resource.file;
-    const Path from = TRY(files::join_archive_entry(root, file.path)), to = TRY(files::join_archive_entry(staging, resource.path));
+    const Path from = TRY(files::join_archive_entry(root, file.path)),
+               to = TRY(files::join_archive_entry(staging, resource.path));
     const auto kind = files::kind_of(from);
-    if (kind == files::Kind::missing || kind == files::Kind::unreadable) return fail("A RetroArch resource is missing.");
+    if (kind == files::Kind::missing || kind == files::Kind::unreadable)
+        return fail("A RetroArch resource is missing.");
     if (files::make_folders(to.parent_path())) return fail("Could not stage a RetroArch resource folder.");
     const auto copied = files::copy(from, to);
-    if (!copied && copied.error().at == files::CopyFailure::At::target) return fail("Could not copy a RetroArch resource.");
+    if (!copied && copied.error().at == files::CopyFailure::At::target)
+        return fail("Could not copy a RetroArch resource.");
     if (!copied || *copied != file.bytes || TRY(files::sha256_file(to)) != file.sha256)
         return fail("A bundled RetroArch resource changed. Verify and repair the application before first launch.");
     return {};
 }
 
-Result<> stage_resources(const library::InstalledVersion& package, const std::vector<Resource>& resources, const Path& staging,
-                         const Path& profile) {
-    TRY(in_parallel(resources.size(), [&](std::size_t i) { return copy_resource(package.root, resources[i], staging); }));
+Result<> stage_resources(const library::InstalledVersion& package, const std::vector<Resource>& resources,
+                         const Path& staging, const Path& profile) {
+    TRY(in_parallel(resources.size(),
+                    [&](std::size_t i) { return copy_resource(package.root, resources[i], staging); }));
     for (auto name : resource_folders) {
         if (files::kind_of(staging / name) != files::Kind::folder) continue;
         if (files::kind_of(profile / name) != files::Kind::missing)
             return fail("A RetroArch resource folder appeared during setup; existing files were preserved.");
-        if (files::rename_without_replace(staging / name, profile / name)) return fail("Could not finish RetroArch resource setup.");
+        if (files::rename_without_replace(staging / name, profile / name))
+            return fail("Could not finish RetroArch resource setup.");
     }
     return {};
 }
@@ -151,10 +158,12 @@ Result<> add_resources(const Path& profile, const library::InstalledVersion& pac
     }
 
     const Path staging = profile / fmt::format(".tolvu-initial-resources-{}", package.asset_id);
-    if (files::kind_of(staging) != files::Kind::missing) return fail("A prior RetroArch profile setup needs review before continuing.");
+    if (files::kind_of(staging) != files::Kind::missing)
+        return fail("A prior RetroArch profile setup needs review before continuing.");
     if (files::make_folders(staging)) return fail("Could not stage RetroArch profile resources.");
     auto resources = missing_resources(package, *program_folder, present);
-    auto staged = resources ? stage_resources(package, *resources, staging, profile) : std::unexpected(std::move(resources.error()));
+    auto staged = resources ? stage_resources(package, *resources, staging, profile)
+                            : std::unexpected(std::move(resources.error()));
     if (files::remove_tree(staging)) return fail("Could not remove the private RetroArch setup staging folder.");
     return staged;
 }
@@ -162,7 +171,8 @@ Result<> add_resources(const Path& profile, const library::InstalledVersion& pac
 }
 
 Result<std::optional<Path>> find_retroarch_configuration(const Path& profile) {
-    if (!profile.is_absolute() || files::kind_of(profile) != files::Kind::folder) return fail("Invalid external RetroArch profile.");
+    if (!profile.is_absolute() || files::kind_of(profile) != files::Kind::folder)
+        return fail("Invalid external RetroArch profile.");
     const Path path = profile / "retroarch.cfg";
     switch (files::kind_of(path)) {
     case files::Kind::missing: return std::nullopt;
@@ -181,13 +191,15 @@ Result<Path> prepare_retroarch_profile(const Path& profile, const library::Insta
     const std::string text = TRY(first_configuration(profile));
     const Path path = profile / "retroarch.cfg";
     const auto failed = files::place(path, text, profile / ".tolvu-initial-retroarch.cfg");
-    if (failed == files::Step::create) return fail("A prior RetroArch configuration setup needs review before continuing.");
+    if (failed == files::Step::create)
+        return fail("A prior RetroArch configuration setup needs review before continuing.");
     if (failed) return fail("Could not finish RetroArch configuration setup. Existing preferences were preserved.");
     return path;
 }
 
 Result<std::optional<Path>> unprepared_retroarch_profile(const Path& data_folder, const library::Entry& entry) {
-    if (entry.game_id != "retroarch" || !entry.managed || chooses_profile(catalogue::ManagedProfile::retroarch, entry.arguments))
+    if (entry.game_id != "retroarch" || !entry.managed ||
+        chooses_profile(catalogue::ManagedProfile::retroarch, entry.arguments))
         return std::nullopt;
     const Path profile = TRY(application_profile_folder(data_folder, entry.game_id));
     return TRY(find_retroarch_configuration(profile)) ? std::nullopt : std::optional(profile);

@@ -40,7 +40,8 @@ Result<std::string> first_configuration(const Path& profile) {
         TRY(has_file(profile / file));
         if (!is_valid_utf8((profile / file).native())) return fail("Sunshine needs Unicode profile paths.");
         std::string path = files::strip_verbatim_prefix(profile / file);
-        if (path.starts_with("UNC\\") || path.starts_with("\\\\") || path.find_first_of(std::string_view("\0\t\n\r#", 5)) != path.npos)
+        if (path.starts_with("UNC\\") || path.starts_with("\\\\") ||
+            path.find_first_of(std::string_view("\0\t\n\r#", 5)) != path.npos)
             return fail("Sunshine needs a local profile path without # or control characters.");
         std::ranges::replace(path, '\\', '/');
         text += fmt::format("{} = {}\n", setting, path);
@@ -54,7 +55,8 @@ Result<std::string> bundled_applications(const Path& program_folder) {
         return fail("Sunshine's bundled application definitions are unavailable. Repair the installation.");
     if (!TRY(has_file(list))) return fail("Sunshine's bundled application definitions are unavailable.");
     files::Failure failure;
-    if (std::filesystem::file_size(list, failure) > largest_file) return fail("Sunshine's bundled application definitions exceed1MiB.");
+    if (std::filesystem::file_size(list, failure) > largest_file)
+        return fail("Sunshine's bundled application definitions exceed1MiB.");
     auto text = files::read_whole(list, largest_file);
     if (!text) return fail("Could not read Sunshine's bundled application definitions.");
     const auto content = json::read<json::Value>(*text);
@@ -66,16 +68,19 @@ Result<std::string> bundled_applications(const Path& program_folder) {
 // Leaves a file that exists as it is, also one that appears in the meantime.
 Result<> add_file(const Path& path, std::string_view content) {
     if (TRY(has_file(path))) return {};
-    const auto failed = files::place(path, content, path.parent_path() / fmt::format(".tolvu-sunshine-{}.pending", Uuid::random().text()));
+    const std::string temporary = fmt::format(".tolvu-sunshine-{}.pending", Uuid::random().text());
+    const auto failed = files::place(path, content, path.parent_path() / temporary);
     if (!failed || (failed == files::Step::rename && TRY(has_file(path)))) return {};
     if (failed == files::Step::create) return fail("Could not stage Sunshine's initial profile.");
-    return fail(failed == files::Step::rename ? "Could not activate Sunshine's initial profile." : "Could not flush Sunshine's initial profile.");
+    if (failed == files::Step::rename) return fail("Could not activate Sunshine's initial profile.");
+    return fail("Could not flush Sunshine's initial profile.");
 }
 
 }
 
 Result<Path> prepare_sunshine_profile(const Path& profile, const Path& program_folder) {
-    if (!profile.is_absolute() || files::kind_of(profile) != files::Kind::folder) return fail("Invalid managed Sunshine profile.");
+    if (!profile.is_absolute() || files::kind_of(profile) != files::Kind::folder)
+        return fail("Invalid managed Sunshine profile.");
     const Path configuration = profile / "sunshine.conf", credentials = profile / "credentials";
     if (TRY(has_file(configuration))) {
         files::Failure failure;
@@ -85,8 +90,10 @@ Result<Path> prepare_sunshine_profile(const Path& profile, const Path& program_f
         return configuration;
     }
     const auto kind = files::kind_of(credentials);
-    if (kind != files::Kind::missing && kind != files::Kind::folder) return fail("The Sunshine certificate directory is linked or occupied.");
-    const std::string text = TRY(first_configuration(profile)), applications = TRY(bundled_applications(program_folder));
+    if (kind != files::Kind::missing && kind != files::Kind::folder)
+        return fail("The Sunshine certificate directory is linked or occupied.");
+    const std::string text = TRY(first_configuration(profile)),
+                      applications = TRY(bundled_applications(program_folder));
     if (files::make_folders(credentials)) return fail("Could not prepare the Sunshine certificate folder.");
     TRY(add_file(profile / "apps.json", applications));
     TRY(add_file(configuration, text));                       // last: from now on the profile is whole

@@ -39,7 +39,8 @@ PlayReport last_report_of(const std::string& game, const TrackedGame& tracked, s
 void record(Core& core, std::span<const PlayReport> reports) {
     if (reports.empty()) return;
     if (auto recorded = record_play(*core.preferences, reports); recorded) {
-        for (auto& report : reports) core.launch->games.find(report.game)->second.counted_seconds = report.session_seconds;
+        for (auto& report : reports)
+            core.launch->games.find(report.game)->second.counted_seconds = report.session_seconds;
     } else if (reports.size() == 1) {
         core.warning = recorded.error().text;
     } else {
@@ -57,7 +58,8 @@ Result<std::uint32_t> track(Core& core, const std::string& game, platform::Proce
             return std::unexpected(std::move(recorded.error()));
         }
     const auto* account = core.sessions->signed_in();
-    if (counts_time && account && !core.preferences->document().settings.offline) tracked.account = {account->account_key, Uuid::random()};
+    if (counts_time && account && !core.preferences->document().settings.offline)
+        tracked.account = {account->account_key, Uuid::random()};
     const auto pid = tracked.process.id();
     core.launch->games.insert_or_assign(game, std::move(tracked));
     return pid;
@@ -70,8 +72,9 @@ void watch_tracked_games(Core& core) {
         const auto exit_code = tracked.process.exit_code();
         if (exit_code) ended.push_back(game);
         if (!tracked.counts_time) continue;
+        const auto uncounted = tracked.seconds() - tracked.counted_seconds;
         if (exit_code) reports.push_back(last_report_of(game, tracked, exit_code));
-        else if (tracked.seconds() - tracked.counted_seconds >= seconds_between_reports) reports.push_back(report_of(game, tracked));
+        else if (uncounted >= seconds_between_reports) reports.push_back(report_of(game, tracked));
     }
     record(core, reports);
     for (auto& game : ended) core.launch->games.erase(game);
@@ -88,7 +91,8 @@ void end_sessions(Core& core) {
 
 Result<> stop_game(Core& core, std::string game) {
     const auto tracked = core.launch->games.find(game);
-    if (tracked == core.launch->games.end() || tracked->second.process.exit_code()) return fail("The tracked process has already ended.");
+    if (tracked == core.launch->games.end() || tracked->second.process.exit_code())
+        return fail("The tracked process has already ended.");
     if (!tracked->second.process.stop()) return fail("Could not stop the tracked process. Close its window instead.");
     return {};
 }

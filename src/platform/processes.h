@@ -10,11 +10,11 @@ struct Command {
     files::Path program;                                      // a bare name is looked for in the PATH
     std::vector<std::string> arguments;
     files::Path folder;                                       // it starts there
-    std::map<std::string, std::optional<std::string>> environment;              // changes the launcher's own; none: taken away
+    std::map<std::string, std::optional<std::string>> environment;            // over the launcher's; none: taken away
 };
 
-// A program that the launcher started. It has a session of its own, no part in the launcher's files and streams, and goes
-// on when this value, or the launcher, is gone.
+// A program that the launcher started. It has a session of its own, no part in the launcher's files and streams, and
+// goes on when this value, or the launcher, is gone.
 class Process {
 public:
     Process() = default;                                      // none

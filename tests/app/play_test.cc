@@ -20,9 +20,12 @@ Value wait_for(Player& player, auto&& happened) {
 }
 
 bool is_running(const Value& snapshot) { return !snapshot.find<json::Array>("running")->empty(); }
-const Value& boats(const Value& snapshot) { return *snapshot.find("preferences")->find("activity")->find("paper-boats"); }
+const Value& boats(const Value& snapshot) {
+    return *snapshot.find("preferences")->find("activity")->find("paper-boats");
+}
 
-// A runner that plays the sample, which is a shell script too; `python3` stands in for its window and waits for the end.
+// A runner that plays the sample, which is a shell script too; `python3` stands in for its window and waits for the
+// end.
 void write_runner(const TemporaryFolder& home) {
     const auto program = [&](std::string_view name, std::string_view script) {
         write_text(home / name, fmt::format("#!/bin/sh\nhome='{}'\n{}\n", home.path.native(), script));
@@ -32,7 +35,8 @@ void write_runner(const TemporaryFolder& home) {
     program("runner", R"sh([ "$(head -c 4 "$1")" = "MZ='" ] && PATH="$home/bin:$PATH" exec sh "$@")sh");
     program("bin/python3", R"(grep -c 'Paper Boats' > "$home/window"
         while [ -e "$home/window" ]; do sleep 0.01; done)");
-    write_text(Launcher::configuration(home) / "runner.json", fmt::format(R"({{"command":["{}"]}})", (home / "runner").native()));
+    write_text(Launcher::configuration(home) / "runner.json",
+               fmt::format(R"({{"command":["{}"]}})", (home / "runner").native()));
 }
 
 }
@@ -43,16 +47,18 @@ TEST_CASE("a newcomer installs the sample game, plays it, and finds the play tim
     write_runner(player.home);
     const auto release = json::read<Value>(player("check_release", R"({"gameId":"paper-boats"})")).value();
     const auto asset = *std::get<json::Array>(*release.find("assets"))[0].find("id")->whole();
-    CHECK(player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset)).starts_with("\"download-"));
+    const auto job = player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset));
+    CHECK(job.starts_with("\"download-"));
     wait_for(player, [](const Value& now) { return !now.find<json::Array>("entries")->empty(); });
 
     const auto play = [&] {
         const auto pid = player("launch_game", R"({"gameId":"paper-boats"})");
         CHECK(std::atoi(pid.c_str()) > 0);
-        while (!std::filesystem::exists(player.home / "window")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        while (!std::filesystem::exists(player.home / "window"))
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
     };
     play();
-    wait_for(player, [](const Value& now) { return *(*now.find<json::Array>("running"))[0].find("seconds")->whole() > 0; });
+    wait_for(player, [](const Value& now) { return *now.find<json::Array>("running")->at(0).find("seconds")->whole() > 0; });
     std::filesystem::remove(player.home / "window");
     auto activity = boats(wait_for(player, [](const Value& now) { return !is_running(now); }));
     CHECK(activity.find("launches")->whole() == 1);

@@ -28,7 +28,8 @@ TEST_CASE("only the image of the supported release is played") {
         for (auto& argument : *arguments) line += "<" + (argument == rom ? "ROM" : argument) + ">";
         return line;
     };
-    const std::string wrong_size = "Choose it. The selected file has the wrong size.", wrong = "Choose it. The selected file does not match the supported release.";
+    const std::string wrong_size = "Choose it. The selected file has the wrong size.",
+                      wrong = "Choose it. The selected file does not match the supported release.";
     CHECK(choose(AnyImage{}, "--rom") == "Choose it. Choose a local cartridge image.");
     write_text(rom, "x");
     CHECK(choose(AnyImage{}, "--rom") == "<--rom><ROM>");

@@ -11,9 +11,12 @@ using catalogue::ManagedProfile;
 namespace {
 
 struct Installed : TemporaryFolder {
-    library::Entry entry(const std::string& game, std::vector<std::string> arguments = {}, std::uint64_t asset = 1) const {
-        const auto program = files::validate_windows_executable(write_program(path / "games" / game / "Program.exe")).value();
-        library::Entry entry{.game_id = game, .executable = program.path, .sha256 = program.sha256, .arguments = std::move(arguments)};
+    library::Entry entry(const std::string& game, std::vector<std::string> arguments = {},
+                         std::uint64_t asset = 1) const {
+        const auto program =
+            files::validate_windows_executable(write_program(path / "games" / game / "Program.exe")).value();
+        library::Entry entry{.game_id = game, .executable = program.path, .sha256 = program.sha256,
+                             .arguments = std::move(arguments)};
         entry.managed.emplace().current.asset_id = asset;
         return entry;
     }
@@ -44,7 +47,8 @@ TEST_CASE("a managed application gets a place of its own for its settings, unles
     using enum ManagedProfile;
     for (auto& [kind, added, chosen, not_chosen] : {
              Case{stella, "<-basedir><" + folder + ">", {"-basedir", "-baseinappdir"}, {"-BASEDIR"}},
-             {ymir, "<--profile><" + folder + ">", {"--profile", "--profile=x", "-p", "-u", "--user"}, {"--profiles", "--user=x"}},
+             {ymir, "<--profile><" + folder + ">", {"--profile", "--profile=x", "-p", "-u", "--user"},
+              {"--profiles", "--user=x"}},
              {applewin, "<-conf><" + folder + "/applewin.ini>", {"-conf", "-CONF"}, {"-config"}},
              {pcsx2, "<-datapath><" + folder + ">", {"-datapath", "-portable"}, {"portable"}},
              {dolphin, "<--user><" + folder + ">", {"-u", "--user", "--user=x"}, {"--USER"}},
@@ -52,7 +56,8 @@ TEST_CASE("a managed application gets a place of its own for its settings, unles
         const catalogue::SupportFor app("app", engine(kind));
         CHECK(library.arguments(library.entry("app")) == added);
         for (std::string own : chosen) CHECK(library.arguments(library.entry("app", {own})) == "<" + own + ">");
-        for (std::string own : not_chosen) CHECK(library.arguments(library.entry("app", {own})) == added + "<" + own + ">");
+        for (std::string own : not_chosen)
+            CHECK(library.arguments(library.entry("app", {own})) == added + "<" + own + ">");
     }
     CHECK(text_in(library.profile("app") / "applewin.ini") == "");
 
@@ -67,7 +72,8 @@ TEST_CASE("a managed application gets a place of its own for its settings, unles
 
 TEST_CASE("Playnite's folder is named in full") {
     const Installed library;
-    const catalogue::SupportFor playnite("playnite", engine(ManagedProfile::playnite)), other("other", engine(ManagedProfile::playnite));
+    const catalogue::SupportFor playnite("playnite", engine(ManagedProfile::playnite)),
+                                other("other", engine(ManagedProfile::playnite));
     CHECK(library.arguments(library.entry("playnite", {"--startdesktop"})) ==
           "<--userdatadir><" + library.profile("playnite").string() + "><--startdesktop>");
     CHECK(library.arguments(library.entry("playnite", {"--UserDataDir=x"})) == "<--UserDataDir=x>");
@@ -87,7 +93,8 @@ TEST_CASE("settings beside a program are made once and then the player's") {
     }
     CHECK(library.arguments(library.entry("ludusavi")) == "");
     std::filesystem::permissions(library.folder("ludusavi") / "ludusavi.portable", std::filesystem::perms(0444));
-    CHECK(library.arguments(library.entry("ludusavi")) == "Portable settings must be a writable local file smaller than 1 MiB.");
+    CHECK(library.arguments(library.entry("ludusavi")) ==
+          "Portable settings must be a writable local file smaller than 1 MiB.");
 
     auto elsewhere = library.entry("noods");
     elsewhere.working_directory = library.path;
@@ -106,9 +113,10 @@ TEST_CASE("arguments for a cartridge belong to one build") {
 
 TEST_CASE("switches of a game yield to the player's environment") {
     const Installed library;
+    const std::string snow = "pc-quarnetwill-ssx3-raradu";
     const auto renderer = [&](const char* own) {
         if (own) setenv("SSX3_RENDERER", own, 1);
-        const auto command = build_launch_command(library.path, library.entry("pc-quarnetwill-ssx3-raradu", {}, 656'709'928)).value();
+        const auto command = build_launch_command(library.path, library.entry(snow, {}, 656'709'928)).value();
         unsetenv("SSX3_RENDERER");
         CHECK(command.environment.at("RARADU_USB") == "1");
         auto own_choice = command.environment.find("SSX3_RENDERER");
@@ -118,13 +126,14 @@ TEST_CASE("switches of a game yield to the player's environment") {
     CHECK(renderer(nullptr) == "cpu 1");
     CHECK(renderer("cpu") == "cpu 1");
     CHECK(renderer("vulkan") == " none");
-    CHECK_FALSE(build_launch_command(library.path, library.entry("pc-quarnetwill-ssx3-raradu", {}, 7))->environment.contains("RARADU_USB"));
+    CHECK_FALSE(build_launch_command(library.path, library.entry(snow, {}, 7))->environment.contains("RARADU_USB"));
 }
 
 TEST_CASE("path arguments follow a game that was moved") {
     const files::RelocatedRoots roots = {{"/games/old", "/games/new"}};
-    for (auto& [argument, moved] : {std::pair("-data=/games/old/saves", "-data=/games/new/saves"), {"/games/old/game.cfg", "/games/new/game.cfg"},
-                                    {"--flag", "--flag"}, {"-a=b=/games/old", "-a=b=/games/old"}, {"/games/old/../x", "/games/old/../x"},
+    for (auto& [argument, moved] : {std::pair("-data=/games/old/saves", "-data=/games/new/saves"),
+                                    {"/games/old/game.cfg", "/games/new/game.cfg"}, {"--flag", "--flag"},
+                                    {"-a=b=/games/old", "-a=b=/games/old"}, {"/games/old/../x", "/games/old/../x"},
                                     {"data=/games/old", "data=/games/old"}, {"-x=/games/old", "-x=/games/new"}})
         CHECK(rebase_path_arguments({argument}, roots) == std::vector<std::string>{moved});
 }
@@ -140,12 +149,18 @@ TEST_CASE("games that play from a disc say where its data belongs") {
         std::filesystem::create_directories((library.folder(game) / file).parent_path());
         write_text(library.folder(game) / file, "");
     };
-    const std::string halo = "pc-quorvel-openh3m", snow = "pc-quarnetwill-amped2-raradu", fear = "pc-lindquay-fear360-raradu", sims = "pc-pemberwick-sims1-raradu";
-    const std::vector<std::string> usual = {"--game_data_root", "assets", "--user_data_root", "user", "--cache_root", "cache"};
-    for (auto& entry : {library.entry(halo), library.entry(snow), library.entry(fear, usual), library.entry(sims)}) CHECK(missing(entry) == told);
-    for (auto& entry : {library.entry(halo, {"x"}), library.entry(snow, {"--settings"}), library.entry(fear), library.entry(sims, {"x"})})
+    const std::string halo = "pc-quorvel-openh3m", snow = "pc-quarnetwill-amped2-raradu",
+                      fear = "pc-lindquay-fear360-raradu", sims = "pc-pemberwick-sims1-raradu";
+    const std::vector<std::string> usual = {"--game_data_root", "assets", "--user_data_root", "user", "--cache_root",
+                                            "cache"};
+    for (auto& entry : {library.entry(halo), library.entry(snow), library.entry(fear, usual), library.entry(sims)})
+        CHECK(missing(entry) == told);
+    for (auto& entry : {library.entry(halo, {"x"}), library.entry(snow, {"--settings"}), library.entry(fear),
+                        library.entry(sims, {"x"})})
         CHECK(missing(entry) == "");
     put(halo, "game/Default.xex"), put(halo, "game/maps/a.map");
-    put(snow, "game_files/default.xbe"), put(fear, "assets/default.xex"), put(fear, "assets/game/a"), put(sims, "Assets/disc.ISO");
-    for (auto& entry : {library.entry(halo), library.entry(snow), library.entry(fear, usual), library.entry(sims)}) CHECK(missing(entry) == "");
+    put(snow, "game_files/default.xbe"), put(fear, "assets/default.xex"), put(fear, "assets/game/a"),
+        put(sims, "Assets/disc.ISO");
+    for (auto& entry : {library.entry(halo), library.entry(snow), library.entry(fear, usual), library.entry(sims)})
+        CHECK(missing(entry) == "");
 }

@@ -16,13 +16,16 @@ struct Game : TemporaryFolder {
         entry = {.game_id = "openttd", .executable = program.path, .sha256 = program.sha256, .arguments = {"-own"}};
     }
     ExecutableBinding binding() const { return view_launch_profiles({}, entry)->binding; }
-    std::string change(const Change& wanted) const { return told(change_launch_profiles(path, entry, binding(), wanted)); }
+    std::string change(const Change& wanted) const {
+        return told(change_launch_profiles(path, entry, binding(), wanted));
+    }
     // The profiles' names, those that need review with a "?", and "*" after the selected one.
     static std::string told(const Result<ProfilesView>& view) {
         if (!view) return view.error().text;
         std::string names;
         for (auto& profile : view->profiles)
-            names += (names.empty() ? "" : " ") + profile.name + (profile.needs_review ? "?" : "") + (view->selected == profile.id ? "*" : "");
+            names += (names.empty() ? "" : " ") + profile.name + (profile.needs_review ? "?" : "") +
+                (view->selected == profile.id ? "*" : "");
         return names;
     }
     Uuid id_of(std::string_view name) const {
@@ -32,24 +35,28 @@ struct Game : TemporaryFolder {
     }
     std::string started() const {
         const auto applied = apply_launch_profile(path, entry);
-        return applied ? quote_arguments(applied->arguments).value() + " in " + applied->working_directory.value_or("").string() : applied.error().text;
+        if (!applied) return applied.error().text;
+        return quote_arguments(applied->arguments).value() + " in " + applied->working_directory.value_or("").string();
     }
 };
 
-const std::string other = "This launch profile belongs to a different executable. Review it for the current installation or select Default.";
+const std::string other =
+    "This launch profile belongs to a different executable. Review it for the current installation or select Default.";
 
 }
 
 TEST_CASE("arguments are quoted so that they come apart the same way") {
-    for (auto& [word, line] : {std::pair("-w", "-w"), {"C:\\Games\\My Game\\data", R"("C:\\Games\\My Game\\data")"}, {"it's", "\"it's\""},
-                               {"C:/Games/data", "C:/Games/data"}, {"", "''"}, {"a^b", "a'^b'"}, {"$1'", "'$1'\"'\""}, {"a=b", "'a=b'"}, {"é", "'é'"}})
+    for (auto& [word, line] : {std::pair("-w", "-w"), {"C:\\Games\\My Game\\data", R"("C:\\Games\\My Game\\data")"},
+                               {"it's", "\"it's\""}, {"C:/Games/data", "C:/Games/data"}, {"", "''"}, {"a^b", "a'^b'"},
+                               {"$1'", "'$1'\"'\""}, {"a=b", "'a=b'"}, {"é", "'é'"}})
         CHECK(quote_arguments({word}) == line);
     CHECK(quote_arguments({std::string("a\0b", 3)}).error() == Error("The saved launch arguments are invalid."));
 
     std::mt19937 random(1);
     for (int i = 0; i < 2000; ++i) {
         std::vector<std::string> words(random() % 5);
-        for (auto& word : words) for (auto left = random() % 8; left; --left) word += "ab '\"\\^$!`#=\n~*"[random() % 15];
+        for (auto& word : words)
+            for (auto left = random() % 8; left; --left) word += "ab '\"\\^$!`#=\n~*"[random() % 15];
         CHECK(files::parse_launch_arguments(quote_arguments(words).value()) == words);
     }
 }
@@ -65,13 +72,15 @@ TEST_CASE("a game has up to twelve profiles with names of their own") {
                                   {"a\tb", "Choose a name other than Default for this launch profile."},
                                   {"a\vb", "Use text up to 60 characters, without control characters."}})
         CHECK(game.change(SaveProfile{{}, name, "", {}}) == refusal);
-    CHECK(game.change(SaveProfile{game.id_of("beta"), "BETA", "\"", {}}) == "Close the quotation marks in your launch arguments.");
+    CHECK(game.change(SaveProfile{game.id_of("beta"), "BETA", "\"", {}}) ==
+          "Close the quotation marks in your launch arguments.");
     CHECK(game.change(SaveProfile{game.id_of("beta"), "BETA", "", {}}) == "Alpha BETA* gamma");
 
     for (int i = 4; i <= 12; ++i) game.change(SaveProfile{{}, fmt::format("p{}", i), "", {}});
     CHECK(game.change(SaveProfile{{}, "one more", "", {}}) == "Save up to 12 launch profiles per game.");
     CHECK(game.change(RemoveProfile{game.id_of("BETA")}) == "Alpha gamma p10 p11 p12 p4 p5 p6 p7 p8 p9");
-    CHECK(game.change(SaveProfile{Uuid::random(), "x", "", {}}) == "This launch profile was removed. Create a new one.");
+    CHECK(game.change(SaveProfile{Uuid::random(), "x", "", {}}) ==
+          "This launch profile was removed. Create a new one.");
     CHECK(game.change(SelectProfile{Uuid::random()}) == "The selected launch profile was removed.");
     auto expected = game.binding();
     expected.asset_id = 1;
@@ -94,7 +103,8 @@ TEST_CASE("the selected profile decides how the game starts, also after it was m
     game.entry.executable = game / "new/Game.exe";
     game.entry.relocated_roots = {{game / "old", game / "new"}};
     CHECK(game.change(SelectProfile{game.id_of("fast")}) == "fast*");
-    CHECK(game.started() == fmt::format("'-data={}' --fast in {}", (game / "new/data").string(), (game / "new").string()));
+    CHECK(game.started() == fmt::format("'-data={}' --fast in {}", (game / "new/data").string(),
+                                        (game / "new").string()));
 
     write_program(game.entry.executable, "another");
     CHECK(game.change(SaveProfile{game.id_of("fast"), "fast", "", {}}) ==
@@ -109,7 +119,8 @@ TEST_CASE("the selected profile decides how the game starts, also after it was m
 TEST_CASE("a file that is no list of profiles stays as it is") {
     const Game game;
     const auto file = game / "launch-profiles-v1.json";
-    for (auto content : {"{", R"({"openttd":{"selected":null}})", R"({"openttd":{"profiles":{},"icon":1}})", R"({"openttd":{"profiles":{"x":{}}}})"}) {
+    for (auto content : {"{", R"({"openttd":{"selected":null}})", R"({"openttd":{"profiles":{},"icon":1}})",
+                         R"({"openttd":{"profiles":{"x":{}}}})"}) {
         write_text(file, content);
         CHECK(game.change(SelectProfile{}) == "Local data could not be read. Keep a copy before repairing it.");
         CHECK(text_in(file) == content);

@@ -29,7 +29,8 @@ TEST_CASE("Sunshine's first profile keeps all files in itself, and existing ones
                   "file_apps = " + place + "/apps.json\nfile_state = " + place + "/sunshine_state.json\n"
                   "credentials_file = " + place + "/sunshine_state.json\nlog_path = " + place + "/sunshine.log\n"
                   "pkey = " + place + "/credentials/cakey.pem\ncert = " + place + "/credentials/cacert.pem\n");
-    for (auto& entry : std::filesystem::directory_iterator(profile)) CHECK_FALSE(entry.path().filename().native().starts_with("."));
+    for (auto& entry : std::filesystem::directory_iterator(profile))
+        CHECK_FALSE(entry.path().filename().native().starts_with("."));
 
     write_text(profile / "sunshine.conf", std::string(1'048'576, 'x'));
     CHECK(prepare(profile) == "sunshine.conf");

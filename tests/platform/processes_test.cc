@@ -12,7 +12,8 @@ namespace {
 
 // What the script says on its way, once it has ended with `code`.
 std::string run(const TemporaryFolder& folder, std::string script, int code = 0, std::vector<std::string> more = {}) {
-    Command command{"/bin/sh", {"-c", "exec > said\n" + script}, folder.path, {{"TOLVU_NEW", "a b"}, {"TOLVU_OLD", std::nullopt}}};
+    Command command{"/bin/sh", {"-c", "exec > said\n" + script}, folder.path,
+                    {{"TOLVU_NEW", "a b"}, {"TOLVU_OLD", std::nullopt}}};
     command.arguments.insert(command.arguments.end(), more.begin(), more.end());
     auto process = Process::start(command).value();
     while (!process.exit_code()) std::this_thread::yield();
@@ -31,7 +32,8 @@ bool runs(std::uint32_t pid) {                                // a zombie does n
 TEST_CASE("a program gets its arguments, folder and environment as they are") {
     TemporaryFolder folder;
     setenv("TOLVU_OLD", "x", 1);
-    CHECK(run(folder, R"(printf '<%s>' "$@" "$PWD" "$TOLVU_NEW" "${TOLVU_OLD-none}"; exit 3)", 3, {"0", "", "a b", "'$HOME\"", "é\\"}) ==
+    CHECK(run(folder, R"(printf '<%s>' "$@" "$PWD" "$TOLVU_NEW" "${TOLVU_OLD-none}"; exit 3)", 3,
+              {"0", "", "a b", "'$HOME\"", "é\\"}) ==
           "<><a b><'$HOME\"><é\\><" + folder.path.string() + "><a b><none>");
     unsetenv("TOLVU_OLD");
     CHECK_FALSE(Process::start({"/no/such/program"}));
@@ -57,7 +59,8 @@ TEST_CASE("a program has no part in the launcher's files, signals and session") 
 
 TEST_CASE("ending a program ends what it started, and nothing stays behind") {
     TemporaryFolder folder;
-    auto process = Process::start({"/bin/sh", {"-c", "sleep 60 & echo $! > child.new; mv child.new child; wait"}, folder.path}).value();
+    const std::string script = "sleep 60 & echo $! > child.new; mv child.new child; wait";
+    auto process = Process::start({"/bin/sh", {"-c", script}, folder.path}).value();
     while (!std::filesystem::exists(folder / "child")) std::this_thread::yield();
     const auto child = std::uint32_t(std::stoi(text_in(folder / "child")));
     CHECK_FALSE(process.exit_code());
@@ -83,7 +86,9 @@ TEST_CASE("ending a program ends what it started, and nothing stays behind") {
 
 TEST_CASE("a Windows program starts through the player's runner") {
     TemporaryFolder folder;
-    const auto start = [&] { return start_windows_program({"/games/Boats.exe", {"-w", "a b"}, folder.path}, folder.path); };
+    const auto start = [&] {
+        return start_windows_program({"/games/Boats.exe", {"-w", "a b"}, folder.path}, folder.path);
+    };
     const auto play = [&] {
         auto process = start().value();
         while (!process.exit_code()) std::this_thread::yield();

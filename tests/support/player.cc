@@ -16,7 +16,8 @@ void wait_for_account(Launcher& launcher) {
 }
 
 Player::Player()
-    : service({.folder = folder_in(home, "service"), .releases = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases"}) {
+    : service({.folder = folder_in(home, "service"),
+               .releases = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases"}) {
     const auto configuration = Launcher::configuration(home);
     std::filesystem::create_directories(configuration);
     write_text(configuration / "endpoints.json", json::indented(*service.endpoints()));
