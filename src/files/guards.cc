@@ -77,14 +77,14 @@ bool is_safe(std::string_view segment) {
 
 }
 
-Result<std::string> sha256_file(const Path& path) {
+Result<std::string> sha256_file(const Path& path, std::stop_token stop) {
     auto file = open_following(path);
     if (!file) return fail("The file cannot be read.");
     Sha256 digest;
     std::array<std::byte, 65'536> buffer;
     while (true) {
         auto got = file->read(buffer);
-        if (!got) return fail("The file cannot be hashed.");
+        if (!got || stop.stop_requested()) return fail("The file cannot be hashed.");
         if (*got == 0) return hex(digest.finish());
         digest.add(std::span(buffer).first(*got));
     }

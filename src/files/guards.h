@@ -1,12 +1,13 @@
 #pragma once
 #include "files/files.h"
 #include <map>
+#include <stop_token>
 #include <vector>
 
 // The checks that stand between a name or a path that somebody gave and a file on disk.
 namespace files {
 
-Result<std::string> sha256_file(const Path& path);
+Result<std::string> sha256_file(const Path& path, std::stop_token stop = {});
 Result<Path> validate_local_folder(const Path& path);         // canonical
 
 struct Executable { Path path; std::string sha256; };

@@ -62,7 +62,7 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     return storage;
 }
 
-Result<std::vector<Footprint>> measure_game_storage(Store& store, string game) {
+Result<std::vector<Footprint>> measure_game_storage(Store& store, string game, std::stop_token stop) {
     auto core = TRY(store.lock());
     const auto entry = core->library->share(game);
     if (!entry) return fail("Install this game first.");
@@ -75,7 +75,7 @@ Result<std::vector<Footprint>> measure_game_storage(Store& store, string game) {
     for (auto* version : versions) {
         const bool is_testing = entry->testing && version == &entry->testing->version;
         const char* role = is_testing ? "Testing" : footprints.empty() ? "Installed" : "Previous";
-        footprints.push_back(TRY(measure_version(*version, role)));
+        footprints.push_back(TRY(measure_version(*version, role, stop)));
     }
     return footprints;
 }

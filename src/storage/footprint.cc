@@ -15,7 +15,7 @@ constinit const json::Record Footprint::table = {"InstalledFootprint", json::str
     required("packageBytes", &Footprint::package_bytes),
     required("otherBytes", &Footprint::other_bytes)}};
 
-Result<Footprint> measure_version(const library::InstalledVersion& version, std::string role) {
+Result<Footprint> measure_version(const library::InstalledVersion& version, std::string role, std::stop_token stop) {
     std::unordered_map<std::string_view, const files::OwnedFile*> installed;
     for (auto& file : version.files) installed.emplace(file.path, &file);
 
@@ -28,7 +28,7 @@ Result<Footprint> measure_version(const library::InstalledVersion& version, std:
         if (is_unchanged) {
             const files::Path path = TRY(files::join_archive_entry(version.root, name));
             TRY(files::check_library_folder(path));
-            is_unchanged = TRY(files::sha256_file(path)) == record->second->sha256;
+            is_unchanged = TRY(files::sha256_file(path, stop)) == record->second->sha256;
         }
         (is_unchanged ? package : other) += bytes;
         return {};

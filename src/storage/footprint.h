@@ -1,5 +1,6 @@
 #pragma once
 #include "library/records.h"
+#include <stop_token>
 
 // What installed versions take up, and how much of it is the player's own.
 namespace storage {
@@ -12,6 +13,7 @@ struct Footprint {
     static const json::Record table;
 };
 
-Result<Footprint> measure_version(const library::InstalledVersion& version, std::string role);
+Result<Footprint> measure_version(const library::InstalledVersion& version, std::string role,
+                                  std::stop_token stop = {});
 
 }

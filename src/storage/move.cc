@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <ranges>
+#include <unordered_map>
 
 namespace storage {
 
@@ -60,6 +61,12 @@ struct Copy {
     std::vector<std::string> digests;                         // of its files, as they were read
 };
 
+bool is_unchanged(const Path& path, const files::InstalledFile& file) {
+    files::Failure gone;
+    return !files::is_link(path) && std::filesystem::file_size(path, gone) == file.bytes &&
+           std::filesystem::last_write_time(path, gone) == file.modified;
+}
+
 Result<std::string> copy_file(const Path& from, const Path& to, const files::InstalledFile& file, Move& move) {
     TRY(files::check_library_folder(from));
     auto source = files::open(from);
@@ -89,10 +96,8 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
         move.copied += count;
     }
     target->start_flush();
-    const bool is_unchanged =
-        copied == file.bytes && std::filesystem::last_write_time(from, unreadable) == file.modified;
-    if (unreadable) return fail("Could not verify the source file.");
-    if (!is_unchanged) return fail("A copied file could not be verified. The original installation was kept.");
+    if (copied != file.bytes || !is_unchanged(from, file))
+        return fail("A copied file could not be verified. The original installation was kept.");
     std::filesystem::last_write_time(to, file.modified, unwritable);
     if (unwritable) return fail("Could not flush the copied installation.");
     return hex(digest.finish());
@@ -116,8 +121,9 @@ Result<> copy_version(Copy& copy, Move& move) {
 Result<> verify_copy(const Copy& copy, const Move& move) {
     const auto& files = copy.found.files;
     return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
+        const auto digest = files::sha256_file(copy.target / files[i].path, move.cancel.get_token());
         TRY(go_on(move));
-        if (TRY(files::sha256_file(copy.target / files[i].path)) == copy.digests[i]) return {};
+        if (TRY(digest) == copy.digests[i]) return {};
         return fail("A copied file could not be verified. The original installation was kept.");
     }, at_once);
 }
@@ -212,22 +218,36 @@ void remove_own_files(const Path& root) {
     for (auto& path : own) (void)files::remove(path);
 }
 
+// The copy has shown what each file holds: one that nobody changed since need not be read again.
+Result<> remove_engine_files(const InstalledVersion& version, const Copy& copy) {
+    std::unordered_map<std::string_view, std::string_view> installed;
+    for (auto& file : version.files) installed[file.path] = file.sha256;
+    for (std::size_t i = 0; i < copy.digests.size(); ++i) {
+        const files::InstalledFile& file = copy.found.files[i];
+        if (installed[file.path] != copy.digests[i]) continue;
+        const Path path = TRY(files::join_archive_entry(version.root, file.path));
+        if (!is_unchanged(path, file)) continue;
+        if (files::remove(path)) return fail("Could not remove an engine file. Close the game and try again.");
+    }
+    return {};
+}
+
 // Removes what the copy has made superfluous: false when anything stays.
-Result<bool> clear_original(Store& store, const std::string& game, const InstalledVersion& version,
-                            const files::InstalledListing& found) {
+Result<bool> clear_original(Store& store, const std::string& game, const InstalledVersion& version, const Copy& copy) {
     auto core = TRY(store.lock());
     const auto library = resolve_installation_root(core->storage->locations, game, version);
     core.release();
-    if (!library || !files::remove_unchanged_owned_files(version.root, version.files, *library)) return false;
+    if (!library || !remove_engine_files(version, copy)) return false;
     remove_own_files(version.root);
 
-    for (auto& folder : found.folders | std::views::reverse) {
+    for (auto& folder : copy.found.folders | std::views::reverse) {
         const Path path = version.root / folder;
         if (files::check_library_folder(path)) (void)files::remove(path);        // if it is empty
     }
     (void)files::remove(version.root.parent_path());
     return files::kind_of(version.root) == files::Kind::missing;
 }
+
 }
 
 Result<MovePlan> plan_move(const Core& core, const std::string& game, const std::string& location) {
@@ -265,7 +285,7 @@ Result<std::string> move_game(Store& store, const MovePlan& plan, Move& move) {
     bool is_cleared = true;
     for (auto* version : library::recorded_versions(*plan.entry)) {
         const auto copy = std::ranges::find(copies, version->root, &Copy::source);
-        is_cleared = TRY(clear_original(store, plan.entry->game_id, *version, copy->found)) && is_cleared;
+        is_cleared = TRY(clear_original(store, plan.entry->game_id, *version, *copy)) && is_cleared;
     }
     const std::string complete = "Move complete. Tolvu switched to the verified copy.";
     return is_cleared ? complete

@@ -95,6 +95,18 @@ TEST_CASE("a game moves with all its versions, and what the player added is in b
     CHECK_FALSE(std::filesystem::exists(game.library / "openttd"));
 }
 
+TEST_CASE("an engine file that the player changed is kept in the original too, whenever that was") {
+    Moving game;
+    const Path first = game.old / "release-2-a/data/level.dat", second = game.old / "release-1-a/data/level.dat";
+    write_text(first, "DATA/LEVEL.DAT");                      // as long as before
+    const At at(Step::rename, 1, game.library, [&] { write_text(second, "DATA/LEVEL.DAT"); return files::Failure(); });
+    CHECK(game.run().ends_with("kept in the original folder too."));
+    CHECK(text_in(first) == "DATA/LEVEL.DAT");
+    CHECK(text_in(second) == "DATA/LEVEL.DAT");
+    CHECK(text_in(game.entry().managed->current.root / "data/level.dat") == "DATA/LEVEL.DAT");
+    CHECK_FALSE(std::filesystem::exists(game.old / "release-2-a/game.exe"));
+}
+
 TEST_CASE("what cannot move is refused before anything happens") {
     Moving game;
     const auto refusal = [&](std::string id = "openttd", std::optional<std::string> to = {}) {
