@@ -5,6 +5,7 @@ import {draw} from '../src/cover/draw';
 const titles = [
     'ares', 'X', '2048', 'Nanosaur II - Hatchling', 'Heroes of Might and Magic II: Engine Recreation (Nightly Build)',
     'Pokémon Übersetzung', '上海アリス', '!!!', '', 'Supercalifragilisticexpialidocious',
+    'Donaudampfschifffahrtsgesellschaftskapitän',
 ];
 
 test('every title is lettered inside its cover, beside the picture', () => {
@@ -12,7 +13,8 @@ test('every title is lettered inside its cover, beside the picture', () => {
         const {lines, left, top, frame} = draw(title, 'Games', 300, 400);
         ok(lines.length > 0, title);
         for (const {size, width, baseline} of lines) {
-            ok(size > 0 && left + width <= 281 && top + baseline <= 381 && top + baseline - size * 0.69 >= 19.9, title);
+            ok(size > 12, `"${title}" cannot be read`);
+            ok(left + width <= 281 && top + baseline <= 381 && top + baseline - size * 0.69 >= 19.9, title);
         }
         const bottom = top + lines.at(-1)!.baseline;
         ok(frame.y >= bottom || frame.y + frame.height <= top, `the picture covers "${title}"`);

@@ -6,6 +6,8 @@ import type {
 } from './records';
 
 type OneGame = {gameId: string};
+/// The project's own page, unless one of these is asked for.
+export type ProjectPage = {setupGuide?: boolean; browserEdition?: boolean};
 
 export type Commands = {
     'plugin:window|minimize': () => null;
@@ -32,7 +34,7 @@ export type Commands = {
     snapshot: (args: {includeReleases: boolean}) => Snapshot;
     launch_game: (args: OneGame) => number;
     stop_game: (args: OneGame) => null;
-    open_project: (args: OneGame & {setupGuide?: boolean; browserGuide?: boolean; browserGameData?: boolean}) => null;
+    open_project: (args: OneGame & ProjectPage) => null;
     open_folder: (args: {gameId?: string}) => null;
 
     set_game_preferences: (args: OneGame & {value: GamePreferences}) => null;

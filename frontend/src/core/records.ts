@@ -227,7 +227,6 @@ export interface StorageOverview {
     locations: StorageLocation[];
     downloadCacheBytes: number;
     clearableCacheBytes: number;
-    finishedDownloads: number;
 }
 
 export interface GameStorage {

@@ -5,14 +5,16 @@ const read = () => decodeURI(location.hash.slice(1)) || '/';
 export const path = signal(read());
 export const place = computed(() => path.value.split('/')[1]);
 export const place2 = computed(() => path.value.split('/')[2] ?? '');
+/// The address without the part that only turns to another sheet of the same page.
+export const page = computed(() => path.value.split('/', 3).join('/'));
 
 export const go = (to: string) => void (location.hash = to);
 
 /// How far each page was scrolled when the player left it.
 const scrolled = new Map<string, number>();
 
-export const leaveAt = (top: number) => void scrolled.set(path.peek(), top);
-export const returnTo = () => scrolled.get(path.peek()) ?? 0;
+export const leaveAt = (top: number) => void scrolled.set(page.peek(), top);
+export const returnTo = () => scrolled.get(page.peek()) ?? 0;
 
 addEventListener('hashchange', () => (path.value = read()));
 addEventListener('keydown', event => {

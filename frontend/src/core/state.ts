@@ -3,7 +3,7 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
 import type {Account, ArtworkRole, GamePreferences, Job, Release, Snapshot} from './records';
-import {isActive} from '../library/jobs';
+import {isFinished, isGoing} from '../library/jobs';
 
 export const account = signal<Account | null>(null);
 export const accountRefusal = signal('');
@@ -26,8 +26,9 @@ export const downloads = part(from => from.downloads, []);
 export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
 export const warning = part(from => from.warning || from.notificationWarning || '', '');
-/// The download that a game waits for, if any.
-export const jobOf = computed(() => byGame<Job>(downloads.value.filter(isActive)));
+/// The newest download of a game that is not over: it goes on, or waits for the player.
+export const jobOf = computed(() =>
+    byGame<Job>(downloads.value.filter(job => !isFinished(job)).sort((a, b) => a.createdAt - b.createdAt)));
 
 export const releases = signal<Record<string, Release>>({});
 export const pictures = signal<Record<string, Partial<Record<ArtworkRole, string>>>>({});
@@ -83,22 +84,24 @@ export async function checkRelease(gameId: string): Promise<Release> {
     return release;
 }
 
-const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
-const isMoving = () => jobOf.value.size > 0 || running.value.length > 0;
+const isMoving = computed(() => running.value.length > 0 || downloads.value.some(isGoing));
 
 /// The core sends no event for the library, so the pages ask: every second while something moves, else now and then.
-async function watchLibrary(stop: AbortSignal) {
-    await refresh(true);
+function watchLibrary(): () => void {
+    void refresh(true);
     void refreshPictures().catch(() => {});
     let finished = 0;
-    while (!stop.aborted) {
-        await pause(isMoving() ? 1000 : 4000);
-        if (stop.aborted || document.hidden) continue;
+    const look = async () => {
+        if (document.hidden) return;
         await refresh();
         const complete = downloads.value.filter(job => job.status === 'complete').length;
         if (complete !== finished) void refresh(true);
         finished = complete;
-    }
+    };
+    return effect(() => {
+        const again = setInterval(look, isMoving.value ? 1000 : 4000);
+        return () => clearInterval(again);
+    });
 }
 
 /// Follows the account from its first check on, and the library while somebody is signed in.
@@ -108,10 +111,9 @@ export function follow() {
     const phase = computed(() => account.value?.phase);
     effect(() => {
         if (phase.value !== 'signed-in') return;
-        const stop = new AbortController();
-        void watchLibrary(stop.signal);
+        const stop = watchLibrary();
         return () => {
-            stop.abort();
+            stop();
             snapshot.value = null;
         };
     });

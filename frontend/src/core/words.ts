@@ -19,6 +19,9 @@ export function size(bytes: number): string {
     return `${unit < 2 || bytes >= 100 ? Math.round(bytes) : one.format(bytes)} ${units[unit]}`;
 }
 
+/// A path that breaks after its slashes only.
+export const path = (text: string) => text.replace(/[\\/]/g, '$&\u200b');
+
 /// Time played or to wait: "40 s", "12 min", "3 h 20 min", "48 h".
 export function duration(seconds: number): string {
     if (seconds < 60) return `${Math.round(seconds)} s`;

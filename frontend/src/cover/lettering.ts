@@ -93,9 +93,17 @@ function set(lines: string[], cut: Cut, measure: number, largest: number): Lette
     return {lines: placed, cut, height: placed.at(-1)!.baseline};
 }
 
+/// A word that would be tiny on one line, in even parts. Marks stay with their letters.
+function hyphenate(word: string): string[] {
+    const letters = word.match(/.\p{M}*/gsu)!, parts = Math.ceil(letters.length / 18);
+    const cut = (at: number) => Math.round((at * letters.length) / parts);
+    return Array.from({length: parts}, (_, at) =>
+        letters.slice(cut(at), cut(at + 1)).join('') + (at < parts - 1 ? '-' : ''));
+}
+
 /// Fits the title into `measure` × `height`, as near to the full height as its words allow.
 export function letter(title: string, measure: number, height: number): Lettering {
-    const words = title.toUpperCase().split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word));
+    const words = title.toUpperCase().split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word)).flatMap(hyphenate);
     const largest = height / capitals;
     let best: Lettering | undefined;
     for (let count = 1; count <= Math.min(words.length, 6); ++count) {

@@ -1,9 +1,9 @@
 import {invoke} from '../core/api';
 import {path} from '../core/route';
-import {account, collections, jobOf, running} from '../core/state';
+import {collections, downloads, running} from '../core/state';
 import {duration} from '../core/words';
 import {gameOf} from '../library/games';
-import {share} from '../library/jobs';
+import {isGoing, share} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';
@@ -28,7 +28,7 @@ function Item({to, text, icon, aside}: {to: string; text: string; icon: IconName
 
 /// How far all downloads that go on are together.
 function downloadShare(): string | undefined {
-    const jobs = [...jobOf.value.values()].filter(job => job.status !== 'paused');
+    const jobs = downloads.value.filter(isGoing);
     if (!jobs.length) return undefined;
     return `${Math.round((jobs.reduce((sum, job) => sum + (share(job) ?? 1), 0) / jobs.length) * 100)} %`;
 }
@@ -75,7 +75,7 @@ export function Side() {
             </div>
             <Running />
             <div class="side-pages">
-                <Item to="/settings" text={account.value?.displayName ?? 'Settings'} icon="settings" />
+                <Item to="/settings" text="Settings" icon="settings" />
             </div>
         </nav>
     );

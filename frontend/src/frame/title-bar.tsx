@@ -1,12 +1,10 @@
 import {useSignal} from '@preact/signals';
-import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
-import {go, place} from '../core/route';
 import {settings} from '../core/state';
 import {Button} from '../parts/button';
 import {ask, closeDialog} from '../parts/dialog';
 import {Icon} from '../parts/icon';
-import {query} from '../library/catalogue';
+import {Search} from './search';
 
 /// A press that moves drags the window; a press that stays may become a double click, which maximises it.
 const dragDistance = 3;
@@ -40,41 +38,6 @@ export async function closeWindow() {
             </>
         ));
     }
-}
-
-function Search() {
-    const field = useRef<HTMLInputElement>(null);
-    useEffect(() => {
-        const reach = (event: KeyboardEvent) => {
-            const isTyping = (event.target as Element).matches?.('input, textarea, select');
-            if (event.key === '/' && !isTyping || (event.ctrlKey && 'kf'.includes(event.key.toLowerCase()))) {
-                event.preventDefault();
-                field.current!.select();
-            }
-        };
-        addEventListener('keydown', reach);
-        return () => removeEventListener('keydown', reach);
-    }, []);
-    const look = (text: string) => {
-        query.value = text;
-        if (text && place.value !== 'catalogue') go('/catalogue');
-        document.querySelector('.scroller')?.scrollTo(0, 0);
-    };
-    const press = (event: KeyboardEvent) => {
-        if (event.key === 'Escape') look('');
-        if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
-        event.preventDefault();
-        document.querySelector<HTMLElement>('.window a')?.focus();
-    };
-    return (
-        <label class="search">
-            <Icon name="search" />
-            <input ref={field} type="text" placeholder="Search the catalogue" value={query} spellcheck={false}
-                aria-label="Search the catalogue" onInput={event => look(event.currentTarget.value)}
-                onKeyDown={press} />
-            <kbd>/</kbd>
-        </label>
-    );
 }
 
 function WindowButtons() {

@@ -1,5 +1,6 @@
 // The catalogue of all projects, as the program carries it for the pages.
 import {computed, signal} from '@preact/signals';
+import {joined} from '../core/words';
 
 export interface Project {
     id: string;
@@ -21,6 +22,8 @@ export interface Project {
     homepage?: string;
     /// The developer has a setup guide.
     guide?: true;
+    /// It can be played on a web page too.
+    browser?: true;
     /// The launcher installs it, installs a program that makes it out of the player's data, or leaves it to the player.
     mode?: 'engine' | 'setup' | 'manual';
     /// What installing does, or why the launcher does not.
@@ -31,8 +34,8 @@ export interface Project {
     sample?: true;
 }
 
-/// What the player looks for.
-export const query = signal('');
+/// What the player looks for in the catalogue, and in the library.
+export const queries = {catalogue: signal(''), library: signal('')};
 
 export const projects = signal<Project[]>([]);
 export const projectOf = computed(() => new Map(projects.value.map(project => [project.id, project])));
@@ -44,21 +47,27 @@ export async function loadProjects() {
 
 const plain = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 
-/// A project's words, made ready once so that a search over thousands takes a millisecond or two.
+/// A project, or a game that may have one.
+interface Findable {
+    title: string;
+    project?: Project;
+}
+
+/// The words of each, made ready once so that a search over thousands takes a millisecond or two.
 interface Words {
     title: string;
     all: string;
 }
 
-const prepared = new WeakMap<Project, Words>();
+const prepared = new WeakMap<Findable, Words>();
 
-function wordsOf(project: Project): Words {
-    let words = prepared.get(project);
+function wordsOf(one: Findable): Words {
+    let words = prepared.get(one);
     if (!words) {
-        const title = plain(project.title);
-        const rest = [project.original, project.kind, project.genre, project.developer, project.category, project.id];
-        words = {title, all: `${title} ${plain(rest.filter(Boolean).join(' '))}`};
-        prepared.set(project, words);
+        const {id, original, kind, genre, developer, category, text}: Partial<Project> = one.project ?? one;
+        const title = plain(one.title);
+        words = {title, all: plain(joined(' ', one.title, id, original, kind, genre, developer, category, text))};
+        prepared.set(one, words);
     }
     return words;
 }
@@ -70,15 +79,15 @@ function rank(title: string, query: string): number {
     return title.includes(query) ? 3 : 4;
 }
 
-/// The projects that hold every word of the query, best first and else in the order of the list.
-export function search(list: Project[], query: string): Project[] {
+/// Those that hold every word of the query, best first and else in the order of the list.
+export function search<Item extends Findable>(list: Item[], query: string): Item[] {
     const wanted = plain(query).trim().replace(/\s+/g, ' ');
     if (!wanted) return list;
     const parts = wanted.split(' ');
-    const ranked: Project[][] = [[], [], [], [], []];
-    for (const project of list) {
-        const {title, all} = wordsOf(project);
-        if (parts.every(part => all.includes(part))) ranked[rank(title, wanted)].push(project);
+    const ranked: Item[][] = [[], [], [], [], []];
+    for (const one of list) {
+        const {title, all} = wordsOf(one);
+        if (parts.every(part => all.includes(part))) ranked[rank(title, wanted)].push(one);
     }
     return ranked.flat();
 }

@@ -1,8 +1,11 @@
 // Reading a download: where it stands, and how long it still takes.
 import type {Entry, Job, Release, ReleaseAsset} from '../core/records';
+import type {Project} from './catalogue';
 
 export const isFinished = (job: Job) => job.status === 'complete' || job.status === 'cancelled';
-export const isActive = (job: Job) => !isFinished(job) && job.status !== 'failed';
+/// It waits for the player.
+export const isStopped = (job: Job) => job.status === 'paused' || job.status === 'failed';
+export const isGoing = (job: Job) => !isFinished(job) && !isStopped(job);
 export const isWaiting = (job: Job) => job.status === 'queued' || job.status === 'scheduled';
 
 /// What the launcher does with a job, in a word.
@@ -29,6 +32,10 @@ export function secondsLeft(job: Job): number | undefined {
 
 /// The files of a release that the launcher installs by itself.
 export const installable = (release?: Release): ReleaseAsset[] => release?.assets.filter(file => file.managed) ?? [];
+
+/// Whether the launcher can install a project: its release has a file for that, or is still to be looked up.
+export const canInstall = (project: Project, release?: Release) =>
+    release ? installable(release).length > 0 : !!project.reviewed && project.mode !== 'manual';
 
 /// The file that would bring an installed game to its newest release.
 export function updateFor(entry: Entry, release?: Release): ReleaseAsset | undefined {

@@ -1,4 +1,14 @@
 import {invoke, Refusal} from '../core/api';
+import type {ReleaseAsset} from '../core/records';
+import {checkRelease, releases} from '../core/state';
+import {installable} from './jobs';
+
+/// Installs a file of a game's newest release, which is looked up first when it is not known yet. When it has no such
+/// file, the game's page says so from then on.
+export async function install(gameId: string, file?: ReleaseAsset) {
+    const [first] = installable(releases.value[gameId] ?? await checkRelease(gameId)), chosen = file ?? first;
+    if (chosen) await invoke('queue_install', {gameId, assetId: chosen.id});
+}
 
 /// Starts a game. When no runner for Windows programs is there, the player also learns what to do about it.
 export async function play(gameId: string, command: 'launch_game' | 'launch_offline_game' = 'launch_game') {

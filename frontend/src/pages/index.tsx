@@ -1,7 +1,8 @@
 import {render, type ComponentType} from 'preact';
 import {useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
-import {leaveAt, path, place, returnTo} from '../core/route';
+import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
+import {leaveAt, page, place, returnTo} from '../core/route';
 import {account, follow, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
 import {receive} from '../frame/arrivals';
 import {Side} from '../frame/side';
@@ -46,32 +47,30 @@ function Page({name}: {name: string}) {
     ) : <Shown />;
 }
 
-let isByKeyboard = false;
-addEventListener('keydown', () => (isByKeyboard = true), true);
-addEventListener('pointerdown', () => (isByKeyboard = false), true);
-
-const nextFrame = () => new Promise(requestAnimationFrame);
+/// Whoever goes by the keyboard goes on where they came from, or at the page's main button; for others the keys scroll.
+function takeFocus(room: HTMLElement, from: string) {
+    if (isTyping() || isByKeyboard() && document.activeElement !== document.body) return;
+    const next = isByKeyboard() && (room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`)
+        ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .window a, a'));
+    (next || room).focus({preventScroll: true});
+}
 
 function View() {
     const room = useRef<HTMLElement>(null), before = useRef('');
-    const now = path.value;
+    const now = page.value;
     useLayoutEffect(() => {
         const from = before.current;
         before.current = now;
         void (async () => {
             await nextFrame();
             if (room.current) room.current.scrollTop = returnTo();
+            await nextFrame();                               // a long list is drawn where it was scrolled to
             await nextFrame();
-            await nextFrame();
-            // Whoever goes by the keyboard goes on where they came from, or at the page's main button.
-            if (!room.current || !isByKeyboard || document.activeElement !== document.body) return;
-            const next = room.current.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`)
-                ?? room.current.querySelector<HTMLElement>('.primary:not([tabindex]), .window a, a');
-            next?.focus({preventScroll: true});
+            if (room.current) takeFocus(room.current, from);
         })();
     }, [now]);
     return (
-        <main ref={room} class="scroller" onScroll={event => leaveAt(event.currentTarget.scrollTop)}>
+        <main ref={room} class="scroller" tabIndex={-1} onScroll={event => leaveAt(event.currentTarget.scrollTop)}>
             {warning.value && <p class="warning" role="status">{warning}</p>}
             {isLoaded.value ? <Page key={now} name={place.value} /> : libraryRefusal.value && (
                 <Empty title="Your library cannot be shown">

@@ -1,5 +1,6 @@
 import type {ButtonHTMLAttributes, ComponentChildren, TargetedMouseEvent} from 'preact';
 import {useSignal} from '@preact/signals';
+import {placeOf} from '../core/keyboard';
 import {refresh} from '../core/state';
 import {Icon, type IconName} from './icon';
 import {say} from './refusal';
@@ -15,12 +16,13 @@ type Props = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'icon' | 'action'> & 
 export function Button({kind = 'plain', icon, act, children, ...rest}: Props) {
     const isBusy = useSignal(false);
     const press = async (event: TargetedMouseEvent<HTMLButtonElement>) => {
-        const button = event.currentTarget;
+        const button = event.currentTarget, goOn = placeOf(button);
         if (isBusy.value) return;
         isBusy.value = true;
         try {
             await act!();
-            void refresh();
+            await refresh();
+            void goOn();
         } catch (refusal) {
             say(button, (refusal as Error).message);
         } finally {

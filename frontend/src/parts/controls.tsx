@@ -13,24 +13,29 @@ async function save(control: HTMLElement, change: () => unknown, restore?: () =>
     }
 }
 
-interface Row {
-    label: string;
+interface RowProps {
+    label: ComponentChildren;
     hint?: ComponentChildren;
     children?: ComponentChildren;
 }
 
-/// One setting: its name and what it means on the left, its control on the right.
-export function Setting({label, hint, children}: Row) {
+function RowContent({label, hint, children}: RowProps) {
     return (
-        <label class="setting">
+        <>
             <span>
                 {label}
                 {hint && <small>{hint}</small>}
             </span>
             {children}
-        </label>
+        </>
     );
 }
+
+/// One setting: its name and what it means on the left, its control on the right.
+export const Setting = (row: RowProps) => <label class="setting"><RowContent {...row} /></label>;
+
+/// The same for buttons, which a click on their label must not press.
+export const Row = (row: RowProps) => <div class="setting"><RowContent {...row} /></div>;
 
 interface SwitchProps {
     isOn: boolean;

@@ -16,7 +16,6 @@ const drawings = {
     forward: 'M8.2 5l5 5-5 5',
     down: 'M5.5 8l4.5 4.5L14.5 8',
     up: 'M5.5 12L10 7.5l4.5 4.5',
-    more: 'M4.5 10h.1M10 10h.1M15.5 10h.1',
     check: 'M4.5 10.5l3.6 3.6 7.4-8',
     star: 'M10 3.2l2.1 4.4 4.8.7-3.5 3.3.9 4.8L10 14.1l-4.3 2.3.9-4.8L3.1 8.3l4.8-.7z',
     folder: 'M3 5.5h5l1.5 2H17v8.5H3z',
@@ -27,16 +26,20 @@ const drawings = {
     offline: 'M3 3l14 14M6 6.8a7.5 7.5 0 0 0-3 1.9M8 4.8c3.5-.5 6.8.8 9 3.9M6 11.8a5.5 5.5 0 0 1 3-1.7M10 15.5h.1',
     picture: 'M3.5 4.5h13v11h-13zM3.5 13l3.8-3.6 3.2 3 2.3-2 3.7 3.1M13 7.8h.1',
     trash: 'M4 6h12M8 6V3.8h4V6M5.5 6l.7 10.5h7.6L14.5 6',
-    drag: 'M7.5 5h.1M12.5 5h.1M7.5 10h.1M12.5 10h.1M7.5 15h.1M12.5 15h.1',
 } as const;
 
-export type IconName = keyof typeof drawings | 'play' | 'stop' | 'pause';
+export type IconName = keyof typeof drawings | 'play' | 'stop' | 'pause' | 'more' | 'drag';
 
-/// The three that stand for what a game does are solid.
+const dots = (...places: [x: number, y: number][]) =>
+    places.map(([x, y]) => `M${x - 1.4} ${y}a1.4 1.4 0 1 0 2.8 0 1.4 1.4 0 0 0-2.8 0`).join('');
+
+/// What a game does is solid, and so are dots.
 const solid: Partial<Record<IconName, string>> = {
     play: 'M6.5 4.2v11.6c0 .5.5.8.9.5l8.9-5.8a.6.6 0 0 0 0-1L7.4 3.7c-.4-.3-.9 0-.9.5z',
     stop: 'M5.5 5.5h9v9h-9z',
     pause: 'M6 4.5h2.8v11H6zM11.2 4.5H14v11h-2.8z',
+    more: dots([4.5, 10], [10, 10], [15.5, 10]),
+    drag: dots([7.5, 5], [12.5, 5], [7.5, 10], [12.5, 10], [7.5, 15], [12.5, 15]),
 };
 
 export function Icon({name}: {name: IconName}) {

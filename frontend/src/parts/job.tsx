@@ -1,7 +1,7 @@
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
 import {count, duration, joined, size} from '../core/words';
-import {isActive, isFinished, secondsLeft, share, statusWords} from '../library/jobs';
+import {isFinished, isGoing, isStopped, secondsLeft, share, statusWords} from '../library/jobs';
 import {Button} from './button';
 import {Progress} from './controls';
 
@@ -16,17 +16,18 @@ function progressText(job: Job): string {
 
 export function JobButtons({job}: {job: Job}) {
     const control = (action: 'pause' | 'resume' | 'cancel') => () => invoke('control_download', {id: job.id, action});
-    const isStopped = job.status === 'paused' || job.status === 'failed';
     return (
-        <div class="buttons">
-            {isStopped && (
-                <Button icon="play" act={control('resume')}>{job.status === 'failed' ? 'Try again' : 'Resume'}</Button>
+        <>
+            {isStopped(job) && (
+                <Button icon="downloads" act={control('resume')}>
+                    {job.status === 'failed' ? 'Try again' : 'Resume'}
+                </Button>
             )}
-            {isActive(job) && !isStopped && <Button icon="pause" act={control('pause')}>Pause</Button>}
+            {isGoing(job) && <Button icon="pause" act={control('pause')}>Pause</Button>}
             {!isFinished(job) && (
                 <Button kind="quiet" icon="close" aria-label="Cancel" title="Cancel" act={control('cancel')} />
             )}
-        </div>
+        </>
     );
 }
 
@@ -37,7 +38,7 @@ export function JobProgress({job}: {job: Job}) {
             {!isFinished(job) && <Progress share={share(job)} label={`${job.title}: ${statusWords[job.status]}`} />}
             <small>
                 <strong>{statusWords[job.status]}</strong> {progressText(job)}
-                {job.retry.attempts > 0 && isActive(job) && ` · ${count(job.retry.attempts, 'retry', 'retries')}`}
+                {job.retry.attempts > 0 && isGoing(job) && ` · ${count(job.retry.attempts, 'retry', 'retries')}`}
             </small>
             {job.error && <small class="reason">{job.error}</small>}
         </div>

@@ -2,12 +2,16 @@
 import type {ComponentChildren} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
+import {keepEqual} from '../core/equal';
 
 interface Props<Item> {
     items: readonly Item[];
     /// The least width of a cell; 0 for one cell a row.
     least: number;
+    /// The least room between them.
     gap: number;
+    /// No more than so many rows; the items that do not fit stay away.
+    most?: number;
     /// The height of a row whose cells have that width.
     heightOf: (width: number) => number;
     draw: (item: Item, at: number) => ComponentChildren;
@@ -20,14 +24,27 @@ interface Shown {
     columns: number;
     width: number;
     height: number;
+    /// How far a column is from the next.
+    step: number;
 }
 
 /// Rows drawn beyond the edge on either side, so that a quick turn of the wheel finds them there.
 const beyond = 1;
 
-export function Window<Item>({items, least, gap, heightOf, draw, label}: Props<Item>) {
+const leftOf = (element: Element) => element.getBoundingClientRect().left;
+
+/// Goes on in the list above or below, in the column that is nearest.
+function focusNearest(from: Element, list?: Element) {
+    const distance = (cell: Element) => Math.abs(leftOf(cell) - leftOf(from));
+    const [nearest] = [...list?.querySelectorAll('[data-at]') ?? []].sort((a, b) => distance(a) - distance(b));
+    nearest?.querySelector<HTMLElement>('a, button')?.focus();
+}
+
+export function Window<Item>({items, least, gap, most = Infinity, heightOf, draw, label}: Props<Item>) {
     const list = useRef<HTMLDivElement>(null);
-    const shown = useSignal<Shown>({first: 0, end: 0, columns: 1, width: 0, height: 1});
+    const shown = useSignal<Shown>({first: 0, end: 0, columns: 1, width: 0, height: 1, step: 0});
+
+    const rowsOf = (columns: number) => Math.min(most, Math.ceil(items.length / columns));
 
     useLayoutEffect(() => {
         const element = list.current!, scroller = element.closest('.scroller')!;
@@ -38,12 +55,11 @@ export function Window<Item>({items, least, gap, heightOf, draw, label}: Props<I
             const width = least ? Math.floor((room - gap * (columns - 1)) / columns / 3) * 3 : room;
             const height = heightOf(width) + gap;
             const above = scroller.getBoundingClientRect().top - element.getBoundingClientRect().top;
-            const rows = Math.ceil(items.length / columns);
+            const rows = rowsOf(columns);
+            const step = columns > 1 ? Math.floor((room - width) / (columns - 1)) : 0;
             const first = Math.max(0, Math.min(rows, Math.floor(above / height)) - beyond);
             const end = Math.min(rows, Math.ceil((above + scroller.clientHeight) / height) + beyond);
-            const now = shown.peek();
-            if (first !== now.first || end !== now.end || width !== now.width || height !== now.height)
-                shown.value = {first, end: Math.max(first, end), columns, width, height};
+            shown.value = keepEqual(shown.peek(), {first, end: Math.max(first, end), columns, width, height, step});
         };
         measure();
         const sizes = new ResizeObserver(measure);
@@ -56,18 +72,23 @@ export function Window<Item>({items, least, gap, heightOf, draw, label}: Props<I
         };
     }, [items, least, gap]);
 
-    const {first, end, columns, width, height} = shown.value;
-    const rows = Math.ceil(items.length / columns);
+    const {first, end, columns, width, height, step} = shown.value;
+    const rows = rowsOf(columns);
 
     /// The arrow keys go from cell to cell, and the list follows.
     const steer = (event: KeyboardEvent) => {
         const steps: Record<string, number> = {ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns};
         const cell = (event.target as Element).closest<HTMLElement>('[data-at]');
         if (!cell || !(event.key in steps) || event.altKey || event.ctrlKey) return;
-        const at = Number(cell.dataset.at) + steps[event.key];
-        if (at < 0 || at >= items.length) return;
-        event.preventDefault();
         const scroller = list.current!.closest('.scroller')!;
+        const from = Number(cell.dataset.at), last = Math.min(items.length, rows * columns) - 1;
+        const isInLastRow = Math.floor(from / columns) === rows - 1;
+        const at = isInLastRow ? from + steps[event.key] : Math.min(last, from + steps[event.key]);
+        event.preventDefault();
+        if (at < 0 || at > last) {
+            const lists = [...scroller.querySelectorAll('.window')];
+            return focusNearest(cell, lists[lists.indexOf(list.current!) + Math.sign(steps[event.key])]);
+        }
         const top = list.current!.getBoundingClientRect().top + Math.floor(at / columns) * height;
         const room = scroller.getBoundingClientRect();
         if (top < room.top + 16) scroller.scrollTop += top - room.top - 16;
@@ -81,7 +102,7 @@ export function Window<Item>({items, least, gap, heightOf, draw, label}: Props<I
     // other games instead of making room for new cells.
     const placeOf = (at: number) => ({
         top: `${Math.floor(at / columns) * height}px`, height: `${height - gap}px`,
-        left: `${(at % columns) * (width + gap)}px`, width: `${width}px`,
+        left: `${(at % columns) * step}px`, width: `${width}px`,
     });
 
     return (

@@ -1,9 +1,9 @@
 import {computed, signal} from '@preact/signals';
-import {entryOf, releases} from '../core/state';
+import {releases} from '../core/state';
 import {count} from '../core/words';
-import {projects, query, search, valuesOf, type Project} from '../library/catalogue';
+import {projects, queries, search, valuesOf, type Project} from '../library/catalogue';
 import {gameOf} from '../library/games';
-import {installable} from '../library/jobs';
+import {canInstall} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Choice, Empty, Select} from '../parts/controls';
 import {GameList, ViewChoice} from './game-list';
@@ -12,12 +12,15 @@ const category = signal('');
 const system = signal('');
 const kind = signal('');
 const genre = signal('');
-const ready = signal<'' | 'ready' | 'installed'>('');
+const isReady = signal(false);
 const order = signal<'title' | 'newest'>('title');
 
-const filters = [system, kind, genre, ready, category];
-const isFiltered = computed(() => filters.some(filter => filter.value !== ''));
-const clear = () => filters.forEach(filter => (filter.value = ''));
+const isFiltered = computed(() => isReady.value || [category, system, kind, genre].some(filter => filter.value !== ''));
+
+function clear() {
+    for (const filter of [category, system, kind, genre]) filter.value = '';
+    isReady.value = false;
+}
 
 const published = ({id}: Project) => Date.parse(releases.value[id]?.publishedAt ?? '') || 0;
 
@@ -26,10 +29,9 @@ const found = computed(() => {
         (!category.value || project.category === category.value)
         && (!system.value || project.original === system.value) && (!kind.value || project.kind === kind.value)
         && (!genre.value || project.genre === genre.value)
-        && (ready.value !== 'installed' || entryOf.value.has(project.id))
-        && (ready.value !== 'ready' || installable(releases.value[project.id]).length > 0));
+        && (!isReady.value || canInstall(project, releases.value[project.id])));
     const sorted = order.value === 'newest' ? fits.sort((a, b) => published(b) - published(a)) : fits;
-    return search(sorted, query.value);
+    return search(sorted, queries.catalogue.value);
 });
 
 const inCategory = computed(() => projects.value.filter(one => !category.value || one.category === category.value));
@@ -44,18 +46,22 @@ const kinds = valuesIn(project => project.kind);
 const genres = valuesIn(project => project.genre);
 
 function Filter({of, all, values}: {of: typeof system; all: string; values: typeof systems}) {
-    return values.value.length > 1 && (
+    const offered = new Set(['', ...values.value, of.value]);
+    return offered.size > 2 && (
         <Select label={all} value={of.value} change={value => (of.value = value)}
-            options={[['', all], ...values.value.map(value => [value, value] as const)]} />
+            options={[...offered].map(value => [value, value || all] as const)} />
     );
 }
 
 export function Catalogue() {
+    const query = queries.catalogue;
     return (
         <div class="page">
             <header class="page-head">
                 <h1>Catalogue</h1>
                 <small>{count(found.value.length, 'project')}</small>
+                <Select label="Order" value={order.value} change={value => (order.value = value)}
+                    options={[['title', 'By title'], ['newest', 'Newest release']]} />
                 <ViewChoice />
             </header>
             <div class="filters">
@@ -64,19 +70,21 @@ export function Catalogue() {
                 <Filter of={system} all="Any system" values={systems} />
                 <Filter of={kind} all="Any kind" values={kinds} />
                 <Filter of={genre} all="Any genre" values={genres} />
-                <Select label="Availability" value={ready.value} change={value => (ready.value = value)}
-                    options={[['', 'Everything'], ['ready', 'Ready to install'], ['installed', 'Installed']]} />
-                <Select label="Order" value={order.value} change={value => (order.value = value)}
-                    options={[['title', 'By title'], ['newest', 'Newest release']]} />
+                <label class="tick">
+                    <input type="checkbox" checked={isReady}
+                        onChange={event => (isReady.value = event.currentTarget.checked)} />
+                    <span>Ready to install</span>
+                </label>
                 {isFiltered.value && <Button kind="quiet" icon="close" onClick={clear}>Clear</Button>}
             </div>
             {found.value.length ? (
-                <GameList items={found.value} read={project => gameOf(project.id)}
-                    label="Projects" />
+                <GameList items={found.value} read={project => gameOf(project.id)} label="Projects" />
             ) : projects.value.length > 0 && (
-                <Empty title="Nothing found">
-                    <p>No project answers to this search{isFiltered.value && ' and these filters'}.</p>
-                    {isFiltered.value && <Button onClick={clear}>Clear the filters</Button>}
+                <Empty title={query.value ? `No “${query.value.trim()}” here` : 'Nothing fits these filters'}>
+                    <div class="buttons">
+                        {query.value && <Button onClick={() => (query.value = '')}>Clear the search</Button>}
+                        {isFiltered.value && <Button onClick={clear}>Clear the filters</Button>}
+                    </div>
                 </Empty>
             )}
         </div>

@@ -1,10 +1,11 @@
+import type {ComponentChildren} from 'preact';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
 import {downloads, entries, refresh, releases} from '../core/state';
 import {count, size} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
-import {isActive, isFinished, isWaiting, updateFor} from '../library/jobs';
+import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
@@ -41,22 +42,22 @@ function JobRow({job}: {job: Job}) {
                 <Button kind="quiet" icon="up" aria-label="Download next" title="Download next"
                     act={() => invoke('prioritize_download', {id: job.id})} />
             )}
-            <JobButtons job={job} />
+            <div class="buttons"><JobButtons job={job} /></div>
         </li>
     );
 }
 
-function Jobs({title, jobs}: {title: string; jobs: Job[]}) {
+function Jobs({title, jobs, children}: {title: string; jobs: Job[]; children?: ComponentChildren}) {
     return jobs.length > 0 && (
         <section>
-            <h2>{title}</h2>
+            <h2>{title}{children}</h2>
             <ul class="jobs">{jobs.map(job => <JobRow key={job.id} job={job} />)}</ul>
         </section>
     );
 }
 
 export function Downloads() {
-    const jobs = downloads.value, isStopped = (job: Job) => job.status === 'paused' || job.status === 'failed';
+    const jobs = downloads.value;
     const speed = jobs.reduce((sum, job) => sum + job.speed, 0);
     const updates = entries.value.filter(entry => updateFor(entry, releases.value[entry.gameId])).length;
     return (
@@ -64,11 +65,11 @@ export function Downloads() {
             <header class="page-head">
                 <h1>Downloads</h1>
                 <small>{speed > 0 && `${size(speed)}/s`}</small>
-                {jobs.some(job => isActive(job) && !isStopped(job)) && (
+                {jobs.some(isGoing) && (
                     <Button icon="pause" act={controlAll('pause_all')}>Pause all</Button>
                 )}
                 {jobs.some(job => job.status === 'paused') && (
-                    <Button icon="play" act={controlAll('resume_all')}>Resume all</Button>
+                    <Button icon="downloads" act={controlAll('resume_all')}>Resume all</Button>
                 )}
                 {updates > 0 ? (
                     <Button kind="primary" icon="downloads" act={installUpdates}>
@@ -78,13 +79,12 @@ export function Downloads() {
                     <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>
                 )}
             </header>
-            <Jobs title="Now" jobs={jobs.filter(job => isActive(job) && !isStopped(job) && !isWaiting(job))} />
+            <Jobs title="Now" jobs={jobs.filter(job => isGoing(job) && !isWaiting(job))} />
             <Jobs title="Next" jobs={jobs.filter(isWaiting)} />
             <Jobs title="Stopped" jobs={jobs.filter(isStopped)} />
-            <Jobs title="Finished" jobs={jobs.filter(isFinished)} />
-            {jobs.some(isFinished) && (
-                <div><Button kind="quiet" act={() => invoke('clear_downloads')}>Clear the finished ones</Button></div>
-            )}
+            <Jobs title="Finished" jobs={jobs.filter(isFinished)}>
+                <Button kind="quiet" act={() => invoke('clear_downloads')}>Clear</Button>
+            </Jobs>
             {!jobs.length && (
                 <Empty title="Nothing to download">
                     <p>What you install appears here, with its progress.</p>

@@ -3,10 +3,10 @@ import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {GameStorage, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {refresh} from '../core/state';
-import {count, size} from '../core/words';
+import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
-import {Progress, Select, Setting, Switch} from '../parts/controls';
+import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
 
@@ -41,7 +41,8 @@ function Updates({game}: {game: Game}) {
     );
 }
 
-function Check({gameId}: {gameId: string}) {
+/// Whether the files are still as they were installed.
+function Check({gameId, isManaged}: {gameId: string; isManaged: boolean}) {
     const found = useSignal<Integrity | null>(null);
     const verify = async () => {
         found.value = await invoke('verify_game', {gameId});
@@ -50,30 +51,51 @@ function Check({gameId}: {gameId: string}) {
         await invoke('repair_game', {gameId});
         found.value = null;
     };
-    const {missing, changed, healthy, checked} = found.value ?? {missing: [], changed: [], healthy: 0, checked: 0};
     return (
         <>
-            <div class="buttons">
-                <Button icon="check" act={verify}>Check the files</Button>
-                <Button icon="refresh" act={repair}>Repair</Button>
-            </div>
-            {found.value && (
-                <div role="status" class={healthy === checked ? 'good' : 'reason'}>
-                    {count(checked, 'file')} checked, {healthy === checked ? 'all' : healthy} as installed.
-                    <ul>
-                        {missing.map(name => <li key={name}>{name} is missing</li>)}
-                        {changed.map(name => <li key={name}>{name} was changed</li>)}
-                    </ul>
-                </div>
-            )}
+            <Row label="Condition" hint={isManaged ? 'Repairing installs this version again.'
+                : 'Tells whether its program is still the one that you added.'}>
+                <span class="buttons">
+                    {isManaged && <Button icon="refresh" act={repair}>Repair</Button>}
+                    <Button icon="check" act={verify}>Check the files</Button>
+                </span>
+            </Row>
+            {found.value && <Findings found={found.value} />}
         </>
+    );
+}
+
+function Findings({found: {missing, changed, healthy, checked}}: {found: Integrity}) {
+    const isWhole = healthy === checked;
+    return (
+        <div role="status" class={isWhole ? 'good' : 'reason'}>
+            {count(checked, 'file')} checked, {isWhole ? 'all' : healthy} as installed.
+            <ul>
+                {missing.map(name => <li key={name}>{name} is missing</li>)}
+                {changed.map(name => <li key={name}>{name} was changed</li>)}
+            </ul>
+        </div>
+    );
+}
+
+/// How much room each version takes up; measuring takes a moment, so only when the player asks.
+function Measure({gameId, installedBytes}: {gameId: string; installedBytes: number}) {
+    const versions = useSignal<MeasuredVersion[]>([]);
+    const measure = async () => {
+        versions.value = await invoke('measure_game_storage', {gameId});
+    };
+    const parts = versions.value.map(({version, packageBytes, otherBytes}) =>
+        `${version}: ${size(packageBytes)} installed, ${size(otherBytes)} of your own`);
+    return (
+        <Row label="Size" hint={parts.length ? parts.map(part => <div key={part}>{part}</div>) : size(installedBytes)}>
+            {!parts.length && <Button act={measure}>Measure</Button>}
+        </Row>
     );
 }
 
 /// Which library folder holds the game, and its way into another.
 function Place({gameId}: {gameId: string}) {
-    const storage = useSignal<GameStorage | null>(null), versions = useSignal<MeasuredVersion[] | null>(null);
-    const refusal = useSignal('');
+    const storage = useSignal<GameStorage | null>(null), refusal = useSignal('');
     const look = () => invoke('game_library_storage', {gameId})
         .then(answer => (storage.value = answer), error => (refusal.value = error.message));
     const isMoving = storage.value?.movement?.state === 'moving';
@@ -82,7 +104,7 @@ function Place({gameId}: {gameId: string}) {
         const again = isMoving && setInterval(look, 700);
         return () => clearInterval(again || undefined);
     }, [gameId, isMoving]);
-    if (!storage.value) return refusal.value ? <p class="soft">{refusal}</p> : null;
+    if (!storage.value) return refusal.value ? <Row label="Library folder" hint={refusal} /> : null;
     const {location, locations, movement} = storage.value;
     const {bytesCopied, totalBytes} = movement ?? {bytesCopied: 0, totalBytes: 0};
     const nameOf = ({id, path, available}: StorageLocation) =>
@@ -91,19 +113,16 @@ function Place({gameId}: {gameId: string}) {
         await invoke('move_library_game', {gameId, location});
         await look();
     };
-    const measure = async () => {
-        versions.value = await invoke('measure_game_storage', {gameId});
-    };
     return (
         <>
-            <Setting label="Library folder" hint={locations.find(({id}) => id === location)?.path}>
+            <Setting label="Library folder" hint={path(locations.find(({id}) => id === location)?.path ?? '')}>
                 {!isMoving && locations.length > 1 && (
                     <Select label="Move to" value={location} change={move}
                         options={locations.map(one => [one.id, nameOf(one)] as const)} />
                 )}
             </Setting>
             {movement && (
-                <div class="head-job">
+                <div class="movement">
                     <div class="job-progress">
                         {isMoving && <Progress label="Moving" share={bytesCopied / (totalBytes || 1)} />}
                         <small class={movement.state === 'failed' ? 'reason' : ''}>
@@ -115,24 +134,13 @@ function Place({gameId}: {gameId: string}) {
                     )}
                 </div>
             )}
-            {versions.value ? (
-                <dl class="facts">
-                    {versions.value.map(({version, role, packageBytes, otherBytes}) => (
-                        <div key={version + role}>
-                            <dt>{version}</dt>
-                            <dd>{size(packageBytes)} installed, {size(otherBytes)} of your own</dd>
-                        </div>
-                    ))}
-                </dl>
-            ) : (
-                <Button kind="quiet" act={measure}>Measure what it takes up</Button>
-            )}
         </>
     );
 }
 
-export function GameFiles({game}: {game: Game}) {
-    const {id, title} = game, entry = game.entry!;
+/// The ways back: to an earlier version, or out of the library.
+function Leave({game: {id, title, entry}}: {game: Game}) {
+    const [earlier] = entry!.previousVersions;
     const uninstall = () => confirm(
         `Uninstall ${title}?`, 'Its program files go. Saves, and files that you changed or added, stay where they are.',
         'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: id})));
@@ -140,33 +148,40 @@ export function GameFiles({game}: {game: Game}) {
         `Remove ${title}?`, 'It leaves the library. Nothing on the disk is deleted.', 'Remove',
         () => invoke('remove_game', {gameId: id}));
     return (
-        <div class="columns">
-            <div>
-                <section class="settings">
-                    <h2>Files</h2>
-                    <div class="setting">
-                        <span>
-                            {entry.managed ? 'Installed by the launcher' : 'Your own copy'}
-                            <small>{entry.executable}</small>
-                        </span>
-                        <Button icon="folder" act={() => invoke('open_folder', {gameId: id})}>Open folder</Button>
-                    </div>
-                    {entry.managed && <Place gameId={id} />}
-                    <Check gameId={id} />
-                </section>
-            </div>
-            <div>
-                {entry.managed && <Updates game={game} />}
-                <section>
-                    {entry.previousVersions.length > 0 && (
-                        <Button icon="back" act={() => invoke('rollback_game', {gameId: id})}>
-                            Go back to {entry.previousVersions[0]}
-                        </Button>
-                    )}
-                    {entry.managed ? <Button kind="danger" icon="trash" onClick={uninstall}>Uninstall…</Button>
-                        : <Button kind="danger" icon="trash" onClick={remove}>Remove from the library…</Button>}
-                </section>
-            </div>
+        <>
+            {earlier && (
+                <Row label="Earlier version" hint={earlier}>
+                    <Button icon="back" act={() => invoke('rollback_game', {gameId: id})}>Go back to it</Button>
+                </Row>
+            )}
+            {entry!.managed ? (
+                <Row label="Uninstall" hint="Saves and files of your own stay.">
+                    <Button kind="danger" icon="trash" onClick={uninstall}>Uninstall…</Button>
+                </Row>
+            ) : (
+                <Row label="Remove from the library" hint="Nothing on the disk is deleted.">
+                    <Button kind="danger" icon="trash" onClick={remove}>Remove…</Button>
+                </Row>
+            )}
+        </>
+    );
+}
+
+export function GameFiles({game}: {game: Game}) {
+    const {id} = game, {managed, executable, installedBytes} = game.entry!;
+    return (
+        <div class="sheet">
+            {managed && <Updates game={game} />}
+            <section class="settings">
+                <h2>Files</h2>
+                <Row label={managed ? 'Installed by the launcher' : 'Your own copy'} hint={path(executable)}>
+                    <Button icon="folder" act={() => invoke('open_folder', {gameId: id})}>Open folder</Button>
+                </Row>
+                {managed && <Place gameId={id} />}
+                {managed && <Measure gameId={id} installedBytes={installedBytes} />}
+                <Check gameId={id} isManaged={managed} />
+                <Leave game={game} />
+            </section>
         </div>
     );
 }

@@ -2,9 +2,10 @@ import {useSignal, type Signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../core/records';
+import {path} from '../core/words';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
-import {Setting, Text} from '../parts/controls';
+import {Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 
 function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchProfileChange) => Promise<void>}) {
@@ -33,7 +34,7 @@ function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchPro
             <div class="field">
                 Working folder
                 <div class="path">
-                    <span>{folder.value ?? 'None'}</span>
+                    <span>{path(folder.value ?? 'None')}</span>
                     <Button icon="folder" act={pick}>Choose…</Button>
                     {folder.value && <Button kind="quiet" icon="close" aria-label="No working folder"
                         onClick={() => (folder.value = null)} />}
@@ -47,6 +48,7 @@ function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchPro
     );
 }
 
+/// Several ways to start one game. Without any, the options above hold.
 function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}) {
     const {selected, profiles, binding} = view.value;
     const change = async (change: LaunchProfileChange) => {
@@ -54,67 +56,63 @@ function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}
     };
     const edit = (old?: LaunchProfile) =>
         ask(old ? 'Edit profile' : 'New profile', <ProfileForm old={old} save={change} />);
-    const usual = {id: null, name: 'Default', arguments: view.value.defaultArguments, needsReview: false};
     return (
-        <section>
+        <section class="settings">
             <h2>
                 Profiles
                 <Button kind="quiet" icon="plus" onClick={() => edit()}>New profile</Button>
             </h2>
-            <ul class="profiles">
-                {[usual, ...profiles].map(profile => (
-                    <li key={profile.id}>
-                        <Button kind={selected === profile.id ? 'primary' : 'plain'}
-                            aria-pressed={selected === profile.id}
-                            act={() => change({action: 'select', id: profile.id})}>{profile.name}</Button>
-                        <code>{profile.arguments || 'no arguments'}</code>
-                        {profile.needsReview && (
-                            <small class="reason">Made for another version. Look it over and save it.</small>
-                        )}
-                        {profile.id && (
-                            <span class="buttons">
-                                <Button kind="quiet" onClick={() => edit(profile as LaunchProfile)}>Edit</Button>
-                                <Button kind="quiet" icon="trash" aria-label={`Remove ${profile.name}`} title="Remove"
-                                    act={() => change({action: 'remove', id: profile.id!})} />
-                            </span>
-                        )}
-                    </li>
-                ))}
-            </ul>
+            {profiles.length ? (
+                <Setting label="Play uses">
+                    <Select value={selected ?? ''} change={id => change({action: 'select', id: id || null})}
+                        options={[['', 'The options above'], ...profiles.map(({id, name}) => [id, name] as const)]} />
+                </Setting>
+            ) : <p class="soft">Keep other arguments or another folder under a name, and choose what Play uses.</p>}
+            {profiles.map(profile => (
+                <Row key={profile.id} label={profile.name}
+                    hint={profile.needsReview ? 'Made for another version. Look it over and save it.'
+                        : profile.arguments || 'No arguments'}>
+                    <span class="buttons">
+                        <Button onClick={() => edit(profile)}>Edit…</Button>
+                        <Button kind="quiet" icon="trash" aria-label={`Remove ${profile.name}`} title="Remove"
+                            act={() => change({action: 'remove', id: profile.id})} />
+                    </span>
+                </Row>
+            ))}
         </section>
     );
 }
 
 export function GameLaunch({game}: {game: Game}) {
-    const {id} = game, entry = game.entry!;
+    const {id} = game, {managed, versionLabel, workingDirectory, arguments: given} = game.entry!;
     const view = useSignal<LaunchProfiles | null>(null), refusal = useSignal('');
-    const words = view.value?.defaultArguments ?? entry.arguments.join(' ');
+    const words = view.value?.defaultArguments ?? given.join(' ');
     useEffect(() => {
         invoke('game_launch_profiles', {gameId: id})
             .then(profiles => (view.value = profiles), error => (refusal.value = error.message));
-    }, [id, entry]);
+    }, [id, game.entry]);
     const save = (what: {arguments?: string; version?: string}) =>
-        invoke('save_launch_options', {gameId: id, arguments: words, version: entry.versionLabel, ...what});
+        invoke('save_launch_options', {gameId: id, arguments: words, version: versionLabel, ...what});
     const folder = (reset: boolean) => () => invoke('choose_working_directory', {gameId: id, reset});
     return (
-        <div class="settings wide">
-            <Setting label="Arguments" hint="Put quotation marks around one with blanks in it.">
-                <Text label="Arguments" value={words} change={text => save({arguments: text})} />
-            </Setting>
-            <Setting label="Version label" hint="Shown beside the game; for copies of your own.">
-                <Text label="Version label" limit={80} value={entry.versionLabel}
-                    change={text => save({version: text})} />
-            </Setting>
-            <div class="setting">
-                <span>
-                    Working folder
-                    <small>{entry.workingDirectory ?? 'The folder of its program'}</small>
-                </span>
-                <span class="buttons">
-                    <Button icon="folder" act={folder(false)}>Choose…</Button>
-                    {entry.workingDirectory && <Button kind="quiet" act={folder(true)}>Reset</Button>}
-                </span>
-            </div>
+        <div class="sheet">
+            <section class="settings">
+                <Setting label="Arguments" hint="Put quotation marks around one that has spaces.">
+                    <Text label="Arguments" value={words} change={text => save({arguments: text})} />
+                </Setting>
+                {!managed && (
+                    <Setting label="Version" hint="As you like to call it">
+                        <Text label="Version" limit={80} value={versionLabel}
+                            change={text => save({version: text})} />
+                    </Setting>
+                )}
+                <Row label="Working folder" hint={path(workingDirectory ?? 'The folder of its program')}>
+                    <span class="buttons">
+                        {workingDirectory && <Button kind="quiet" act={folder(true)}>Reset</Button>}
+                        <Button icon="folder" act={folder(false)}>Choose…</Button>
+                    </span>
+                </Row>
+            </section>
             {view.value ? <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
                 : refusal.value && <p class="reason" role="alert">{refusal}</p>}
         </div>

@@ -1,3 +1,4 @@
+import {computed} from '@preact/signals';
 import {saveSettings, settings} from '../core/state';
 import type {Game} from '../library/games';
 import {Choice} from '../parts/controls';
@@ -20,15 +21,21 @@ interface Props<Item> {
     label: string;
 }
 
-/// Games as covers or as rows, as the player likes them.
-export function GameList<Item>({items, read, label}: Props<Item>) {
-    const isCompact = settings.value?.density === 'compact';
-    const shared = {items, label};
-    return settings.value?.view === 'list' ? (
-        <Window {...shared} least={0} gap={2} heightOf={() => (isCompact ? 36 : 52)}
-            draw={item => <GameRow game={read(item)} />} />
-    ) : (
-        <Window {...shared} least={isCompact ? 104 : 140} gap={isCompact ? 16 : 20}
+const isCompact = computed(() => settings.value?.density === 'compact');
+
+/// Covers side by side; with `most`, only so many rows of them.
+export function Covers<Item>({read, ...list}: Props<Item> & {most?: number}) {
+    return (
+        <Window {...list} least={isCompact.value ? 104 : 140} gap={isCompact.value ? 16 : 20}
             heightOf={width => (width * 4) / 3 + 50} draw={item => <GameCard game={read(item)} />} />
+    );
+}
+
+/// Games as covers or as rows, as the player likes them.
+export function GameList<Item>(props: Props<Item>) {
+    const {read, ...list} = props;
+    return settings.value?.view !== 'list' ? <Covers {...props} /> : (
+        <Window {...list} least={0} gap={2} heightOf={() => (isCompact.value ? 36 : 52)}
+            draw={item => <GameRow game={read(item)} />} />
     );
 }

@@ -21,11 +21,12 @@ function Pictures({game}: {game: Game}) {
             <div class="pictures">
                 {roles.map(([role, name]) => (
                     <figure key={role}>
-                        {own[role] ? <img src={own[role]} alt="" /> : <span>None</span>}
+                        <Button icon={own[role] ? undefined : 'picture'} aria-label={`Choose: ${name}`}
+                            title="Choose a picture" act={change('choose_cover', role)}>
+                            {own[role] && <img src={own[role]} alt="" />}
+                        </Button>
                         <figcaption>
                             {name}
-                            <Button kind="quiet" icon="picture" aria-label={`Choose: ${name}`} title="Choose a picture"
-                                act={change('choose_cover', role)} />
                             {own[role] && (
                                 <Button kind="quiet" icon="close" aria-label={`Reset: ${name}`}
                                     title="Use the usual one" act={change('reset_local_artwork', role)} />

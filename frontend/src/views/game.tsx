@@ -1,12 +1,15 @@
+import type {ComponentChildren} from 'preact';
 import {invoke} from '../core/api';
+import type {ProjectPage} from '../core/commands';
+import type {PlaySession} from '../core/records';
 import {path, place2} from '../core/route';
 import {checkRelease, choose, jobOf, pictures, releases, runningOf} from '../core/state';
 import {ago, date, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {gameOf, type Game} from '../library/games';
-import {installable, updateFor} from '../library/jobs';
-import {play} from '../library/play';
+import {canInstall, installable, updateFor} from '../library/jobs';
+import {install, play} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
@@ -17,61 +20,56 @@ import {GameLaunch} from './game-launch';
 import {GameNotes} from './game-notes';
 
 const importProgram = ({id}: Game) => () => invoke('import_executable', {gameId: id});
-const openProject = ({id}: Game) => () => invoke('open_project', {gameId: id});
+const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});
 
 /// What the player most likely wants to do with a game now. The button that stops a game is never the one that started
 /// it, so that Enter pressed twice does not end what it began.
 function MainButtons({game}: {game: Game}) {
-    const {id, entry, project} = game;
-    const release = releases.value[id], files = installable(release);
-    const install = (assetId: number) => () => invoke('queue_install', {gameId: id, assetId});
+    const {id, entry, project} = game, release = releases.value[id], job = jobOf.value.get(id);
     if (runningOf.value.has(id))
         return <Button key="stop" icon="stop" act={() => invoke('stop_game', {gameId: id})}>Stop</Button>;
-    const job = jobOf.value.get(id), update = entry && updateFor(entry, release);
-    if (entry) {
+    if (entry || job) {
+        const update = entry && !job && updateFor(entry, release);
         return (
             <>
-                <Button kind="primary" icon="play" act={() => play(id)}>Play</Button>
-                {update && !job && (
-                    <Button icon="downloads" act={install(update.id)}>Update to {release.tag}</Button>
-                )}
+                {entry && <Button kind="primary" icon="play" act={() => play(id)}>Play</Button>}
+                {job && <JobButtons job={job} />}
+                {update && <Button icon="downloads" act={() => install(id, update)}>Update to {release.tag}</Button>}
             </>
         );
     }
-    if (job) return null;
-    if (files.length)
-        return <Button kind="primary" icon="downloads" act={install(files[0].id)}>Install</Button>;
-    if (project?.mode !== 'manual' && project?.reviewed)
-        return <Button kind="primary" icon="refresh" act={() => checkRelease(id)}>Look for its release</Button>;
+    if (project && canInstall(project, release))
+        return <Button kind="primary" icon="downloads" act={() => install(id)}>Install</Button>;
     return (
         <>
             <Button kind="primary" icon="external" act={openProject(game)}>Open the project’s page</Button>
-            <Button icon="folder" act={importProgram(game)}>Choose its program…</Button>
+            <Button icon="folder" act={importProgram(game)}>Add your own copy…</Button>
         </>
     );
 }
 
 /// One sentence on what the main button does, or why there is no other.
 function hint({id, entry, project}: Game): string {
-    const file = installable(releases.value[id])[0];
-    if (entry) return '';
-    if (file) return `${releases.value[id].tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.`;
-    if (!project || project.mode === 'manual') return project?.notes ?? '';
-    return project.reviewed ? '' : 'Its distribution review is pending, so it cannot be installed from here yet.';
+    const release = releases.value[id], [file] = installable(release);
+    if (entry) return joined(' ', 'Installed, never played.', entry.versionLabel);
+    if (file) return `${release.tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.`;
+    if (project?.mode !== 'manual' && !project?.reviewed)
+        return 'Its distribution review is pending, so it cannot be installed from here yet.';
+    return release ? 'Its newest release holds nothing that can be installed from here.' : project.notes ?? '';
 }
 
 function Toggles({game}: {game: Game}) {
-    const {id, choices} = game;
+    const {id, choices, project} = game;
     const toggle = (name: 'favorite' | 'wishlist' | 'pinned' | 'hidden' | 'followed' | 'librarySaved') =>
         () => choose(id, {[name]: !choices[name]});
-    const isMissing = !game.entry, file = installable(releases.value[id])[0];
+    const isMissing = !game.entry, [file] = installable(releases.value[id]);
     return (
         <>
-            <Button icon="star" class={choices.favorite ? 'on' : ''} aria-pressed={choices.favorite}
+            <Button icon="star" aria-pressed={choices.favorite}
                 act={toggle('favorite')} aria-label="Favourite"
                 title={choices.favorite ? 'No longer a favourite' : 'Make it a favourite'} />
             {isMissing && (
-                <Button icon="wishlist" class={choices.wishlist ? 'on' : ''} aria-pressed={choices.wishlist}
+                <Button icon="wishlist" aria-pressed={choices.wishlist}
                     act={toggle('wishlist')} aria-label="Wishlist"
                     title={choices.wishlist ? 'Take off the wishlist' : 'Put on the wishlist'} />
             )}
@@ -86,18 +84,21 @@ function Toggles({game}: {game: Game}) {
                     </Button>
                 )}
                 <Button act={toggle('hidden')}>{choices.hidden ? 'Show in the library' : 'Hide in the library'}</Button>
-                {game.project && (
+                {project && (
                     <>
                         <hr />
                         <Button act={() => checkRelease(id)}>Look for a new release</Button>
                         <Button act={openProject(game)}>Open the project’s page</Button>
-                        {game.project.guide && (
-                            <Button act={() => invoke('open_project', {gameId: id, setupGuide: true})}>
-                                Open the setup guide
-                            </Button>
+                        {project.guide && (
+                            <Button act={openProject(game, {setupGuide: true})}>Open the setup guide</Button>
+                        )}
+                        {project.browser && (
+                            <Button act={openProject(game, {browserEdition: true})}>Open the browser edition</Button>
                         )}
                         <hr />
-                        <Button act={importProgram(game)}>Choose its program…</Button>
+                        <Button act={importProgram(game)}>
+                            {isMissing ? 'Add your own copy…' : 'Use another copy…'}
+                        </Button>
                         {isMissing && file && (
                             <Button act={() => invoke('queue_adopt_game', {gameId: id, assetId: file.id})}>
                                 Take over an installed copy…
@@ -110,48 +111,48 @@ function Toggles({game}: {game: Game}) {
     );
 }
 
+/// What a game does now; else how it was played, or what can be done with it.
+function Standing({game}: {game: Game}) {
+    const {id, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
+    if (job) return <JobProgress job={job} />;
+    if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
+    return (
+        <small>
+            {activity?.lastPlayed ? `${duration(activity.totalSeconds)} played, last ${ago(activity.lastPlayed)}.`
+                : hint(game)}
+        </small>
+    );
+}
+
 function Head({game}: {game: Game}) {
-    const {id, title, category, project, activity} = game;
-    const job = jobOf.value.get(id), running = runningOf.value.get(id), logo = pictures.value[id]?.logo;
+    const {id, title, category, project} = game, logo = pictures.value[id]?.logo;
     return (
         <header class="game-head">
             <Backdrop id={id} title={title} category={category} />
             <Cover id={id} title={title} category={category} />
             <div>
                 <small>{joined(' · ', project?.kind, project?.original, project?.genre) || 'Your own game'}</small>
-                <h1>{logo ? <img src={logo} alt={title} /> : title}</h1>
+                <h1 class={title.length > 40 ? 'long' : ''}>{logo ? <img src={logo} alt={title} /> : title}</h1>
                 {project?.text && <p>{project.text}</p>}
                 <div class="buttons">
                     <MainButtons game={game} />
                     <Toggles game={game} />
                 </div>
-                {job ? (
-                    <div class="head-job">
-                        <JobProgress job={job} />
-                        <JobButtons job={job} />
-                    </div>
-                ) : (
-                    <small class={running ? 'good' : ''}>
-                        {running ? `Playing for ${duration(running.seconds)}.`
-                            : activity?.lastPlayed
-                                ? `${duration(activity.totalSeconds)} played, last ${ago(activity.lastPlayed)}.`
-                                : hint(game)}
-                    </small>
-                )}
+                <div class="game-standing"><Standing game={game} /></div>
             </div>
         </header>
     );
 }
 
 function Facts({game}: {game: Game}) {
-    const {project, entry} = game, release = releases.value[game.id];
-    const facts: [string, string | undefined][] = [
+    const {project, entry} = game, release = releases.value[game.id], site = project?.homepage ?? project?.source;
+    const facts: [string, ComponentChildren][] = [
         ['You need', project?.requirements],
         ['Developer', project?.developer],
+        ['Website', site && <a href={site}>{new URL(site).host.replace('www.', '')}</a>],
         ['Licence', project?.license],
         ['Latest release', release && joined(', ', release.tag, release.publishedAt && date(release.publishedAt))],
-        ['Installing', project?.notes],
-        ['Size', entry?.installedBytes ? size(entry.installedBytes) : undefined],
+        ['Size', !!entry?.installedBytes && size(entry.installedBytes)],
         ['Added', entry && date(entry.addedAt)],
     ];
     return (
@@ -170,8 +171,7 @@ function Facts({game}: {game: Game}) {
 const endedBadly = (exitCode: number | null) => exitCode !== null && exitCode !== 0 && exitCode !== 1;
 
 /// The last sessions, each as long as its bar.
-function Sessions({game}: {game: Game}) {
-    const sessions = game.activity?.sessions.slice(0, 8) ?? [];
+function Sessions({sessions}: {sessions: PlaySession[]}) {
     const longest = Math.max(...sessions.map(session => session.seconds), 1);
     return sessions.length > 0 && (
         <section>
@@ -181,7 +181,9 @@ function Sessions({game}: {game: Game}) {
                     <li key={startedAt}>
                         <small>{ago(startedAt)}</small>
                         <i style={{width: `${(seconds / longest) * 100}%`}} />
-                        <small>{duration(seconds)}{endedBadly(exitCode) && `, code ${exitCode}`}</small>
+                        <small title={endedBadly(exitCode) ? `It ended with code ${exitCode}` : undefined}>
+                            {duration(seconds)}{endedBadly(exitCode) && ', then a fault'}
+                        </small>
                     </li>
                 ))}
             </ol>
@@ -190,20 +192,21 @@ function Sessions({game}: {game: Game}) {
 }
 
 function Overview({game}: {game: Game}) {
-    const release = releases.value[game.id];
+    const release = releases.value[game.id], sessions = game.activity?.sessions.slice(0, 8) ?? [];
+    const hasNotes = !!release?.body.trim();
     return (
         <div class="columns">
-            <div>
-                <Sessions game={game} />
-                {release?.body.trim() ? (
-                    <section>
-                        <h2>What is new in {release.tag}</h2>
-                        <ReleaseNotes notes={release.body} />
-                    </section>
-                ) : !game.activity?.sessions.length && (
-                    <p class="soft">{release ? 'This release has no notes.' : 'No release is known yet.'}</p>
-                )}
-            </div>
+            {(hasNotes || sessions.length > 0) && (
+                <div>
+                    <Sessions sessions={sessions} />
+                    {hasNotes && (
+                        <section>
+                            <h2>What is new in {release.tag}</h2>
+                            <ReleaseNotes notes={release.body} />
+                        </section>
+                    )}
+                </div>
+            )}
             <Facts game={game} />
         </div>
     );

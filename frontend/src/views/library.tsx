@@ -1,48 +1,59 @@
 import {computed, signal} from '@preact/signals';
-import {collections, entryOf, releases, saveSettings, settings} from '../core/state';
 import type {Settings} from '../core/records';
-import {projects} from '../library/catalogue';
+import {go} from '../core/route';
+import {collections, entryOf, releases, saveSettings, settings} from '../core/state';
+import {count} from '../core/words';
+import {projects, queries, search, type Project} from '../library/catalogue';
 import {gameOf, gamesIn, library, orders, type Game} from '../library/games';
-import {installable, updateFor} from '../library/jobs';
-import {Choice, Empty, Select} from '../parts/controls';
-import {GameCard} from '../parts/game-card';
-import {addGame} from './add-game';
+import {canInstall, updateFor} from '../library/jobs';
 import {Button} from '../parts/button';
-import {GameList, ViewChoice} from './game-list';
+import {Choice, Empty, Select} from '../parts/controls';
+import {tell} from '../parts/toast';
+import {addGame} from './add-game';
+import {Covers, GameList, ViewChoice} from './game-list';
 
 type Part = 'all' | 'installed' | 'favourites' | 'updates' | 'hidden';
-
-const shownPart = signal<Part>('all');
-export const showPart = (part: Part) => void (shownPart.value = part);
-
-const parts: Record<Part, (game: Game) => boolean> = {
-    all: game => !game.choices.hidden,
-    installed: game => !!game.entry && !game.choices.hidden,
-    favourites: game => game.choices.favorite && !game.choices.hidden,
-    updates: game => !!game.entry && !!updateFor(game.entry, releases.value[game.id]),
-    hidden: game => game.choices.hidden,
-};
-
-const shown = computed(() =>
-    library.value.filter(parts[shownPart.value]).sort(orders[settings.value?.sort ?? 'title']));
 
 const partNames = [
     ['all', 'All'], ['installed', 'Installed'], ['favourites', 'Favourites'], ['updates', 'Updates'],
     ['hidden', 'Hidden'],
 ] as const;
 
+const parts: Record<Part, {holds: (game: Game) => boolean; nothing: string}> = {
+    all: {holds: game => !game.choices.hidden, nothing: 'Every game is hidden'},
+    installed: {holds: game => !!game.entry && !game.choices.hidden, nothing: 'No game is installed'},
+    favourites: {holds: game => game.choices.favorite && !game.choices.hidden, nothing: 'No favourites yet'},
+    updates: {
+        holds: game => !!game.entry && !!updateFor(game.entry, releases.value[game.id]),
+        nothing: 'No updates are known',
+    },
+    hidden: {holds: game => game.choices.hidden, nothing: 'No game is hidden'},
+};
+
+const shownPart = signal<Part>('all');
+export const showPart = (part: Part) => void (shownPart.value = part);
+
 export const sortNames: [Settings['sort'], string][] = [
     ['title', 'By title'], ['recent', 'Last played'], ['added', 'Last added'], ['playtime', 'Most played'],
 ];
 
-/// Some projects that can be installed at once; others each day.
-function featured(): Game[] {
-    const ready = projects.value.filter(({id}) => installable(releases.value[id]).length > 0 && !entryOf.value.has(id));
-    const step = Math.ceil(ready.length / 16), today = Math.floor(Date.now() / 86_400_000) % step;
-    return ready.filter((_, at) => at % step === today).map(({id}) => gameOf(id));
+const visible = computed(() => library.value.filter(parts.all.holds));
+const shown = computed(() =>
+    library.value.filter(parts[shownPart.value].holds).sort(orders[settings.value?.sort ?? 'title']));
+const found = computed(() => search(visible.value, queries.library.value));
+
+/// A dozen of them, and others each day.
+function ofToday(list: Project[]): Project[] {
+    const step = Math.ceil(list.length / 12), today = Math.floor(Date.now() / 86_400_000) % step;
+    return list.filter((_, at) => at % step === today);
 }
 
-const visible = computed(() => library.value.filter(game => !game.choices.hidden));
+/// Some projects that can be installed at once, games first.
+function featured(): Game[] {
+    const ready = projects.value.filter(one => canInstall(one, releases.value[one.id]) && !entryOf.value.has(one.id));
+    const isGame = ({category}: Project) => category === 'Games';
+    return [...ofToday(ready.filter(isGame)), ...ofToday(ready.filter(one => !isGame(one)))].map(({id}) => gameOf(id));
+}
 
 /// The built-in shelves; any other name is a collection's.
 export const shelves: Record<string, {title: string; games: () => Game[]}> = {
@@ -61,49 +72,92 @@ export const shelves: Record<string, {title: string; games: () => Game[]}> = {
 function Shelf({name}: {name: string}) {
     const collection = collections.value.find(({id}) => id === name);
     const title = collection?.name ?? shelves[name]?.title;
-    const games = (collection ? gamesIn(collection) : shelves[name]?.games() ?? []).slice(0, 20);
+    const games = collection ? gamesIn(collection) : shelves[name]?.games() ?? [];
+    const before = settings.value!.homeShelves;
+    const takeAway = async () => {
+        await saveSettings({homeShelves: before.filter(one => one !== name)});
+        tell(`“${title}” is off this page. The settings bring it back.`, () => saveSettings({homeShelves: before}));
+    };
     return games.length > 0 && (
         <section class="shelf">
-            <h2>{collection ? <a href={`#/collection/${name}`}>{title}</a> : title}</h2>
-            <div class="shelf-games">
-                {games.map(game => <GameCard key={game.id} game={game} />)}
-            </div>
+            <h2>
+                {collection ? <a href={`#/collection/${name}`}>{title}</a> : title}
+                <Button kind="quiet" icon="close" aria-label={`Take “${title}” off this page`}
+                    title="Take off this page" act={takeAway} />
+            </h2>
+            <Covers most={1} items={games} read={game => game} label={title} />
         </section>
     );
 }
 
-export function Library() {
-    const isEmpty = library.value.length === 0, isWhole = shownPart.value === 'all';
+function Games() {
+    const part = shownPart.value, isWhole = part === 'all', chosen = isWhole ? settings.value!.homeShelves : [];
     return (
-        <div class="page">
+        <>
             <header class="page-head">
                 <h1>Library</h1>
-                {!isEmpty && (
-                    <Choice label="Show" value={shownPart.value} options={partNames}
-                        change={showPart} />
-                )}
+                <Choice label="Show" value={part} options={partNames} change={showPart} />
                 <small />
                 <Button icon="plus" onClick={addGame}>Add a game</Button>
             </header>
-            {isEmpty && (
-                <Empty title="Your library is empty">
-                    <p>Install something from the catalogue, or add a game that is on this computer already.</p>
-                    <a class="button primary" href="#/catalogue">Open the catalogue</a>
-                </Empty>
-            )}
-            {isWhole && settings.value?.homeShelves.map(name => <Shelf key={name} name={name} />)}
-            {!isEmpty && (
-                <header class="page-head">
-                    <h2>{isWhole ? 'All games' : partNames.find(([part]) => part === shownPart.value)![1]}</h2>
-                    <small>{shown.value.length}</small>
-                    <Select label="Order" value={settings.value?.sort ?? 'title'} options={sortNames}
-                        change={sort => saveSettings({sort})} />
-                    <ViewChoice />
-                </header>
-            )}
-            {shown.value.length > 0 ? (
-                <GameList items={shown.value} read={game => game} label="Games" />
-            ) : !isEmpty && <Empty title="Nothing here" />}
+            {chosen.map(name => name !== 'featured' && <Shelf key={name} name={name} />)}
+            <header class="page-head">
+                {isWhole && <h2>All games</h2>}
+                <small>{count(shown.value.length, 'game')}</small>
+                <Select label="Order" value={settings.value!.sort} options={sortNames}
+                    change={sort => saveSettings({sort})} />
+                <ViewChoice />
+            </header>
+            {shown.value.length ? <GameList items={shown.value} read={game => game} label="Games" />
+                : <Empty title={parts[part].nothing} />}
+            {chosen.includes('featured') && <Shelf name="featured" />}
+        </>
+    );
+}
+
+/// What a search finds in the library, and the way to the same search in the catalogue.
+function Found() {
+    const query = queries.library.value;
+    const lookFurther = () => {
+        queries.catalogue.value = query;
+        go('/catalogue');
+    };
+    return (
+        <>
+            <header class="page-head">
+                <h1>Library</h1>
+                <small>{count(found.value.length, 'game')} found</small>
+                <Button icon="catalogue" onClick={lookFurther}>Search the catalogue</Button>
+                <ViewChoice />
+            </header>
+            {found.value.length ? <GameList items={found.value} read={game => game} label="Games" />
+                : <Empty title={`No “${query.trim()}” in your library`} />}
+        </>
+    );
+}
+
+/// Where a new player's games come from.
+function Welcome() {
+    return (
+        <>
+            <header class="page-head"><h1>Pick your first game</h1></header>
+            <p class="soft">Install something from the catalogue, or add a game that is on this computer already.</p>
+            <div class="buttons">
+                <a class="button primary" href="#/catalogue">Open the catalogue</a>
+                <Button icon="plus" onClick={addGame}>Add a game</Button>
+            </div>
+            <section class="shelf">
+                <h2>{shelves.featured.title}</h2>
+                <Covers most={2} items={featured()} read={game => game} label={shelves.featured.title} />
+            </section>
+        </>
+    );
+}
+
+export function Library() {
+    return (
+        <div class="page">
+            {queries.library.value.trim() ? <Found /> : library.value.length ? <Games /> : <Welcome />}
         </div>
     );
 }

@@ -37,7 +37,7 @@ export function Offline() {
                     <Window items={games.value} least={140} gap={20} label="Installed games"
                         heightOf={width => (width * 4) / 3 + 50}
                         draw={({gameId, title, running}) => (
-                            <div class="card">
+                            <div class="card ready">
                                 <div>
                                     <Cover id={gameId} title={title} category={gameOf(gameId).category} />
                                     <span class="card-title">{title}</span>

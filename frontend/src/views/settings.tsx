@@ -2,7 +2,7 @@ import type {TargetedEvent} from 'preact';
 import {invoke} from '../core/api';
 import {account, collections, refresh, saveSettings, settings} from '../core/state';
 import {Button} from '../parts/button';
-import {Choice, Select, Setting, Switch} from '../parts/controls';
+import {Choice, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {say} from '../parts/refusal';
 import {tell} from '../parts/toast';
@@ -34,15 +34,11 @@ function Shelves() {
         return saveSettings({homeShelves: order});
     };
     return (
-        <div class="setting">
-            <span>
-                Shelves
-                <small>What stands above your games in the library.</small>
-            </span>
+        <Row label="Shelves" hint="They stand above your games; “Ready to install” stands below.">
             <ol class="shelf-order">
                 {chosen.map((id, at) => (
                     <li key={id}>
-                        {nameOf(id)}
+                        <span>{nameOf(id)}</span>
                         <Button kind="quiet" icon="up" disabled={!at} aria-label={`Move ${nameOf(id)} up`}
                             act={shift(at)} />
                         <Button kind="quiet" icon="close" aria-label={`Remove ${nameOf(id)}`}
@@ -56,7 +52,7 @@ function Shelves() {
                     </li>
                 )}
             </ol>
-        </div>
+        </Row>
     );
 }
 
@@ -86,18 +82,15 @@ async function saveLayout() {
 export function SettingsPage() {
     const now = settings.value!, who = account.value!;
     return (
-        <div class="page settings-page">
+        <div class="page sheet">
             <header class="page-head"><h1>Settings</h1></header>
 
             <section class="settings">
                 <h2>Account</h2>
-                <div class="setting">
-                    <span>
-                        {who.displayName}
-                        <small>Signed in {who.remembered ? 'on this computer' : 'until you close Tolvu'}</small>
-                    </span>
+                <Row label={who.displayName}
+                    hint={`Signed in ${who.remembered ? 'on this computer' : 'until you close Tolvu'}`}>
                     <Button act={async () => (account.value = await invoke('native_auth_sign_out'))}>Sign out</Button>
-                </div>
+                </Row>
                 <Setting label="Offline mode"
                     hint="Nothing is fetched from the network. Installed games can be played.">
                     <Switch isOn={now.offline} change={offline => saveSettings({offline})} />
@@ -106,14 +99,14 @@ export function SettingsPage() {
 
             <section class="settings">
                 <h2>Library</h2>
-                <Setting label="Games as">
+                <Row label="Games as">
                     <Choice label="Games as" value={now.view} options={[['grid', 'Covers'], ['list', 'List']]}
                         change={view => saveSettings({view})} />
-                </Setting>
-                <Setting label="Size">
+                </Row>
+                <Row label="Size">
                     <Choice label="Size" value={now.density} change={density => saveSettings({density})}
                         options={[['comfortable', 'Comfortable'], ['compact', 'Compact']]} />
-                </Setting>
+                </Row>
                 <Setting label="Order">
                     <Select value={now.sort} options={sortNames} change={sort => saveSettings({sort})} />
                 </Setting>
@@ -136,15 +129,14 @@ export function SettingsPage() {
                     <Switch isOn={now.downloadSchedule} change={downloadSchedule => saveSettings({downloadSchedule})} />
                 </Setting>
                 {now.downloadSchedule && (
-                    <div class="setting">
-                        <span>Hours</span>
+                    <Row label="Hours">
                         <span class="buttons">
                             <Time label="From" value={now.downloadStart}
                                 change={downloadStart => saveSettings({downloadStart})} />
                             <Time label="Until" value={now.downloadEnd}
                                 change={downloadEnd => saveSettings({downloadEnd})} />
                         </span>
-                    </div>
+                    </Row>
                 )}
             </section>
 
@@ -157,26 +149,20 @@ export function SettingsPage() {
                     <Switch isOn={now.checkUpdatesOnStart}
                         change={checkUpdatesOnStart => saveSettings({checkUpdatesOnStart})} />
                 </Setting>
-                <div class="setting">
-                    <span>
-                        Backup of the library
-                        <small>Games, collections, notes and play time in one file. Pictures stay out.</small>
-                    </span>
+                <Row label="Backup of the library"
+                    hint="Games, collections, notes and play time in one file. Pictures stay out.">
                     <span class="buttons">
                         <Button act={saveBackup}>Save…</Button>
                         <Button act={async () => tell(await invoke('import_backup'))}>Merge one…</Button>
                     </span>
-                </div>
-                <div class="setting">
-                    <span>
-                        Arrangement of the library
-                        <small>Collections, shelves and view, for another computer of yours.</small>
-                    </span>
+                </Row>
+                <Row label="Arrangement of the library"
+                    hint="Collections, shelves and view, for another computer of yours.">
                     <span class="buttons">
                         <Button act={saveLayout}>Save…</Button>
                         <Button act={openLayout}>Open one…</Button>
                     </span>
-                </div>
+                </Row>
                 <div class="buttons">
                     <Button kind="quiet" act={() => invoke('open_privacy')}>Privacy notice</Button>
                     <Button kind="quiet" act={() => invoke('quit_launcher')}>Quit Tolvu</Button>

@@ -14,7 +14,11 @@ async function cancel() {
     account.value = await invoke('native_auth_cancel');
 }
 
-export function SignInForm() {
+/// With offline mode on and nobody remembered, the core says what the box below the button says too. To a newcomer it
+/// would sound like a fault.
+const known = 'Sign in online with Remember me to use your installed games after restarting offline.';
+
+export function SignInForm({autofocus}: {autofocus?: boolean}) {
     const remember = useSignal(true);
     const begin = async () => {
         account.value = await invoke('native_auth_begin', {remember: remember.value});
@@ -22,7 +26,7 @@ export function SignInForm() {
     };
     return (
         <>
-            <Button kind="primary" act={begin} autofocus>Sign in with your browser</Button>
+            <Button kind="primary" act={begin} autofocus={autofocus}>Sign in with your browser</Button>
             <label class="tick">
                 <input type="checkbox" checked={remember}
                     onChange={event => (remember.value = event.currentTarget.checked)} />
@@ -41,10 +45,10 @@ function Phase({now}: {now: Account | null}) {
         case 'error':
             return (
                 <>
-                    <h1>Your games, in one&nbsp;place</h1>
+                    <h1>Your games, in&nbsp;one&nbsp;place</h1>
                     <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
-                    {now.error && <p role="alert">{now.error}</p>}
-                    <SignInForm />
+                    {now.error && now.error !== known && <p role="alert">{now.error}</p>}
+                    <SignInForm autofocus />
                 </>
             );
         case 'waiting':

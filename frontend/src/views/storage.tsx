@@ -3,9 +3,9 @@ import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {StorageLocation, StorageOverview} from '../core/records';
 import {entries} from '../core/state';
-import {count, size} from '../core/words';
+import {path, size} from '../core/words';
 import {Button} from '../parts/button';
-import {Empty} from '../parts/controls';
+import {Empty, Row} from '../parts/controls';
 
 /// A drive at a glance: the library's share, what else is on it, and what is free.
 function Drive({location}: {location: StorageLocation}) {
@@ -35,7 +35,7 @@ export function Storage() {
     };
     if (!overview.value)
         return refusal.value && <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty>;
-    const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes, finishedDownloads} = overview.value;
+    const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes} = overview.value;
     const largest = entries.value.filter(entry => entry.installedBytes)
         .sort((a, b) => b.installedBytes - a.installedBytes);
     return (
@@ -49,7 +49,7 @@ export function Storage() {
                 {locations.map(location => (
                     <li key={location.id}>
                         <strong>{nameOf(location)}</strong>
-                        <small>{location.path}</small>
+                        <small>{path(location.path)}</small>
                         <Drive location={location} />
                         <small>
                             {location.available
@@ -65,21 +65,13 @@ export function Storage() {
                     </li>
                 ))}
             </ul>
-            <section class="settings">
-                <div class="setting">
-                    <span>
-                        Downloaded packages
-                        <small>
-                            {size(downloadCacheBytes)} kept
-                            {finishedDownloads > 0 && `, of ${count(finishedDownloads, 'finished download')}`}
-                        </small>
-                    </span>
-                    <Button disabled={!clearableCacheBytes && !finishedDownloads}
-                        act={andLook(() => invoke('clear_downloads'))}>
-                        {clearableCacheBytes ? `Free ${size(clearableCacheBytes)}` : 'Clear'}
+            {downloadCacheBytes > 0 && (
+                <Row label="Downloaded packages" hint={`${size(downloadCacheBytes)} kept`}>
+                    <Button disabled={!clearableCacheBytes} act={andLook(() => invoke('clear_downloads'))}>
+                        Free {size(clearableCacheBytes)}
                     </Button>
-                </div>
-            </section>
+                </Row>
+            )}
             {largest.length > 0 && (
                 <section>
                     <h2>Installed games by size</h2>

@@ -59,7 +59,7 @@ export function Wishlist() {
                                 <small>{sortOf(game)}</small>
                             </span>
                         </a>
-                        <small>{ago(game.choices.wishlistAddedAt)}</small>
+                        <small>Added {ago(game.choices.wishlistAddedAt)}</small>
                         <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${game.title} up`}
                             title="Up" act={() => move(game.id, at)} />
                         <Button kind="quiet" icon="down" disabled={at === wished.value.length - 1}

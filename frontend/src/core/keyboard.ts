@@ -1,0 +1,22 @@
+// Whoever goes by the keyboard sees where they are, and always has a place to go on from.
+const {classList} = document.documentElement;
+addEventListener('keydown', () => classList.add('by-keyboard'), true);
+addEventListener('pointerdown', () => classList.remove('by-keyboard'), true);
+
+export const isByKeyboard = () => classList.contains('by-keyboard');
+export const isTyping = () => !!document.activeElement?.matches('input, textarea, select');
+
+export const nextFrame = () => new Promise(requestAnimationFrame);
+
+/// For a button that may be gone once its work is done: the next Tab then leads to what took its place.
+export function placeOf(button: Element) {
+    const around: HTMLElement[] = [];
+    for (let at = button.parentElement; at; at = at.parentElement) around.push(at);
+    return async () => {
+        await nextFrame();
+        if (button.isConnected || document.activeElement !== document.body) return;
+        const left = around.find(one => one.isConnected)!;
+        left.tabIndex = -1;
+        left.focus({preventScroll: true});
+    };
+}
