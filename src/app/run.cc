@@ -24,7 +24,7 @@ Result<int> launch(const Arguments& arguments, const std::function<std::unique_p
 
 }
 
-int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
+int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) try {
     std::signal(SIGPIPE, SIG_IGN);                            // a closed pipe is an error where it is written to
     std::signal(SIGCHLD, SIG_DFL);                            // whoever started the launcher may have it ignored: no exit codes then
     if (!arguments.empty() && arguments[0] == "--tolvu-browser-game") {
@@ -34,6 +34,9 @@ int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::S
     const auto status = launch(arguments, make_shell);
     if (status) return *status;
     fmt::print(stderr, "Could not start Tolvu: {}\n", status.error().text);
+    return 101;
+} catch (const std::exception& broken) {
+    fmt::print(stderr, "Tolvu ended early: {}\n", broken.what());
     return 101;
 }
 

@@ -1,5 +1,6 @@
 #include "catalogue/releases.h"
 #include "base/clock.h"
+#include "base/parallel.h"
 #include "catalogue/documents.h"
 #include "catalogue/games.h"
 #include "catalogue/official.h"
@@ -7,7 +8,6 @@
 #include "catalogue/review.h"
 #include "store/state_files.h"
 #include <algorithm>
-#include <thread>
 
 namespace catalogue {
 namespace {
@@ -61,8 +61,12 @@ void shorten_notes(ReleaseCacheDocument& document, std::string_view newest) {
 }
 
 void read_documents() {
-    std::jthread registry(installer_registry), review(distribution_review);
-    (void)catalogue_list();
+    (void)in_parallel(3, [](std::size_t which) -> Result<> {
+        if (which == 0) catalogue_list();
+        else if (which == 1) installer_registry();
+        else distribution_review();
+        return {};
+    });
 }
 
 const ReleaseInfo* ReleaseCache::find(std::string_view game) const {

@@ -3,13 +3,24 @@
 #include <fmt/format.h>
 
 namespace commands::detail {
+namespace {
+
+std::string reason(const Command& command, const json::Refusal& refused) {
+    switch (refused.reason) {
+        case json::Refusal::Reason::no_object:
+            return fmt::format("command {} expected a value for key {} but the IPC call used a bytes payload", command.name, refused.key);
+        case json::Refusal::Reason::missing: return fmt::format("command {} missing required key {}", command.name, refused.key);
+        case json::Refusal::Reason::wrong: break;
+    }
+    return refused.problem;
+}
+
+}
 
 Result<> admit(const Command& command, Invocation& call, std::span<json::Argument> wanted) {
     for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i].key = command.keys[i];
-    if (auto refused = json::read_arguments(call.arguments, wanted)) {
-        auto reason = refused->missing ? fmt::format("command {} missing required key {}", command.name, refused->key) : refused->problem;
-        return fail(fmt::format("invalid args `{}` for command `{}`: {}", refused->key, command.name, reason));
-    }
+    if (auto refused = json::read_arguments(call.arguments, wanted))
+        return fail(fmt::format("invalid args `{}` for command `{}`: {}", refused->key, command.name, reason(command, *refused)));
     if (!command.elsewhere.empty() && std::ranges::find(command.windows, call.window.label) == command.windows.end())
         return fail(std::string(command.elsewhere));
     return {};

@@ -48,7 +48,7 @@ struct Command {
     Answer (*answer)(const Command&, Invocation&);
     std::array<std::string_view, 2> windows = {};             // which may call it; none: the gate alone decides
     std::string_view elsewhere = {};                          // what every other window is told
-    std::string_view interrupted = "The action was interrupted. Please try again.";   // when its worker dies
+    std::string_view interrupted = {};                        // the answer when it ends by an exception
 
     constexpr Command only(std::string_view window, std::string_view otherwise) const { return only(window, window, otherwise); }
     constexpr Command only(std::string_view one, std::string_view other, std::string_view otherwise) const {
@@ -140,7 +140,9 @@ template <class R, class... P, R (*function)(P...)> struct Body<function> {
 
 template <auto function, class... K> consteval Command command(std::string_view name, Run run, K... keys) {
     static_assert(sizeof...(K) == detail::Body<function>::arguments, "one key for each argument of the function");
-    return {name, run, {keys...}, detail::Body<function>::answer};
+    const Command row = {name, run, {keys...}, detail::Body<function>::answer};
+    // What runs at once mostly holds the library, and an exception has broken that lock.
+    return row.when_interrupted(run == Run::at_once ? "Library busy." : "The action was interrupted. Please try again.");
 }
 
 // The body of a command whose feature does not exist yet: reads its arguments, then says so.

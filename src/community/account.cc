@@ -329,7 +329,8 @@ Account::Account(Store& store, Connection& connection, std::shared_ptr<const net
 // What the service is being told now would be lost, and with it perhaps the remembered account: it gets a moment more.
 Account::~Account() {
     Bell bell;
-    std::jthread patience([&](std::stop_token all_ended) {
+    Worker patience;
+    patience.start("tolvu-patience", [&](std::stop_token all_ended) {
         if (bell.wait(all_ended, patience_at_exit)) exit.request_stop();
     });
     watcher.stop();

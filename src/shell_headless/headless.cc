@@ -1,6 +1,7 @@
 #include "shell_headless/headless.h"
 #include "base/base64.h"
 #include "base/clock.h"
+#include "base/text.h"
 #include "json/read.h"
 #include "shell/assets.h"
 #include "shell/window_thread.h"
@@ -135,6 +136,8 @@ private:
 
     void listen_to_script();
     void obey(const std::string& line);
+    std::vector<WindowLine> list_windows() const;
+    bool play(const Line& line);
     void ask_core(Line& line, const std::string& id);
     void ask_scheme(Line& line, const std::string& id);
     void answer_dialog(const json::Value& picked);
@@ -242,33 +245,45 @@ void Headless::listen_to_script() {
 
 void Headless::obey(const std::string& said) {
     auto read = json::read<Line>(said);
-    if (!read) return say(R"({{"id":null,"error":{}}})", text(read.error().text));
+    if (!read) {
+        const auto line = json::read<json::Value>(said);      // whoever numbered it waits for an answer
+        const auto* id = line ? line->find("id") : nullptr;
+        return say(R"({{"id":{},"error":{}}})", id ? json::compact(*id) : "null", text(read.error().text));
+    }
     Line& line = *read;
     const std::string id = json::compact(line.id);
-
     if (line.command) return ask_core(line, id);
     if (line.scheme) return ask_scheme(line, id);
     if (line.opened) return say(R"({{"id":{},"ok":{}}})", id, json::compact(handed_over));
-    if (line.windows) {
-        std::vector<WindowLine> all;
-        for (auto& w : records)
-            all.push_back({w.label, w.visible, w.focused, w.place.x, w.place.y, w.place.width, w.place.height, w.page});
-        return say(R"({{"id":{},"ok":{}}})", id, json::compact(all));
-    }
-    if (line.dialog != json::Value(false)) return answer_dialog(line.dialog);
-    if (line.monitors) {
+    if (line.windows) return say(R"({{"id":{},"ok":{}}})", id, json::compact(list_windows()));
+    if (!play(line)) say(R"({{"id":{},"error":"The line asks for nothing."}})", id);
+    else if (line.id != json::Value(nullptr)) say(R"({{"id":{},"ok":null}})", id);
+}
+
+std::vector<WindowLine> Headless::list_windows() const {
+    std::vector<WindowLine> all;
+    for (auto& w : records)
+        all.push_back({w.label, w.visible, w.focused, w.place.x, w.place.y, w.place.width, w.place.height, w.page});
+    return all;
+}
+
+// What a player or the desktop does. False when the line says nothing of the kind.
+bool Headless::play(const Line& line) {
+    if (line.dialog != json::Value(false)) answer_dialog(line.dialog);
+    else if (line.monitors) {
         screens.clear();
         for (auto& m : *line.monitors) {
             Rectangle area{m.x, m.y, m.width, m.height};
             screens.push_back({area, m.work ? Rectangle{(*m.work)[0], (*m.work)[1], (*m.work)[2], (*m.work)[3]} : area, m.scale, m.primary});
         }
-        return;
-    }
-    if (line.focus) return give_focus(*line.focus);           // of an unknown name: another program has it
-    if (line.close) return close(*line.close);
-    if (line.tray && has_tray)
-        return listener->tray_clicked({line.tray->click == "right" ? TrayClick::Button::right : TrayClick::Button::left, line.tray->x, line.tray->y});
-    if (line.quit) quit(0);
+    } else if (line.focus) give_focus(*line.focus);           // of an unknown name: another program has it
+    else if (line.close) close(*line.close);
+    else if (line.tray) {
+        const auto button = line.tray->click == "right" ? TrayClick::Button::right : TrayClick::Button::left;
+        if (has_tray) listener->tray_clicked({button, line.tray->x, line.tray->y});
+    } else if (line.quit) quit(0);
+    else return false;
+    return true;
 }
 
 void Headless::ask_core(Line& line, const std::string& id) {
@@ -288,9 +303,11 @@ void Headless::ask_scheme(Line& line, const std::string& id) {
         thread.tell([this] { --unanswered; });
     };
     ++unanswered;
+    std::map<std::string, std::string> headers;
+    for (auto& [name, value] : line.headers) headers.emplace(ascii_lower(name), std::move(value));
     auto found = served.find(*line.scheme);
     if (*line.scheme == "app") answer(serve_page(line.address));
-    else if (found != served.end()) found->second({line.window, line.method, line.address, line.headers}, answer);
+    else if (found != served.end()) found->second({line.window, line.method, line.address, std::move(headers)}, answer);
     else answer({.status = 404, .headers = {}, .body = {}});
 }
 

@@ -17,6 +17,7 @@ namespace shell {
 //     → {"monitors": [{"x": 0, "y": 0, "width": 1920, "height": 1080, "work": [0, 0, 1920, 1040], "scale": 1.5, "primary": true}]}
 //     → {"focus": "main"}   {"close": "main"}   {"tray": {"click": "right", "x": 1900, "y": 1060}}   {"quit": true}
 //
+// A line that has an id gets an answer, whatever it says: null where there is nothing to tell.
 // The end of the input is a normal quit, once everything that was asked has its answer.
 std::unique_ptr<Shell> headless(int input, int output);
 

@@ -29,4 +29,24 @@ inline constexpr FileRule native_offline_file{"native-offline-v1.json", 12'000};
 inline constexpr FileRule friends_chat_window_file{"friends-chat-window-v1.json", 1'024};
 inline constexpr FileRule web_gaming_file{"web-gaming-v1.json", 524'288};
 
+// In folders of their own.
+inline constexpr FileRule cloud_saves_file{"cloud-saves-{}-v1.json", 65'536};                  // one for each key
+inline constexpr FileRule workshop_receipt{"receipt.json", 8'192};
+inline constexpr FileRule mod_registry{"registry.json", 16'777'216};
+inline constexpr FileRule native_mod_receipt{"receipt.json", 16'384};
+inline constexpr FileRule openmw_import_plan{"plan.json", 8'388'608};
+inline constexpr FileRule capture_index{"captures.json", 288'000};
+inline constexpr FileRule replay_owner{"owner.json", 1'024};
+inline constexpr FileRule recorder_record{"recorder.json", 1'024};
+inline constexpr FileRule streamline_receipt{"streamline-receipt.json", 32'768};
+inline constexpr FileRule dlss_backups{"manifest.json", 262'144};
+inline constexpr FileRule experimental_manifest{"experimental-manifest.json", 262'144};
+inline constexpr FileRule pack_manifest{"pack-manifest.json", 262'144};
+inline constexpr FileRule media_cache_index{"index-v1.json", 6'291'456};
+inline constexpr FileRule media_transfers{"transfers-v1.json", 1'048'576};
+inline constexpr FileRule preview_installation{"installation.json", 4'194'304};
+inline constexpr FileRule marketplace_requests{"", 3'200'000};                                 // named by its owner
+inline constexpr FileRule staged_update{"staged.json", 65'536};
+inline constexpr FileRule update_settings{"settings.json", 1'024};
+
 }

@@ -27,6 +27,14 @@ TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
     CHECK(launcher.errors() == "");
 }
 
+TEST_CASE("whoever numbers a line gets an answer to it") {
+    TemporaryFolder home;
+    Launcher launcher(home);
+    CHECK(launcher.look(R"("focus":"main")") == "null");
+    CHECK(launcher.look(R"("command":7)") == "! invalid type: integer `7`, expected a string");
+    CHECK(launcher.look(R"("comand":"snapshot")") == "! The line asks for nothing.");
+}
+
 TEST_CASE("a second start hands its link to the first") {
     TemporaryFolder home;
     Launcher first(home);

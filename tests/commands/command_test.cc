@@ -49,6 +49,9 @@ TEST_CASE("a command reads its arguments, then looks at the window, then waits f
              Case{0, R"({"gameId":5,"rank":2})", "! invalid args `gameId` for command `rank_wishlist`: invalid type: integer `5`, expected a string"},
              Case{0, R"({"rank":2})", "! invalid args `gameId` for command `rank_wishlist`: command rank_wishlist missing required key gameId"},
              Case{0, R"({"gameId":"x","rank":-2,"gameId":"y"})", "! invalid args `rank` for command `rank_wishlist`: invalid value: integer `-2`, expected u64"},
+             Case{0, "MZ", "! invalid args `gameId` for command `rank_wishlist`: command rank_wishlist expected a value for key gameId "
+                           "but the IPC call used a bytes payload"},
+             Case{2, "MZ", "null"},
              Case{1, R"({"action":"pause_all"})", R"(["pause_all"])"},
              Case{1, R"({"action":"a","selection":null})", R"(["a"])"},
              Case{1, R"({"action":"a","selection":[{"id":"b","createdAt":4}]})", R"(["a","b"])"},

@@ -66,7 +66,7 @@ TEST_CASE("calls run in their order, tasks beside them, and each gets one answer
     CHECK(journal.text == wanted);
     CHECK(door.get() == "\"open\"");
 
-    CHECK(ask(dispatcher, "stumble").get() == "! The action was interrupted. Please try again.");
+    CHECK(ask(dispatcher, "stumble").get() == "! Library busy.");
     CHECK(ask(dispatcher, "stumble_later").get() == "! The walk was interrupted.");
     CHECK(ask(dispatcher, "Note").get() == "! Command Note not found");
     CHECK(ask(dispatcher, "note").get() ==
