@@ -1,17 +1,23 @@
-#include "archive/package.h"
+#include "app/load.h"
 #include "base/clock.h"
 #include "base/cursor.h"
 #include "base/digest.h"
-#include "downloads/package_stream.h"
+#include "catalogue/recipes.h"
+#include "catalogue/releases.h"
+#include "downloads/install_request.h"
+#include "downloads/queue.h"
+#include "downloads/worker.h"
 #include "json/read.h"
 #include "net/endpoints.h"
-#include "support/folder.h"
+#include "preferences/document.h"
 #include "support/local_service.h"
+#include "support/program.h"
 #include <algorithm>
 #include <cstdlib>
 #include <fmt/format.h>
 #include <random>
 #include <sys/resource.h>
+#include <thread>
 
 // The road of a package, from the answer of a web server to a game folder that is on the disk, against the tools that
 // do the same one after another and flush nothing.
@@ -77,24 +83,40 @@ double run(const std::string& command) {
     return seconds_since(begin);
 }
 
-constexpr const char* address = "https://packages.tolvu.example/package";
+constexpr const char* address = "https://github.com/ares-emulator/ares/releases/download/v1/game";
 
-Result<> install(const std::string& digest, bool is_zip) {
+struct Measured { double seconds; long mebibytes; };
+
+// From the moment at which a player queues the game until he can play it, with the whole library around it.
+Result<Measured> install(const std::string& digest, const Path& package) {
+    const std::string format = package.extension().native().substr(1);
+    const catalogue::SupportFor support("ares", {.mode = "engine", .notes = "A game.", .recipe = catalogue::Recipe{
+        .executable = "game.exe", .format = format, .includes = {"game"}, .channel = "stable"}});
+    const catalogue::ReleaseAsset file{.id = 1, .name = "game." + format, .size = std::filesystem::file_size(package),
+                                       .url = address, .sha256 = digest, .managed = true};
+
+    Store store{Rank::core, "Library busy.", TRY(app::load(std::filesystem::absolute("profile")))};
     net::Client client(TRY(net::Endpoints::load(".")));
-    auto answer = client.open({.largest_answer = net::no_limit}, {.address = address});
-    if (!answer || answer->head().status != 200) return fail("The package did not come.");
-    auto package = TRY(downloads::PackageStream::open("downloaded", downloads::PackageStream::From::start));
-    for (std::size_t count = 1; count > 0; package.received(count)) {
-        auto got = answer->read(package.room());
-        if (!got) return fail("The package broke off.");
-        count = *got;
+    downloads::Downloader downloader{store, client};
+    downloader.start();
+    auto core = TRY(store.lock());
+    TRY(core->preferences->change([](auto& next) { next.settings.offline = false; }));
+    TRY(catalogue::record_release(*core->releases,
+                                  {.game_id = "ares", .release_id = 1, .tag = "v1", .assets = {file}}));
+
+    const long before = peak_memory();
+    const auto begin = steady_now();
+    TRY(downloads::queue_game_install(*core, "ares", file.id));
+    core.release();
+    while (true) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        const auto job = TRY(store.read([](const Core& core) { return core.downloads->jobs().back(); }));
+        if (job.status == downloads::Status::complete) break;
+        if (!downloads::is_active(job.status)) return fail(job.error);
     }
-    if (TRY(package.digest()) != digest) return fail("The package is damaged.");
-    if (is_zip) TRY(archive::extract_zip_package("downloaded", "staging"));
-    else TRY(archive::extract_7z_package("downloaded", "staging"));
-    TRY(package.flushed());
-    if (files::rename("staging", "game") || files::flush_folder(".")) return fail("The game is not there.");
-    return {};
+    const Measured measured{seconds_since(begin), (peak_memory() - before) / 1024};
+    downloader.stop();
+    return measured;
 }
 
 struct Case { const char *name, *package, *pack, *unpack; double most; };
@@ -114,6 +136,7 @@ void make_packages(const Path& folder) {
     Material material;
     for (int i = 0; i < 5000; ++i) material.fill(fmt::format("many/{:02}/{:04}.dat", i % 50, i), 20'000 + i * 52);
     material.fill("one/game.dat", 750'000'000);
+    for (auto folder : {"many", "one"}) write_program(Path(folder) / "game.exe");
     for (auto& package : cases) run(fmt::format("7zz a {} {} >/dev/null", package.package, package.pack));
     run("rm -r many one");
 }
@@ -126,12 +149,11 @@ double median(std::vector<double> numbers) {
 }
 
 // A process of its own shows how much memory an installation takes.
-int install_once(const char* digest, std::string_view format) {
-    const long before = peak_memory();
-    const auto begin = steady_now();
-    const auto result = install(digest, format == ".zip");
-    fmt::print("{} {} {}\n", seconds_since(begin), (peak_memory() - before) / 1024, result ? "" : result.error().text);
-    return result ? 0 : 1;
+int install_once(const char* digest, const char* package) {
+    const auto measured = install(digest, package);
+    if (!measured) return fmt::print(stderr, "{}\n", measured.error().text), 1;
+    fmt::print("{} {}\n", measured->seconds, measured->mebibytes);
+    return 0;
 }
 
 void install_benchmarks() {
@@ -150,7 +172,7 @@ void install_benchmarks() {
     const std::string port = std::to_string(server.port());
     write_text("authority.pem", authority.certificate());
     write_text("endpoints.json",
-               json::indented(net::Endpoints{.connect = {{"packages.tolvu.example", "127.0.0.1:" + port}},
+               json::indented(net::Endpoints{.connect = {{"github.com/ares-emulator/", "127.0.0.1:" + port}},
                                              .certificate_authority = folder / "authority.pem"}));
     const std::string fetch =
         fmt::format("curl -s --cacert authority.pem --connect-to ::127.0.0.1:{} {} -o package", port, address);
@@ -161,13 +183,13 @@ void install_benchmarks() {
         std::vector<double> ours, plain;
         long memory = 0;
         for (int round = 0; round < 5; ++round) {
-            run("rm -rf package downloaded plain game && mkdir plain && sync");
+            run("rm -rf package profile plain && mkdir plain && sync");
             body = text_in(packages / file);
             const std::string digest = sha256_hex(body);
             plain.push_back(run(fmt::format("{} && sha256sum package >/dev/null && {} >/dev/null", fetch, unpack)));
             run("rm -rf package plain && sync");
             body = text_in(packages / file);
-            run(fmt::format("{} install {} {} > result", self.native(), digest, Path(file).extension().native()));
+            run(fmt::format("{} install {} {} > result", self.native(), digest, (packages / file).native()));
             double seconds;
             long mebibytes;
             std::ifstream("result") >> seconds >> mebibytes;

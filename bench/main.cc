@@ -3,7 +3,7 @@
 
 void document_benchmarks();
 void install_benchmarks();
-int install_once(const char* digest, std::string_view format);
+int install_once(const char* digest, const char* package);
 void json_benchmarks();
 void preferences_benchmarks();
 
