@@ -5,11 +5,11 @@ import {isFinished, isGoing, isStopped, secondsLeft, share, statusWords} from '.
 import {Button} from './button';
 import {Progress} from './controls';
 
-/// How far a download is: "120 of 412 MB · 14 MB/s · 21 s left".
+/// How far a download is: "120 MB of 412 MB · 14 MB/s · 21 s left".
 function progressText(job: Job): string {
     const left = secondsLeft(job);
     return joined(
-        ' · ', job.status === 'complete' ? size(job.total) : `${size(job.downloaded)} of ${size(job.total)}`,
+        ' · ', job.downloaded < job.total ? `${size(job.downloaded)} of ${size(job.total)}` : size(job.total),
         job.speed > 0 && `${size(job.speed)}/s`, left !== undefined && `${duration(left)} left`,
         !!job.reused && `${size(job.reused)} reused`);
 }

@@ -122,16 +122,17 @@ function Found() {
         queries.catalogue.value = query;
         go('/catalogue');
     };
+    const further = <Button icon="catalogue" onClick={lookFurther}>Search the catalogue</Button>;
     return (
         <>
             <header class="page-head">
                 <h1>Library</h1>
                 <small>{count(found.value.length, 'game')} found</small>
-                <Button icon="catalogue" onClick={lookFurther}>Search the catalogue</Button>
+                {found.value.length > 0 && further}
                 <ViewChoice />
             </header>
             {found.value.length ? <GameList items={found.value} read={game => game} label="Games" />
-                : <Empty title={`No “${query.trim()}” in your library`} />}
+                : <Empty title={`No “${query.trim()}” in your library`}>{further}</Empty>}
         </>
     );
 }

@@ -37,16 +37,13 @@ export function Offline() {
                     <Window items={games.value} least={140} gap={20} label="Installed games"
                         heightOf={width => (width * 4) / 3 + 50}
                         draw={({gameId, title, running}) => (
-                            <div class="card ready">
-                                <div>
+                            <div class="card">
+                                <Button class="card-face" disabled={running}
+                                    act={() => play(gameId, 'launch_offline_game').then(look)}>
                                     <Cover id={gameId} title={title} category={gameOf(gameId).category} />
                                     <span class="card-title">{title}</span>
-                                    <small>{running ? 'Running' : 'Installed'}</small>
-                                </div>
-                                {!running && (
-                                    <Button kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`}
-                                        title="Play" act={() => play(gameId, 'launch_offline_game').then(look)} />
-                                )}
+                                    <small class={running ? 'good' : ''}>{running ? 'Running' : 'Play'}</small>
+                                </Button>
                             </div>
                         )} />
                 ) : !refusal.value && <Empty title="No game is installed" />}

@@ -46,7 +46,7 @@ function Phase({now}: {now: Account | null}) {
             return (
                 <>
                     <h1>Your games, in&nbsp;one&nbsp;place</h1>
-                    <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
+                    <p>Ports, engines, emulators and browser games: found, installed and kept up&nbsp;to&nbsp;date.</p>
                     {now.error && now.error !== known && <p role="alert">{now.error}</p>}
                     <SignInForm autofocus />
                 </>
