@@ -1,10 +1,11 @@
 import {useEffect, useRef} from 'preact/hooks';
 import {go, place} from '../core/route';
 import {queries} from '../library/catalogue';
+import {library} from '../library/games';
 import {Button} from '../parts/button';
 import {Icon} from '../parts/icon';
 
-/// Searches the library on its page, and from everywhere else the catalogue.
+/// Searches the library on its page, when there is one, and else the catalogue.
 export function Search() {
     const field = useRef<HTMLInputElement>(null);
     useEffect(() => {
@@ -19,7 +20,7 @@ export function Search() {
         return () => removeEventListener('keydown', reach);
     }, []);
 
-    const isLibrary = place.value === '', hasList = isLibrary || place.value === 'catalogue';
+    const isLibrary = place.value === '' && library.value.length > 0, hasList = isLibrary || place.value === 'catalogue';
     const query = isLibrary ? queries.library : queries.catalogue;
     const text = hasList ? query.value : '';
     const where = isLibrary ? 'Search your library' : 'Search the catalogue';

@@ -51,7 +51,7 @@ function Page({name}: {name: string}) {
 function takeFocus(room: HTMLElement, from: string) {
     if (isTyping() || isByKeyboard() && document.activeElement !== document.body) return;
     const next = isByKeyboard() && (room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`)
-        ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .window a, a'));
+        ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, a'));
     (next || room).focus({preventScroll: true});
 }
 

@@ -1,11 +1,13 @@
 import {computed, useSignal} from '@preact/signals';
+import {useMemo} from 'preact/hooks';
 import {invoke} from '../core/api';
+import type {Collection} from '../core/records';
 import {go, place2} from '../core/route';
-import {collections, saveSettings, settings} from '../core/state';
+import {choicesOf, choose, collections, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {Cover} from '../cover/cover';
 import {projects, search} from '../library/catalogue';
-import {gamesIn, library, orders} from '../library/games';
+import {gameOf, gamesIn, library, orders} from '../library/games';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {ask, closeDialog, confirm} from '../parts/dialog';
@@ -63,15 +65,23 @@ export function Collections() {
     );
 }
 
-/// Ticks games of the library and the catalogue, and adds them all at once.
-function AddGames({collection}: {collection: string}) {
-    const words = useSignal(''), picked = useSignal<string[]>([]);
-    const own = library.value.filter(game => !game.choices.collections.includes(collection)).sort(orders.title);
-    const found = words.value.trim() ? search(projects.value, words.value).slice(0, 60) : own;
+/// Ticks the games of a collection. Without a search the list is the library's; a search finds every project too.
+function ChooseGames({collection}: {collection: Collection}) {
+    const [before, own, all] = useMemo(() => {
+        const inside = gamesIn(collection).map(({id}) => id);
+        const own = new Set([...inside, ...library.value.toSorted(orders.title).map(({id}) => id)]);
+        const all = new Set([...own, ...projects.value.map(({id}) => id)]);
+        return [inside, [...own].map(gameOf), [...all].map(gameOf)];
+    }, []);
+    const words = useSignal(''), picked = useSignal(before);
+    const found = words.value.trim() ? search(all, words.value).slice(0, 60) : own;
     const flip = (id: string, isOn: boolean) =>
         (picked.value = isOn ? [...picked.value, id] : picked.value.filter(one => one !== id));
-    const add = async () => {
-        await invoke('bulk_library_edit', {ids: picked.value, action: 'collection', value: collection});
+    const save = async () => {
+        const added = picked.value.filter(id => !before.includes(id));
+        if (added.length) await invoke('bulk_library_edit', {ids: added, action: 'collection', value: collection.id});
+        for (const id of before.filter(id => !picked.value.includes(id)))
+            await choose(id, {collections: choicesOf(id).collections.filter(one => one !== collection.id)});
         closeDialog();
     };
     return (
@@ -89,9 +99,7 @@ function AddGames({collection}: {collection: string}) {
             </div>
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>
-                <Button kind="primary" disabled={!picked.value.length} act={add}>
-                    Add {picked.value.length ? count(picked.value.length, 'game') : ''}
-                </Button>
+                <Button kind="primary" act={save}>Save</Button>
             </footer>
         </>
     );
@@ -104,7 +112,7 @@ export function CollectionPage() {
     const games = gamesIn(collection).sort(orders[settings.value!.sort]);
     const home = settings.value!.homeShelves, isShelf = home.includes(id);
     const shelve = () => saveSettings({homeShelves: isShelf ? home.filter(one => one !== id) : [...home, id]});
-    const addGames = () => ask(`Add to ${name}`, <AddGames collection={id} />);
+    const chooseGames = () => ask(`Games of ${name}`, <ChooseGames collection={collection} />);
     const remove = () => confirm(
         `Delete ${name}?`, 'The games themselves stay as they are.', 'Delete', async () => {
             await invoke('delete_collection', {id});
@@ -115,7 +123,7 @@ export function CollectionPage() {
             <header class="page-head">
                 <h1>{name}</h1>
                 <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
-                {!rules && <Button icon="plus" onClick={addGames}>Add games</Button>}
+                {!rules && <Button icon="plus" onClick={chooseGames}>Choose games</Button>}
                 <ViewChoice />
                 <Menu label="More" icon="more" kind="plain">
                     <Button onClick={() => editCollection(collection)}>Edit…</Button>
@@ -128,7 +136,7 @@ export function CollectionPage() {
             </header>
             {games.length ? <GameList items={games} read={game => game} label={name} /> : (
                 <Empty title="No games here yet">
-                    {!rules && <Button kind="primary" onClick={addGames}>Add games</Button>}
+                    {!rules && <Button kind="primary" onClick={chooseGames}>Choose games</Button>}
                 </Empty>
             )}
         </div>

@@ -30,7 +30,7 @@ async function installUpdates() {
 function JobRow({job}: {job: Job}) {
     const {title, category} = gameOf(job.gameId);
     return (
-        <li class="job">
+        <li>
             <a href={`#/game/${job.gameId}`} tabIndex={-1}>
                 <Cover id={job.gameId} title={title} category={category} />
             </a>

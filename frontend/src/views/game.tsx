@@ -51,7 +51,7 @@ function MainButtons({game}: {game: Game}) {
 /// One sentence on what the main button does, or why there is no other.
 function hint({id, entry, project}: Game): string {
     const release = releases.value[id], [file] = installable(release);
-    if (entry) return joined(' ', 'Installed, never played.', entry.versionLabel);
+    if (entry) return `${entry.versionLabel || 'It'} is installed.`;
     if (file) return `${release.tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.`;
     if (project?.mode !== 'manual' && !project?.reviewed)
         return 'Its distribution review is pending, so it cannot be installed from here yet.';
@@ -226,7 +226,7 @@ export function GamePage() {
     const {View, needsEntry} = tabs[tab] ?? tabs[''];
     const Shown = needsEntry && !game.entry ? Overview : View;
     return (
-        <div class="page game">
+        <div class="page">
             <Head game={game} />
             <nav class="tabs" aria-label={game.title}>
                 {Object.entries(tabs).map(([name, {text, needsEntry}]) => (!needsEntry || game.entry) && (
