@@ -1,4 +1,5 @@
 #include "community/account.h"
+#include "downloads/updates.h"
 #include "launch/cartridge.h"
 #include "launch/play.h"
 #include "launch/profiles.h"
@@ -14,7 +15,8 @@ namespace {
 using files::Path;
 using Text = std::string;
 
-Result<std::uint32_t> launch_game(Store& store, community::Account& account, Text game) {
+Result<std::uint32_t> launch_game(Store& store, net::Client& client, community::Account& account, Text game) {
+    TRY(downloads::require_reviewed_update_before_play(store, client, game));
     return launch::play(store, account, game, launch::Mode::online);
 }
 

@@ -35,7 +35,7 @@ bool keeps_from_playing(const Core& core, const downloads::Job& job) {
     using enum downloads::Status;
     if (job.status == extracting || job.status == activating) return true;
     if (job.origin == downloads::Origin::automatic) return false;
-    if (job.origin == downloads::Origin::on_launch && core.preferences->document().settings.offline) return false;
+    if (job.origin == downloads::Origin::on_launch) return downloads::installs_soon(core, job);
     return !downloads::job_hold_reason(core, job);
 }
 

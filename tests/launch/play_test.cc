@@ -18,6 +18,7 @@ namespace {
 
 // A player with a few programs, and a runner for them.
 struct Player : Profile {
+    net::Client client{std::make_shared<const net::Endpoints>()};
     community::Connection connection;
     community::Account account{store, connection, std::make_shared<const net::Endpoints>(),
                                {folder.path, platform::Vault(folder / "key")},
@@ -25,7 +26,7 @@ struct Player : Profile {
     StubRunner runner{folder.path};
 
     Player() {
-        states.add(account);
+        states.add(account, client);
         auto core = store.lock();
         (*core)->launch->configuration_folder = folder.path;
         REQUIRE((*core)->preferences->change([](auto& next) { next.settings.offline = false; }));
