@@ -55,11 +55,12 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
     if (TRY(game_install_folder(*core, run.job.game_id)) != folder)
         return fail("The install folder changed. Retry the download to use the new folder.");
     const Path root = version.root;
-    if (files::rename_without_replace(payload, root) || files::flush_folder(folder))
-        return fail("Could not activate the staged installation.");
-    if (auto recorded =
-            library::record_managed_installation(*core->library, run.job.game_id, run.job.title, std::move(version));
-        !recorded) {
+    const Result<> failed = fail("Could not activate the staged installation.");
+    if (files::rename_without_replace(payload, root)) return failed;
+    const Result<> recorded = files::flush_folder(folder)
+        ? failed
+        : library::record_managed_installation(*core->library, run.job.game_id, run.job.title, std::move(version));
+    if (!recorded) {
         if (files::rename_without_replace(root, payload))
             return fail("Could not restore the staged package after saving failed.");
         return recorded;

@@ -77,7 +77,7 @@ bool continues(const net::Head& head, std::uint64_t present, std::uint64_t size)
     return range.starts_with(fmt::format("bytes {}-", present)) && range.ends_with(fmt::format("/{}", size));
 }
 
-// Answers the digest of the whole file. `present` bytes of it are there.
+// Fetches the file's bytes from `present` on.
 Result<PackageStream> receive(JobRun& run, const DownloadPart& part, const Path& path, std::uint64_t present) {
     net::Request request{.address = part.url, .stop = run.stop};
     if (present > 0) request.headers = {{"Range", fmt::format("bytes={}-", present)}};
@@ -131,7 +131,7 @@ std::optional<Path> installed_dependency_file(const JobRun& run, const catalogue
     const auto path = files::join_archive_entry(version.executable.parent_path(), dependency.module);
     if (!path || !files::check_library_folder(*path)) return std::nullopt;
     const files::OwnedFile wanted{path->lexically_relative(version.root).generic_string(), dependency.sha256,
-                           dependency.bytes};
+                                  dependency.bytes};
     return std::ranges::find(version.files, wanted) == version.files.end() ? std::nullopt : std::optional(*path);
 }
 
@@ -140,11 +140,9 @@ bool reuse_installed_graphics(const JobRun& run, const DownloadPart& part, const
     const auto& dependency = run.job.asset.dependency;
     if (run.job.game_id != "openttd" || !dependency || part.id != dependency->asset_id) return false;
     const auto installed = installed_dependency_file(run, *dependency);
-    const Path copy = Path(path).replace_extension("copy");
-    if (!installed || files::remove(copy)) return false;
-    const bool is_verified = files::copy(*installed, copy) == part.size && files::sha256_file(copy) == part.sha256;
-    if (is_verified && !files::rename_without_replace(copy, path)) return true;
-    (void)files::remove(copy);
+    if (!installed || files::remove(path)) return false;
+    if (files::copy(*installed, path) == part.size && files::sha256_file(path) == part.sha256) return true;
+    (void)files::remove(path);
     return false;
 }
 
@@ -189,8 +187,7 @@ Result<VerifiedFile> fetch_part(JobRun& run, const DownloadPart& part) {
     if (!digest && file.stream) return std::unexpected(std::move(digest.error()));
     if (!digest)
         return fail("Tolvu could not read the downloaded package to verify it. Check Windows Security protection "
-                    "history and access to the "
-                    "download folder.");
+                    "history and access to the download folder.");
     if (*digest != part.sha256) {
         if (files::remove(path)) return fail("Could not remove the invalid package.");
         return fail("SHA-256 mismatch. Package rejected; retry for a fresh download.");

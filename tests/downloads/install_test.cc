@@ -210,6 +210,7 @@ TEST_CASE("a full disk is told, and the game can be installed once there is room
              Case{"/payload/", files::Step::write, "Could not extract a package file."},
              Case{"/payload", files::Step::make_folder, "Could not create the staging directory."},
              Case{"/payload", files::Step::rename, "Could not activate the staged installation."},
+             Case{"/games/paper-boats", files::Step::flush_folder, "Could not activate the staged installation."},
              Case{"/library-v1.json", files::Step::rename, "Could not replace the local data file."},
          }) {
         CAPTURE(error);
