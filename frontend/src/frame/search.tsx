@@ -20,7 +20,8 @@ export function Search() {
         return () => removeEventListener('keydown', reach);
     }, []);
 
-    const isLibrary = place.value === '' && library.value.length > 0, hasList = isLibrary || place.value === 'catalogue';
+    const isLibrary = place.value === '' && library.value.length > 0;
+    const hasList = isLibrary || place.value === 'catalogue';
     const query = isLibrary ? queries.library : queries.catalogue;
     const text = hasList ? query.value : '';
     const where = isLibrary ? 'Search your library' : 'Search the catalogue';

@@ -17,8 +17,7 @@ export function Refusal() {
         shown.showPopover();
         const at = now.beside.getBoundingClientRect(), own = shown.getBoundingClientRect();
         const fitsBelow = at.bottom + own.height + 12 < innerHeight;
-        const left = Math.min(at.left + at.width / 2 - own.width / 2, innerWidth - own.width - 12);
-        shown.style.left = `${Math.max(12, left)}px`;
+        shown.style.left = `${Math.min(at.left, innerWidth - own.width - 12)}px`;
         shown.style.top = `${fitsBelow ? at.bottom + 8 : at.top - own.height - 8}px`;
     }, [now]);
     return now && (

@@ -24,6 +24,29 @@ function shift(id: string, by: number) {
     return invoke('reorder_collections', {expected: ids.value, order});
 }
 
+function CollectionCard({collection}: {collection: Collection}) {
+    const {id, name, color, rules} = collection, games = gamesIn(collection), at = ids.value.indexOf(id);
+    return (
+        <li class={color}>
+            <a href={`#/collection/${id}`}>
+                <span class="fan">
+                    {games.slice(0, 4).map(game => (
+                        <Cover key={game.id} id={game.id} title={game.title} category={game.category} />
+                    ))}
+                </span>
+                <strong>{name}</strong>
+                <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
+            </a>
+            <span class="buttons">
+                <Button kind="quiet" icon="back" disabled={at === 0} aria-label={`Move ${name} forward`}
+                    title="Earlier" act={() => shift(id, -1)} />
+                <Button kind="quiet" icon="forward" disabled={at === ids.value.length - 1}
+                    aria-label={`Move ${name} back`} title="Later" act={() => shift(id, 1)} />
+            </span>
+        </li>
+    );
+}
+
 export function Collections() {
     return (
         <div class="page">
@@ -32,31 +55,11 @@ export function Collections() {
                 <small />
                 <Button icon="plus" onClick={newCollection}>New collection</Button>
             </header>
-            <ul class="collections">
-                {collections.value.map((collection, at) => {
-                    const {id, name, color, rules} = collection, games = gamesIn(collection);
-                    return (
-                        <li key={id} class={color}>
-                            <a href={`#/collection/${id}`}>
-                                <span class="fan">
-                                    {games.slice(0, 4).map(game => (
-                                        <Cover key={game.id} id={game.id} title={game.title} category={game.category} />
-                                    ))}
-                                </span>
-                                <strong>{name}</strong>
-                                <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
-                            </a>
-                            <span class="buttons">
-                                <Button kind="quiet" icon="back" disabled={at === 0} aria-label={`Move ${name} forward`}
-                                    title="Earlier" act={() => shift(id, -1)} />
-                                <Button kind="quiet" icon="forward" disabled={at === ids.value.length - 1}
-                                    aria-label={`Move ${name} back`} title="Later" act={() => shift(id, 1)} />
-                            </span>
-                        </li>
-                    );
-                })}
-            </ul>
-            {!collections.value.length && (
+            {collections.value.length ? (
+                <ul class="collections">
+                    {collections.value.map(one => <CollectionCard key={one.id} collection={one} />)}
+                </ul>
+            ) : (
                 <Empty title="No collections yet">
                     <p>Group your games as you like, or let rules do it.</p>
                 </Empty>

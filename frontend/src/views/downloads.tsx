@@ -16,7 +16,7 @@ async function lookForUpdates() {
     const followed = await invoke('check_followed_releases');
     await refresh(true);
     const found = available ? count(available, 'update') : 'No updates';
-    tell([`${found} for ${count(checked, 'game')}.`, ...errors, ...followed.errors].join('\n'));
+    tell([`${found} found for ${count(checked, 'game')}.`, ...errors, ...followed.errors].join('\n'));
 }
 
 const controlAll = (action: 'pause_all' | 'resume_all') => () => invoke('control_downloads', {action});

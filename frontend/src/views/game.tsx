@@ -53,8 +53,8 @@ function hint({id, entry, project}: Game): string {
     const release = releases.value[id], [file] = installable(release);
     if (entry) return `${entry.versionLabel || 'It'} is installed.`;
     if (file) return `${release.tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.`;
-    if (project?.mode !== 'manual' && !project?.reviewed)
-        return 'Its distribution review is pending, so it cannot be installed from here yet.';
+    if (!project || project.mode === 'manual') return project?.notes ?? '';
+    if (!project.reviewed) return 'Its distribution review is pending, so it cannot be installed from here yet.';
     return release ? 'Its newest release holds nothing that can be installed from here.' : project.notes ?? '';
 }
 

@@ -92,6 +92,9 @@ function Shelf({name}: {name: string}) {
 
 function Games() {
     const part = shownPart.value, isWhole = part === 'all', chosen = isWhole ? settings.value!.homeShelves : [];
+    // Few games are seen at a glance; shelves of our own would only repeat them.
+    const hasMany = visible.value.length > 6;
+    const above = chosen.filter(name => name !== 'featured' && (hasMany || !(name in shelves)));
     return (
         <>
             <header class="page-head">
@@ -100,7 +103,7 @@ function Games() {
                 <small />
                 <Button icon="plus" onClick={addGame}>Add a game</Button>
             </header>
-            {chosen.map(name => name !== 'featured' && <Shelf key={name} name={name} />)}
+            {above.map(name => <Shelf key={name} name={name} />)}
             <header class="page-head">
                 {isWhole && <h2>All games</h2>}
                 <small>{count(shown.value.length, 'game')}</small>

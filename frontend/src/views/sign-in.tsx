@@ -14,10 +14,6 @@ async function cancel() {
     account.value = await invoke('native_auth_cancel');
 }
 
-/// With offline mode on and nobody remembered, the core says what the box below the button says too. To a newcomer it
-/// would sound like a fault.
-const known = 'Sign in online with Remember me to use your installed games after restarting offline.';
-
 export function SignInForm({autofocus}: {autofocus?: boolean}) {
     const remember = useSignal(true);
     const begin = async () => {
@@ -39,6 +35,10 @@ export function SignInForm({autofocus}: {autofocus?: boolean}) {
     );
 }
 
+/// What the core says when offline mode is on and nobody is remembered. The box below the button says it too, and to a
+/// newcomer it would sound like a fault.
+const known = 'Sign in online with Remember me to use your installed games after restarting offline.';
+
 function Phase({now}: {now: Account | null}) {
     switch (now?.phase) {
         case 'signed-out':
@@ -46,7 +46,7 @@ function Phase({now}: {now: Account | null}) {
             return (
                 <>
                     <h1>Your games, in&nbsp;one&nbsp;place</h1>
-                    <p>Ports, engines, emulators and browser games: found, installed and kept up&nbsp;to&nbsp;date.</p>
+                    <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
                     {now.error && now.error !== known && <p role="alert">{now.error}</p>}
                     <SignInForm autofocus />
                 </>

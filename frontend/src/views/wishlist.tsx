@@ -1,4 +1,5 @@
-import {computed, useSignal} from '@preact/signals';
+import type {TargetedDragEvent} from 'preact';
+import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {choose, preferences, refresh} from '../core/state';
 import {ago, count} from '../core/words';
@@ -27,49 +28,56 @@ async function take({id, title, choices}: Game, rank: number) {
 
 const move = (gameId: string, rank: number) => invoke('rank_wishlist', {gameId, rank});
 
-export function Wishlist() {
-    const dragged = useSignal(''), over = useSignal('');
-    const drop = async (event: DragEvent, rank: number) => {
-        const row = event.currentTarget as Element, id = dragged.value;
+/// The game that the player drags, and the one over which it is.
+const dragged = signal(''), over = signal('');
+
+function Wish({game, at}: {game: Game; at: number}) {
+    const {id, title, category, choices} = game;
+    const isFromAbove = wished.value.findIndex(one => one.id === dragged.value) < at;
+    const enter = (event: DragEvent) => {
+        if (!dragged.value) return;                           // something from elsewhere
         event.preventDefault();
-        dragged.value = over.value = '';
-        await move(id, rank).then(() => refresh(), refusal => say(row, refusal.message));
+        over.value = id;
     };
+    const drop = (event: TargetedDragEvent<Element>) => {
+        const row = event.currentTarget;
+        event.preventDefault();
+        move(dragged.value, at + 1).then(() => refresh(), refusal => say(row, refusal.message));
+    };
+    return (
+        <li draggable class={over.value !== id ? '' : isFromAbove ? 'drop-below' : 'drop-above'} onDragStart={() => (dragged.value = id)}
+            onDragOver={enter} onDrop={drop} onDragEnd={() => (dragged.value = over.value = '')}>
+            <Icon name="drag" />
+            <b>{at + 1}</b>
+            <a href={`#/game/${id}`}>
+                <Cover id={id} title={title} category={category} />
+                <span>
+                    {title}
+                    <small>{sortOf(game)}</small>
+                </span>
+            </a>
+            <small>Added {ago(choices.wishlistAddedAt)}</small>
+            <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${title} up`} title="Up"
+                act={() => move(id, at)} />
+            <Button kind="quiet" icon="down" disabled={at === wished.value.length - 1}
+                aria-label={`Move ${title} down`} title="Down" act={() => move(id, at + 2)} />
+            <Button kind="quiet" icon="close" aria-label={`Take ${title} off`} title="Take off"
+                act={() => take(game, at + 1)} />
+        </li>
+    );
+}
+
+export function Wishlist() {
+    const games = wished.value;
     return (
         <div class="page">
             <header class="page-head">
                 <h1>Wishlist</h1>
-                <small>{wished.value.length > 0 && count(wished.value.length, 'game')}</small>
+                <small>{games.length > 0 && count(games.length, 'game')}</small>
             </header>
-            <ol class="ranked">
-                {wished.value.map((game, at) => (
-                    <li key={game.id} draggable class={over.value === game.id ? 'over' : ''}
-                        onDragStart={() => (dragged.value = game.id)} onDragEnd={() => (over.value = '')}
-                        onDragOver={event => {
-                            event.preventDefault();
-                            over.value = game.id;
-                        }}
-                        onDrop={event => drop(event, at + 1)}>
-                        <Icon name="drag" />
-                        <b>{at + 1}</b>
-                        <a href={`#/game/${game.id}`}>
-                            <Cover id={game.id} title={game.title} category={game.category} />
-                            <span>
-                                {game.title}
-                                <small>{sortOf(game)}</small>
-                            </span>
-                        </a>
-                        <small>Added {ago(game.choices.wishlistAddedAt)}</small>
-                        <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${game.title} up`}
-                            title="Up" act={() => move(game.id, at)} />
-                        <Button kind="quiet" icon="down" disabled={at === wished.value.length - 1}
-                            aria-label={`Move ${game.title} down`} title="Down" act={() => move(game.id, at + 2)} />
-                        <Button kind="quiet" icon="close" aria-label={`Take ${game.title} off`} title="Take off"
-                            act={() => take(game, at + 1)} />
-                    </li>
-                ))}
-            </ol>
-            {!wished.value.length && (
+            {games.length ? (
+                <ol class="ranked">{games.map((game, at) => <Wish key={game.id} game={game} at={at} />)}</ol>
+            ) : (
                 <Empty title="Nothing wished for yet">
                     <p>Put a game on your wishlist from its page, and rank it here.</p>
                     <a class="button primary" href="#/catalogue">Open the catalogue</a>
