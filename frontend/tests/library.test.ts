@@ -4,7 +4,7 @@ import {keepEqual} from '../src/core/equal';
 import type {Entry, Job, Release} from '../src/core/records';
 import {ago, duration, size} from '../src/core/words';
 import {search, type Project} from '../src/library/catalogue';
-import {secondsLeft, share, updateFor} from '../src/library/jobs';
+import {canInstall, secondsLeft, share, updateFor} from '../src/library/jobs';
 import {blocksOf} from '../src/parts/release-notes';
 
 const project = (title: string, more: Partial<Project> = {}): Project =>
@@ -21,6 +21,22 @@ test('a search finds every word anywhere, and the best title first', () => {
     deepEqual(titles('POKEMON'), ['Pokémon Mini']);
     deepEqual(titles('zelda xbox'), []);
     equal(search(list, '  '), list);
+});
+
+test('a search finds what is said of a project, and games that have none', () => {
+    const port = project('Ghostship', {text: 'A port of Super Mario 64'});
+    const games = [{title: 'Renamed', project: port}, {title: 'Mario at home'}, {title: 'Other'}];
+    deepEqual(search(games, 'mario').map(({title}) => title), ['Mario at home', 'Renamed']);
+    deepEqual(search([project('Other'), port], 'mario 64'), [port]);
+});
+
+test('a project can be installed when its release has a file for it, or is still to be looked up', () => {
+    const release = (managed: boolean) => ({assets: [{managed}]}) as unknown as Release;
+    const reviewed = project('a', {mode: 'engine', reviewed: true});
+    deepEqual([canInstall(reviewed), canInstall(reviewed, release(true)), canInstall(reviewed, release(false))],
+        [true, true, false]);
+    deepEqual([canInstall({...reviewed, mode: 'manual'}), canInstall({...reviewed, reviewed: undefined})],
+        [false, false]);
 });
 
 test('a new snapshot keeps every part that did not change', () => {

@@ -109,7 +109,7 @@ export function Text({value, change, label, placeholder, limit, isLong}: TextPro
     const shared = {value, placeholder, maxLength: limit, 'aria-label': label, onChange: keep};
     return (
         <span class={`text ${isSaved.value ? 'saved' : ''}`}>
-            {isLong ? <textarea rows={4} {...shared} /> : <input type="text" {...shared} />}
+            {isLong ? <textarea rows={6} {...shared} /> : <input type="text" {...shared} />}
         </span>
     );
 }

@@ -45,8 +45,8 @@ function Wish({game, at}: {game: Game; at: number}) {
         move(dragged.value, at + 1).then(() => refresh(), refusal => say(row, refusal.message));
     };
     return (
-        <li draggable class={over.value !== id ? '' : isFromAbove ? 'drop-below' : 'drop-above'} onDragStart={() => (dragged.value = id)}
-            onDragOver={enter} onDrop={drop} onDragEnd={() => (dragged.value = over.value = '')}>
+        <li draggable class={over.value !== id ? '' : isFromAbove ? 'drop-below' : 'drop-above'}
+            onDragStart={() => (dragged.value = id)} onDragOver={enter} onDrop={drop} onDragEnd={() => (dragged.value = over.value = '')}>
             <Icon name="drag" />
             <b>{at + 1}</b>
             <a href={`#/game/${id}`}>
