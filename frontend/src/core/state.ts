@@ -2,7 +2,7 @@
 import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
-import type {Account, ArtworkRole, GamePreferences, Job, Release, Snapshot} from './records';
+import type {Account, ArtworkRole, GamePreferences, Job, Release, Settings, Snapshot} from './records';
 import {isFinished, isGoing} from '../library/jobs';
 
 export const account = signal<Account | null>(null);
@@ -43,16 +43,26 @@ export function choicesOf(gameId: string): GamePreferences {
     return preferences.value?.games[gameId] ?? unchosen;
 }
 
-/// Changes some of what the player chose about a game; the core takes and checks the whole record.
-export async function choose(gameId: string, change: Partial<GamePreferences>) {
-    await invoke('set_game_preferences', {gameId, value: {...choicesOf(gameId), ...change}});
-    await refresh();
+/// Some of a record, or what follows from the record as it is when its turn comes.
+type Change<Whole> = Partial<Whole> | ((now: Whole) => Partial<Whole>);
+const changed = <Whole>(now: Whole, change: Change<Whole>) =>
+    ({...now, ...(typeof change === 'function' ? change(now) : change)});
+
+let turn: Promise<unknown> = Promise.resolve();
+
+/// The core takes whole records, so each change waits until the pages know what the one before it left: leaving a field
+/// and pressing a button is one click.
+export function inTurn(change: () => Promise<unknown>): Promise<void> {
+    const done = turn.then(change).then(() => refresh());
+    turn = done.catch(() => {});
+    return done;
 }
 
-export async function saveSettings(change: Partial<NonNullable<typeof settings.value>>) {
-    await invoke('save_settings', {value: {...settings.value!, ...change}});
-    await refresh();
-}
+export const choose = (gameId: string, change: Change<GamePreferences>) =>
+    inTurn(() => invoke('set_game_preferences', {gameId, value: changed(choicesOf(gameId), change)}));
+
+export const saveSettings = (change: Change<Settings>) =>
+    inTurn(() => invoke('save_settings', {value: changed(settings.value!, change)}));
 
 export async function refreshAccount() {
     try {

@@ -1,6 +1,6 @@
 import {invoke} from '../core/api';
 import type {ArtworkRole} from '../core/records';
-import {choose, collections, pictures, refreshPictures} from '../core/state';
+import {choose, collections, inTurn, pictures, refresh, refreshPictures} from '../core/state';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Select, Setting, Text} from '../parts/controls';
@@ -13,7 +13,7 @@ function Pictures({game}: {game: Game}) {
     const own = pictures.value[game.id] ?? {};
     const change = (command: 'choose_cover' | 'reset_local_artwork', role: ArtworkRole) => async () => {
         await invoke(command, {gameId: game.id, role});
-        await refreshPictures();
+        await Promise.all([refresh(), refreshPictures()]);
     };
     return (
         <section>
@@ -45,10 +45,10 @@ const tagsOf = (text: string) => text.split(',').map(tag => tag.trim()).filter(B
 export function GameNotes({game}: {game: Game}) {
     const {id, choices} = game;
     const picked = collections.value.filter(({rules}) => !rules);
-    const flip = (collection: string, isIn: boolean) => {
-        const others = choices.collections.filter(one => one !== collection);
-        return choose(id, {collections: isIn ? [...others, collection] : others});
-    };
+    const flip = (collection: string, isIn: boolean) => choose(id, ({collections}) => {
+        const others = collections.filter(one => one !== collection);
+        return {collections: isIn ? [...others, collection] : others};
+    });
     return (
         <div class="columns">
             <div>
@@ -70,7 +70,7 @@ export function GameNotes({game}: {game: Game}) {
                 </Setting>
                 <Setting label="Shown title">
                     <Text label="Shown title" limit={80} value={choices.artwork?.title ?? ''} placeholder={game.title}
-                        change={title => invoke('set_local_game_title', {gameId: id, title})} />
+                        change={title => inTurn(() => invoke('set_local_game_title', {gameId: id, title}))} />
                 </Setting>
                 <section>
                     <h2>Collections</h2>
