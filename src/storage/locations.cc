@@ -122,6 +122,7 @@ Result<> add_location(Locations& locations, const Path& chosen) {
         TRY(resolve_location(locations, id));
         return {};
     }
+    TRY(files::check_library_folder(root));                   // a link there would register, and then never resolve
     if (files::make_folders(root))
         return fail("Could not create a new Tolvu Library folder here. Choose another folder.");
     auto registered = register_library(locations, std::move(next), root);

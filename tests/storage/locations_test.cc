@@ -84,6 +84,9 @@ TEST_CASE("folders that cannot become a library are refused and left alone") {
     CHECK(add(disks.home / "link") == links);
     write_text(disks.home / "file", "");
     CHECK(add(disks.home / "file") == "Choose a folder.");
+    std::filesystem::create_directory_symlink(disks.home.path, disks.games);
+    CHECK(add(disks.home / "disk") == links);
+    REQUIRE(std::filesystem::remove(disks.games));
 
     std::filesystem::create_directories(disks.games);
     write_text(disks.marker(), "someone else's");
