@@ -2,15 +2,6 @@
 #include "base/digest.h"
 #include "base/text.h"
 
-namespace {
-
-std::string hyphenated(std::string digits) {
-    for (std::size_t at : {8, 13, 18, 23}) digits.insert(at, 1, '-');
-    return digits;
-}
-
-}
-
 Uuid Uuid::random() {
     Uuid uuid;
     random_bytes(uuid.bytes);
@@ -33,10 +24,23 @@ std::optional<Uuid> Uuid::parse(std::string_view text) {
 }
 
 std::optional<Uuid> Uuid::parse_any(std::string_view text) {
-    if (text.size() == 32) return parse(hyphenated(std::string(text)));
+    if (text.size() == 32) {
+        std::string hyphenated(text);
+        for (std::size_t at : {8, 13, 18, 23}) hyphenated.insert(at, 1, '-');
+        return parse(hyphenated);
+    }
     if (text.size() == 38 && text.front() == '{' && text.back() == '}') return parse(text.substr(1, 36));
     if (text.size() == 45 && same_ignoring_ascii_case(text.substr(0, 9), "urn:uuid:")) return parse(text.substr(9));
     return parse(text);
 }
 
-std::string Uuid::text() const { return hyphenated(hex(bytes)); }
+std::string Uuid::text() const {
+    std::string text = "00000000-0000-0000-0000-000000000000";
+    auto at = text.begin();
+    for (auto byte : bytes) {
+        if (*at == '-') ++at;
+        *at++ = "0123456789abcdef"[byte >> 4];
+        *at++ = "0123456789abcdef"[byte & 15];
+    }
+    return text;
+}
