@@ -19,21 +19,24 @@ template <class Documents, class Rename> Documents grown(const Documents& few, s
 
 }
 
-// What the start reads, in the size that a full catalogue has.
+// What the start reads side by side, and the releases that are read while it goes on, in the size of a full catalogue.
 void document_benchmarks() {
-    auto add = [](auto& many, const auto& entry, const std::string& number) { many.emplace(entry.first + number, entry.second); };
-    const auto games = grown(*json::read<std::vector<Game>>(document("catalogue.json")), 6'400, [](auto& many, Game game, const std::string& number) {
+    const auto add = [](auto& many, const auto& entry, const std::string& number) {
+        many.emplace(entry.first + number, entry.second);
+    };
+    const auto add_game = [](auto& many, Game game, const std::string& number) {
         game.id += number;
         many.push_back(std::move(game));
+    };
+    const std::string games = json::indented(grown(*try_document<std::vector<Game>>("catalogue.json"), 6'400, add_game));
+    const std::string recipes = json::indented(grown(*try_document<InstallerRegistry>("installers.json"), 2'400, add));
+    measure("6,400 projects and how they install", games.size() + recipes.size(), [&] {
+        std::jthread registry([&] { (void)json::read<InstallerRegistry>(recipes).value(); });
+        (void)json::read<std::vector<Game>>(games).value();
     });
-    const auto installers = grown(*json::read<InstallerRegistry>(document("installers.json")), 2'400, add);
-    auto releases = grown(*json::read<Releases>(document("reviewed-releases.json")), 2'300, add);
-    for (auto& [game, release] : releases) release.body.assign(3'000, 'n');
 
-    const std::string catalogue_text = json::indented(games), installer_text = json::indented(installers), release_text = json::indented(releases);
-    measure("Documents of 6,400 projects, side by side", catalogue_text.size() + installer_text.size() + release_text.size(), [&] {
-        std::jthread one([&] { (void)json::read<InstallerRegistry>(installer_text).value(); });
-        std::jthread two([&] { (void)json::read<Releases>(release_text).value(); });
-        (void)json::read<std::vector<Game>>(catalogue_text).value();
-    });
+    auto known = grown(*try_document<Releases>("reviewed-releases.json"), 2'300, add);
+    for (auto& [game, release] : known) release.body.assign(3'000, 'n');
+    const std::string releases = json::indented(known);
+    measure("2,300 releases with their notes", releases.size(), [&] { (void)json::read<Releases>(releases).value(); });
 }

@@ -1,7 +1,7 @@
 #include "catalogue/games.h"
 #include "measure.h"
 #include "preferences/document.h"
-#include "support/folder.h"
+#include "support/profile.h"
 
 namespace {
 
@@ -36,4 +36,8 @@ void preferences_benchmarks() {
         state->change([](auto& next) { next.games["game-0500"].favorite ^= true; }).value();
     });
     measure("Preferences: loading the largest", size, [&] { preferences::load(folder.path).value(); });
+
+    Profile player;
+    (*player.store.lock())->preferences->change([&](auto& next) { next = largest(); }).value();
+    measure("Snapshot without releases, the largest", size, [&] { player("snapshot", R"({"includeReleases": false})"); });
 }

@@ -8,12 +8,15 @@ namespace catalogue {
 
 // The text of "catalogue.json" and its like. Ends the process when there is no such document.
 std::string_view document(std::string_view name);
+template <class T> Result<T> try_document(std::string_view name) {
+    return json::read<T>(document(name), json::Padding::there);
+}
 
 [[noreturn]] void refuse_build(std::string_view sentence, std::string_view problem);
 
 // A document that must read: anything else is a defect of the build, and ends the process with the sentence.
 template <class T> T read_document(std::string_view name, std::string_view sentence) {
-    auto read = json::read<T>(document(name));
+    auto read = try_document<T>(name);
     if (!read) refuse_build(sentence, read.error().text);
     return std::move(*read);
 }

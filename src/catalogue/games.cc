@@ -6,7 +6,7 @@ namespace catalogue {
 namespace {
 
 struct Games {
-    Result<std::vector<Game>> list = json::read<std::vector<Game>>(document("catalogue.json"));
+    Result<std::vector<Game>> list = try_document<std::vector<Game>>("catalogue.json");
     std::unordered_map<std::string_view, const Game*> by_id;
 
     Games() {

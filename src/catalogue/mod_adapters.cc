@@ -13,7 +13,7 @@ constinit const json::Record ModAdapter::table = {"Adapter", json::strict, {
     json::required("appFolder", &ModAdapter::app_folder)}};
 
 Result<const std::vector<ModAdapter>*> load_mod_adapters() {
-    static const auto read_once = json::read<std::vector<ModAdapter>>(document("mod-adapters.json"));
+    static const auto read_once = try_document<std::vector<ModAdapter>>("mod-adapters.json");
     if (!read_once) return fail("The reviewed mod adapters are unavailable.");
     return &*read_once;
 }

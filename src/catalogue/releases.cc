@@ -58,32 +58,38 @@ void shorten_notes(ReleaseCacheDocument& document, std::string_view newest) {
     }
 }
 
+ReleaseCache::Known read_releases(const files::Path& file) {
+    Releases releases = stored_releases(file),
+             reviewed = read_document<Releases>("reviewed-releases.json", "Invalid reviewed release snapshot");
+    std::erase_if(releases, [&](const auto& stored) {
+        auto known = reviewed.find(stored.first);
+        return known != reviewed.end() && lacks_its_game(stored.second, known->second);
+    });
+    releases.merge(reviewed);                                 // what was stored stays
+    for (const auto& [name, pins] : official_distributions())
+        if (auto release = reviewed_official_release(name)) releases.insert_or_assign(name, std::move(*release));
+    for (auto& [game, release] : releases) withdraw_old_promises(release);
+    return std::make_shared<const Releases>(std::move(releases));
+}
+
 }
 
 void read_documents() {
-    (void)in_parallel(3, [](std::size_t which) -> Result<> {
+    (void)in_parallel(2, [](std::size_t which) -> Result<> {
         if (which == 0) catalogue_list();
-        else if (which == 1) installer_registry();
-        else distribution_review();
+        else installer_registry();
         return {};
     });
 }
 
 const ReleaseInfo* ReleaseCache::find(std::string_view game) const {
-    auto found = releases->find(game);
-    return found == releases->end() ? nullptr : &found->second;
+    auto found = releases()->find(game);
+    return found == releases()->end() ? nullptr : &found->second;
 }
 
 ReleaseCache load_release_cache(files::Path file) {
-    Releases releases = stored_releases(file);
-    for (auto& [game, reviewed] : read_document<Releases>("reviewed-releases.json", "Invalid reviewed release snapshot")) {
-        auto [stored, is_new] = releases.try_emplace(game, reviewed);
-        if (!is_new && lacks_its_game(stored->second, reviewed)) stored->second = reviewed;
-    }
-    for (const auto& [name, pins] : official_distributions())
-        if (auto release = reviewed_official_release(name)) releases.insert_or_assign(name, std::move(*release));
-    for (auto& [game, release] : releases) withdraw_old_promises(release);
-    return {std::move(file), std::make_shared<const Releases>(std::move(releases))};
+    auto known = std::async(read_releases, file);
+    return {std::move(file), known.share()};
 }
 
 bool is_fresh(const ReleaseInfo& release) { return now_unix_ms() < release.checked_at + 300'000; }
@@ -94,12 +100,13 @@ Result<> record_release(ReleaseCache& cache, ReleaseInfo release) {
     if (known && std::ranges::any_of(known->assets, is_installable) && std::ranges::none_of(release.assets, is_installable)) return {};
 
     const std::string game = release.game_id;
-    ReleaseCacheDocument document{.releases = *cache.releases};
+    ReleaseCacheDocument document{.releases = *cache.releases()};
     document.releases.insert_or_assign(game, std::move(release));
-    auto changed = std::make_shared<const Releases>(document.releases);
+    std::promise<ReleaseCache::Known> changed;
+    changed.set_value(std::make_shared<const Releases>(document.releases));
     shorten_notes(document, game);
     TRY(store::write_state_file(cache.file, document, store::releases_file.limit));
-    cache.releases = std::move(changed);
+    cache.known = changed.get_future().share();
     return {};
 }
 

@@ -1,15 +1,19 @@
 #pragma once
 #include "catalogue/records.h"
 #include "files/files.h"
+#include <future>
 #include <memory>
 
 // The newest release that the launcher knows of each game.
 namespace catalogue {
 
 struct ReleaseCache {
-    files::Path file;
-    std::shared_ptr<const Releases> releases;                 // never changed, only replaced
+    using Known = std::shared_ptr<const Releases>;            // never changed, only replaced
 
+    files::Path file;
+    std::shared_future<Known> known;                          // the start goes on while they are read
+
+    const Known& releases() const { return known.get(); }
     const ReleaseInfo* find(std::string_view game) const;
 };
 

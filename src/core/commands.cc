@@ -64,7 +64,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
     Snapshot now{.discovery_owner = TRY(community::discovery_account_key(*core))};
     const auto stored = core->preferences->stored.share();
     const auto library = core->library->stored.share();
-    if (include_releases.value_or(true)) now.releases = core->releases->releases;
+    if (include_releases.value_or(true)) now.releases = core->releases->releases();
     now.running = launch::running_games(*core);
     now.warning = core->warning;
     now.storage = core->storage->locations.main_root;

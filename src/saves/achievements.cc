@@ -23,7 +23,8 @@ constinit const json::Record Registry::table = {
     "Registry", json::lenient, {json::required("series", &Registry::series)}};
 
 const Registry& registry() {
-    static const Registry read_once = json::read<Registry>(catalogue::document("achievements.json")).value();
+    static const auto read_once =
+        catalogue::read_document<Registry>("achievements.json", "Bundled achievement registry is valid");
     return read_once;
 }
 

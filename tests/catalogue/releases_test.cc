@@ -24,7 +24,7 @@ TEST_CASE("without a file the reviewed releases are there, and every one of them
         REQUIRE(cache.find(game)->assets.size() == 1);
         CHECK(cache.find(game)->assets[0].managed);
     }
-    for (const auto& [game, release] : *cache.releases) CHECK(release.game_id == game);
+    for (const auto& [game, release] : *cache.releases()) CHECK(release.game_id == game);
     CHECK_FALSE(std::filesystem::exists(cache.file));
 }
 
@@ -64,9 +64,9 @@ TEST_CASE("a recorded release is there after a restart; one that cannot be insta
 
     std::filesystem::remove(file);
     std::filesystem::create_directory(file);                  // nothing can take this name
-    const auto before = cache.releases;
+    const auto before = cache.releases();
     CHECK(record_release(cache, emulator_release("stella")).error() == Error("Could not replace the local data file."));
-    CHECK(cache.releases == before);
+    CHECK(cache.releases() == before);
 }
 
 TEST_CASE("the oldest notes make room when the file would grow past its limit") {
