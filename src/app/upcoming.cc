@@ -33,17 +33,12 @@ constexpr Command rows[] = {
     upcoming<>("remote_install_status", at_once),
     // launch
     upcoming<Text>("cancel_preparation", at_once, "gameId"),
-    upcoming<Text, Text, Text>("change_library_shortcut", task, "gameId", "location", "action")
-        .only("main", "Open the main Tolvu library to manage shortcuts."),
     upcoming<Text>("game_language", task, "gameId")
         .only("main", "Open the main Tolvu library to check the game language."),
     upcoming<>("install_diablo_shareware", task).only("main", "Open the DevilutionX game page in the main library."),
     upcoming<>("install_rigel_shareware", task).only("main", "Open RigelEngine in the main library."),
     upcoming<Text, Maybe<bool>>("launch_browser_game", task, "gameId", "privateSession")
         .only("main", "Open the player from your library."),
-    upcoming<Text>("library_shortcut_status", task, "gameId")
-        .only("main", "Open the main Tolvu library to manage shortcuts."),
-    upcoming<>("play_pending_library_shortcut", task).only("main", "Open the main Tolvu library to use a shortcut."),
     upcoming<Text>("prepare_original_data", task, "gameId"),
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),

@@ -75,6 +75,13 @@ std::size_t count_characters(std::string_view text) {
     return count;
 }
 
+std::string_view first_characters(std::string_view text, std::size_t most) {
+    const auto starts = [](char byte) { return (byte & 0xC0) != 0x80; };
+    std::size_t end = 0;
+    for (; end < text.size(); ++end) if (starts(text[end]) && most-- == 0) break;
+    return text.substr(0, end);
+}
+
 std::size_t count_utf16_units(std::string_view text) {
     std::size_t count = 0;
     all_characters(text, [&](char32_t character) { return count += character > 0xffff ? 2 : 1; });

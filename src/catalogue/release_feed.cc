@@ -92,13 +92,6 @@ template <class T> Result<T> read_answer(const GitHubAnswer& answer) {
     return fail("GitHub returned invalid release information.");
 }
 
-std::string first_characters(std::string_view text, std::size_t count) {
-    auto starts = [](char byte) { return (byte & 0xC0) != 0x80; };
-    std::size_t end = 0;
-    for (; end < text.size(); ++end) if (starts(text[end]) && count-- == 0) break;
-    return std::string(text.substr(0, end));
-}
-
 std::optional<std::string> github_digest(const std::optional<std::string>& digest) {
     if (!digest || !digest->starts_with("sha256:")) return std::nullopt;
     std::string sha256 = ascii_lower(std::string_view(*digest).substr(7));
@@ -180,8 +173,8 @@ Result<ReleaseInfo> release_info_from_github(std::string_view game, const GitHub
     ReleaseInfo info{.game_id = std::string(game),
                      .release_id = release.id,
                      .tag = release.tag_name,
-                     .name = first_characters(release.name.value_or(""), 240),
-                     .body = first_characters(release.body.value_or(""), 30'000),
+                     .name = std::string(first_characters(release.name.value_or(""), 240)),
+                     .body = std::string(first_characters(release.body.value_or(""), 30'000)),
                      .url = release.html_url,
                      .published_at = release.published_at.value_or(""),
                      .checked_at = now_unix_ms(),

@@ -77,8 +77,7 @@ Result<std::uint32_t> play_cartridge(Core& core, const std::string& game, const 
     if (auto* pinned = std::get_if<PinnedN64Image>(&port.verification))
         entry.cartridge_arguments_asset = pinned->build_asset_id;
     TRY(put_library_entry(*core.library, std::move(entry)));
-    if (TRY(downloads::apply_update_policy(core, game, downloads::Origin::on_launch)))
-        return fail("The reviewed update is in Downloads. Play again after it installs.");
+    TRY(downloads::refuse_play_before_update(core, game));
     return start_entry(core, TRY(entry_to_start(core, game)));
 }
 

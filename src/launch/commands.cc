@@ -1,27 +1,28 @@
-#include "community/account.h"
-#include "downloads/updates.h"
+#include "core/known_games.h"
 #include "launch/cartridge.h"
 #include "launch/play.h"
 #include "launch/profiles.h"
+#include "launch/shortcut_requests.h"
+#include "launch/shortcuts.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/launch_target.h"
+#include "preferences/games.h"
 #include "storage/busy.h"
 
 using namespace commands;
 
 namespace {
 
-using files::Path;
+using community::Account, files::Path;
 using Text = std::string;
 
-Result<std::uint32_t> launch_game(Store& store, net::Client& client, community::Account& account, Text game) {
-    TRY(downloads::require_reviewed_update_before_play(store, client, game));
-    return launch::play(store, account, game, launch::Mode::online);
+Result<std::uint32_t> launch_game(Store& store, net::Client& client, Account& account, Text game) {
+    return launch::play(store, client, account, game, Account::PlayMode::online);
 }
 
-Result<std::uint32_t> launch_offline_game(Store& store, community::Account& account, Text game) {
-    return launch::play(store, account, game, launch::Mode::offline);
+Result<std::uint32_t> launch_offline_game(Store& store, net::Client& client, Account& account, Text game) {
+    return launch::play(store, client, account, game, Account::PlayMode::offline);
 }
 
 // Nothing when the player cancelled.
@@ -77,9 +78,55 @@ Result<std::optional<Path>> choose_launch_profile_folder(shell::Shell& shell) {
     return folder ? std::optional(TRY(files::validate_local_folder(*folder))) : std::nullopt;
 }
 
+// ---- shortcuts
+
+Result<launch::ShortcutStatuses> library_shortcut_status(Core& core, Text game) {
+    TRY(ensure_known_game(core, game));
+    return launch::shortcut_statuses(core.data_folder, game);
+}
+
+Result<> change_library_shortcut(Core& core, Text game, launch::ShortcutLocation location,
+                                 launch::ShortcutAction action) {
+    TRY(ensure_known_game(core, game));
+    if (action != launch::ShortcutAction::create)
+        return remove_shortcut(core.data_folder, game, location, action == launch::ShortcutAction::remove);
+    const auto entry = TRY(entry_of(core, game));
+    const auto artwork = game_preferences(core.preferences->document(), game).artwork;
+    return create_shortcut(core.data_folder, game, artwork && artwork->title ? *artwork->title : entry.title, location);
+}
+
+// What became of a shortcut that the player used.
+struct Outcome {
+    std::optional<std::string> error;
+    static const json::Record table;
+};
+constinit const json::Record Outcome::table = {"ShortcutOutcome", json::strict,
+                                               {json::required("error", &Outcome::error)}};
+
+Result<std::uint32_t> play_shortcut(Store& store, net::Client& client, Account& account, const Uuid& token,
+                                    Account::PlayMode mode) {
+    auto core = TRY(store.lock());
+    const Text game = TRY(launch::game_of_shortcut(core->data_folder, token));
+    if (!core->library->find(game))
+        return fail("The game for this Windows shortcut is no longer installed or linked. Add it to your library to play.");
+    core.release();
+    return launch::play(store, client, account, game, mode);
+}
+
+// Nothing when none waits.
+Result<std::optional<Outcome>> play_pending_library_shortcut(Store& store, net::Client& client, Account& account,
+                                                             launch::ShortcutRequests& requests) {
+    const auto mode = TRY(account.shortcut_play_mode());
+    const auto token = TRY(requests.take());
+    if (!token) return std::nullopt;
+    const auto played = play_shortcut(store, client, account, *token, mode);
+    return played ? Outcome() : Outcome{played.error().text};
+}
+
 constexpr std::string_view launch_interrupted = "Game launch was interrupted. Please try again.",
                            choose_rom = "Choose your ROM from the main library.",
                            rom_interrupted = "ROM selection was interrupted.",
+                           manage_shortcuts = "Open the main Tolvu library to manage shortcuts.",
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
 constexpr Command rows[] = {
@@ -97,6 +144,12 @@ constexpr Command rows[] = {
     command<change_game_launch_profile>("change_game_launch_profile", Run::task, "gameId", "expected", "change")
         .only("main", manage_profiles).when_interrupted("The launch profile change was interrupted."),
     command<choose_launch_profile_folder>("choose_launch_profile_folder", Run::task).only("main", manage_profiles),
+    command<library_shortcut_status>("library_shortcut_status", Run::task, "gameId")
+        .only("main", manage_shortcuts).when_interrupted("The shortcut check was interrupted."),
+    command<change_library_shortcut>("change_library_shortcut", Run::task, "gameId", "location", "action")
+        .only("main", manage_shortcuts).when_interrupted("The shortcut action was interrupted."),
+    command<play_pending_library_shortcut>("play_pending_library_shortcut", Run::task)
+        .only("main", "Open the main Tolvu library to use a shortcut.").when_interrupted(launch_interrupted),
 };
 
 }

@@ -1,6 +1,5 @@
 #include "launch/play.h"
 #include "catalogue/recipes.h"
-#include "community/account.h"
 #include "downloads/updates.h"
 #include "launch/disc_data.h"
 #include "launch/launch_command.h"
@@ -50,11 +49,13 @@ Result<> check_playable(const Core& core, std::string_view game) {
 
 }
 
-Result<std::uint32_t> play(Store& store, community::Account& account, const std::string& game, Mode mode) {
-    // What may use the network comes first: updates that the game takes before it is played, and its cloud saves.
+Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, const std::string& game,
+                           Account::PlayMode mode) {
+    // What may use the network comes first. Cloud saves follow the update.
+    if (mode == Account::PlayMode::online) TRY(downloads::require_reviewed_update_before_play(store, client, game));
     hash_ahead(store, game);
     auto core = TRY(store.lock());
-    if (mode == Mode::offline) {
+    if (mode == Account::PlayMode::offline) {
         TRY(account.check_offline_play(*core));
         const library::Entry* entry = core->library->find(game);
         if (entry && entry->managed && catalogue::is_setup_mode(game))
@@ -68,7 +69,7 @@ Result<std::uint32_t> play(Store& store, community::Account& account, const std:
     core.release();                                           // thousands of files are copied
     TRY(prepare_retroarch_profile(*profile, entry.managed->current));
     auto core_again = TRY(store.lock());
-    if (mode == Mode::offline) TRY(account.check_offline_play(*core_again));
+    if (mode == Account::PlayMode::offline) TRY(account.check_offline_play(*core_again));
     if (!entries_equal(TRY(entry_to_start(*core_again, game)), entry))
         return fail("The installation or launch profile changed during setup. Please try Play again.");
     return start_entry(*core_again, entry);

@@ -36,6 +36,7 @@ constinit const json::Record ProfilesView::table = {"LaunchProfilesView", strict
 namespace {
 
 constexpr std::size_t most_profiles = 12, longest_name = 60;
+constexpr std::string_view file_name = "local launch profiles file";
 const std::string other_program =
     "This launch profile belongs to a different executable. Review it for the current installation or select Default.";
 
@@ -129,14 +130,11 @@ Result<> apply(GameProfiles& game, const library::Entry&, const RemoveProfile& r
 
 Result<> save_launch_profiles(const Path& data_folder, const Profiles& profiles) {
     const auto& [name, limit] = store::launch_profiles_file;
-    const Path path = data_folder / name, temporary = Path(path).replace_extension("json.tmp");
-    if (files::is_link(path) || files::is_link(temporary))
-        return fail("The local launch profiles file cannot be redirected.");
     const auto text = json::write(profiles, json::Layout::indented);
     if (!text) return fail("Could not encode local launch profiles.");
     if (text->size() > limit)
         return fail("The local launch profiles file is full. Remove unused profiles to save another.");
-    return store::write_state_file(path, profiles, limit);
+    return store::write_unlinked_file(data_folder / name, profiles, limit, file_name);
 }
 
 }
@@ -152,12 +150,7 @@ Result<std::string> quote_arguments(const std::vector<std::string>& words) {
 
 Result<Profiles> read_launch_profiles(const Path& data_folder) {
     const auto& [name, limit] = store::launch_profiles_file;
-    switch (files::kind_of(data_folder / name)) {
-    case files::Kind::missing: return {};
-    case files::Kind::unreadable: return fail("The local launch profiles file is unavailable.");
-    case files::Kind::link: return fail("The local launch profiles file cannot be redirected.");
-    default: return store::read_state_file<Profiles>(data_folder / name, limit);
-    }
+    return store::load_unlinked_file<Profiles>(data_folder / name, limit, file_name);
 }
 
 Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const library::Entry& entry) {

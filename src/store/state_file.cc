@@ -1,6 +1,12 @@
 #include "store/state_file.h"
+#include <fmt/format.h>
 
 namespace store::detail {
+namespace {
+
+Path temporary_of(const Path& path) { return Path(path).replace_extension("json.tmp"); }
+
+}
 
 Result<> read(const Path& path, std::uint64_t limit, const json::Type& type, void* into) {
     const auto too_large = fail("The local data file exceeds its size limit.");
@@ -26,11 +32,24 @@ Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, co
     if (!text) return fail("Could not encode local data.");
     if (text->size() > limit) return fail("The local data file exceeds its size limit.");
 
-    const auto failed = files::replace(path, *text, Path(path).replace_extension("json.tmp"), 0600);
+    const auto failed = files::replace(path, *text, temporary_of(path), 0600);
     if (!failed) return {};
     if (*failed == files::Step::create) return fail("Could not save local data.");
     return fail(*failed == files::Step::rename ? "Could not replace the local data file."
                                                : "Could not flush local data.");
+}
+
+Result<bool> find_unlinked(const Path& path, std::string_view what) {
+    const auto kind = files::kind_of(path);
+    if (kind == files::Kind::unreadable) return fail(fmt::format("The {} is unavailable.", what));
+    if (kind == files::Kind::link) return fail(fmt::format("The {} cannot be redirected.", what));
+    return kind != files::Kind::missing;
+}
+
+Result<> ensure_unlinked(const Path& path, std::string_view what) {
+    if (files::is_link(path) || files::is_link(temporary_of(path)))
+        return fail(fmt::format("The {} cannot be redirected.", what));
+    return {};
 }
 
 }

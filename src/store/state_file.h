@@ -15,6 +15,8 @@ struct FileRule {
 namespace detail {
 Result<> read(const Path& path, std::uint64_t limit, const json::Type& type, void* into);
 Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, const void* value);
+Result<bool> find_unlinked(const Path& path, std::string_view what);
+Result<> ensure_unlinked(const Path& path, std::string_view what);
 }
 
 // The document, or one of four sentences. Reads through links, changes nothing.
@@ -34,6 +36,17 @@ template <class T> Result<> write_state_file(const Path& path, const T& document
 template <class T> Result<T> load_state_file(const Path& path, std::uint64_t limit, T otherwise = {}) {
     if (files::kind_of(path) == files::Kind::missing) return otherwise;
     return read_state_file<T>(path, limit);
+}
+
+// The same for files that must not be links. `what` names them: "The local shortcut index cannot be redirected."
+template <class T> Result<T> load_unlinked_file(const Path& path, std::uint64_t limit, std::string_view what) {
+    if (!TRY(detail::find_unlinked(path, what))) return T{};
+    return read_state_file<T>(path, limit);
+}
+template <class T>
+Result<> write_unlinked_file(const Path& path, const T& document, std::uint64_t limit, std::string_view what) {
+    TRY(detail::ensure_unlinked(path, what));
+    return write_state_file(path, document, limit);
 }
 
 }

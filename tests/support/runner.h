@@ -1,6 +1,7 @@
 #pragma once
 #include "support/folder.h"
 #include <chrono>
+#include <stdexcept>
 #include <thread>
 
 // Stands in for the player's runner of Windows programs: notes what it is given, and runs until it is told to end.
@@ -18,7 +19,10 @@ public:
     // What the last program got, once it runs: folder, program and arguments, an empty line, and the environment.
     std::string started() {
         const auto note = std::filesystem::path(script) += ".started";
-        while (!std::filesystem::exists(note)) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        for (int i = 0; !std::filesystem::exists(note); ++i) {
+            if (i == 15'000) throw std::runtime_error("no program was started");
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
         std::string text = text_in(note);
         std::filesystem::remove(note);
         return text;

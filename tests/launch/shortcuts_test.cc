@@ -1,0 +1,75 @@
+#include "json/read.h"
+#include "support/player.h"
+#include "support/program.h"
+#include "support/runner.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+namespace {
+
+std::string change(Player& player, std::string_view action, std::string_view location = "desktop") {
+    return player("change_library_shortcut",
+                  fmt::format(R"({{"gameId":"openttd","location":"{}","action":"{}"}})", location, action));
+}
+
+std::string status(Player& player) { return player("library_shortcut_status", R"({"gameId":"openttd"})"); }
+
+// What the desktop does when the player opens the file.
+std::string open(Player& player, const std::filesystem::path& shortcut) {
+    Launcher second(player.home, {"file://" + shortcut.parent_path().string() + "/Open%20TTD%20(Tolvu%20Rarozuv).lnk"});
+    CHECK(second.wait() == 0);
+    player.launcher->event("tolvu-library-shortcut");
+    return player("play_pending_library_shortcut");
+}
+
+}
+
+TEST_CASE("a shortcut on the desktop starts its game, as long as the library knows it") {
+    Player player;
+    StubRunner runner(Launcher::configuration(player.home));
+    std::filesystem::create_directory(player.home / "Desktop");
+    CHECK(change(player, "create") == "! Add or install this game first.");
+    player.launcher->say(fmt::format(R"({{"dialog":"{}"}})",
+                                     write_program(player.home / "games/openttd.exe").string()));
+    player("import_executable", R"({"gameId":"openttd"})");
+    player("set_local_game_title", R"({"gameId":"openttd","title":"Open/TTD? ."})");
+
+    const auto shortcut = player.home / "Desktop/Open TTD (Tolvu Rarozuv).lnk";
+    CHECK(change(player, "create") == "null");
+    const std::string first = text_in(shortcut);
+    CHECK(first.starts_with("L"));
+    CHECK(change(player, "create") == "null");
+    CHECK(text_in(shortcut) == first);
+    CHECK(status(player) == R"({"desktop":"ready","start-menu":"absent"})");
+    CHECK(open(player, shortcut) == R"({"error":null})");
+    CHECK(runner.started().find("/games/openttd.exe\n") != std::string::npos);
+    CHECK(player("play_pending_library_shortcut") == "null");
+    CHECK(open(player, shortcut) == R"({"error":"Close the tracked game before changing its files."})");
+    runner.end();
+
+    write_text(shortcut, first + "x");
+    CHECK(status(player) == R"({"desktop":"changed","start-menu":"absent"})");
+    CHECK(change(player, "remove") == "! That shortcut could not be verified. Reopen Windows shortcuts to review it.");
+    CHECK(change(player, "forget") == "null");
+    CHECK(open(player, shortcut) ==
+          R"({"error":"This Tolvu shortcut has expired. Create a new one from your library."})");
+    CHECK(std::filesystem::exists(shortcut));
+
+    CHECK(change(player, "create") == "null");                // beside the old file, under another name
+    CHECK(std::distance(std::filesystem::directory_iterator(player.home / "Desktop"), {}) == 2);
+    CHECK(change(player, "remove") == "null");
+    CHECK(std::distance(std::filesystem::directory_iterator(player.home / "Desktop"), {}) == 1);
+    CHECK(change(player, "create", "start-menu") == "null");
+    CHECK(std::filesystem::exists(player.home / "data/applications/Open TTD (Tolvu Rarozuv).lnk"));
+}
+
+TEST_CASE("a list of shortcuts that somebody edited leads to no other files") {
+    Player player;
+    std::filesystem::create_directory(player.home / "Desktop");
+    for (std::string name : {"../x.lnk", " x.lnk", "x.lnk.lnk", "x", ".lnk"}) {
+        write_text(player.data() / "game-shortcuts-v1.json",
+                   fmt::format(R"({{"openttd":{{"desktop":{{"token":"0b7c1f4e-8a51-4d0e-9c3b-2f6a7d8e9a10","name":"{}","sha256":""}}}}}})", name));
+        CHECK(status(player) == "! A saved shortcut filename is invalid.");
+        CHECK(change(player, "remove") == "! A saved shortcut filename is invalid.");
+    }
+}
