@@ -100,15 +100,16 @@ struct Outcome {
     std::optional<std::string> error;
     static const json::Record table;
 };
-constinit const json::Record Outcome::table = {"ShortcutOutcome", json::strict,
-                                               {json::required("error", &Outcome::error)}};
+constinit const json::Record Outcome::table = {"ShortcutOutcome", json::strict, {
+    json::required("error", &Outcome::error)}};
 
 Result<std::uint32_t> play_shortcut(Store& store, net::Client& client, Account& account, const Uuid& token,
                                     Account::PlayMode mode) {
     auto core = TRY(store.lock());
     const Text game = TRY(launch::game_of_shortcut(core->data_folder, token));
     if (!core->library->find(game))
-        return fail("The game for this Windows shortcut is no longer installed or linked. Add it to your library to play.");
+        return fail("The game for this Windows shortcut is no longer installed or linked. Add it to your library "
+                    "to play.");
     core.release();
     return launch::play(store, client, account, game, mode);
 }

@@ -33,8 +33,7 @@ std::string target_part(const std::string& path) {
     const std::uint32_t wide_rest_at = wide_path_at + wide_path.size() + 2;
     std::string part;
     for (std::uint32_t number : {wide_rest_at + 2, own_size, 1u, own_size, path_at, 0u, rest_at, wide_path_at,
-                                 wide_rest_at,
-                                 disk_size, 3u, 0u, disk_size - 1})
+                                 wide_rest_at, disk_size, 3u, 0u, disk_size - 1})
         append_number<std::uint32_t>(part, number);
     part.append(1, '\0').append(path).append(2, '\0').append(wide_path).append(4, '\0');
     return part;

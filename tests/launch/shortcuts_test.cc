@@ -67,8 +67,9 @@ TEST_CASE("a list of shortcuts that somebody edited leads to no other files") {
     Player player;
     std::filesystem::create_directory(player.home / "Desktop");
     for (std::string name : {"../x.lnk", " x.lnk", "x.lnk.lnk", "x", ".lnk"}) {
-        write_text(player.data() / "game-shortcuts-v1.json",
-                   fmt::format(R"({{"openttd":{{"desktop":{{"token":"0b7c1f4e-8a51-4d0e-9c3b-2f6a7d8e9a10","name":"{}","sha256":""}}}}}})", name));
+        const std::string record =
+            fmt::format(R"({{"token":"0b7c1f4e-8a51-4d0e-9c3b-2f6a7d8e9a10","name":"{}","sha256":""}})", name);
+        write_text(player.data() / "game-shortcuts-v1.json", R"({"openttd":{"desktop":)" + record + "}}");
         CHECK(status(player) == "! A saved shortcut filename is invalid.");
         CHECK(change(player, "remove") == "! A saved shortcut filename is invalid.");
     }

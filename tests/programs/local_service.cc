@@ -10,7 +10,8 @@
 //
 //     local-service [folder of releases]
 //
-// It points the launcher at itself, says in one line where it is, and ends with the process that started it.
+// It points the launcher at itself, offers it a runner for the sample game, says in one line where it is, and ends with
+// the process that started it.
 namespace {
 
 using files::Path;
@@ -27,6 +28,18 @@ bool answers(std::shared_ptr<const net::Endpoints> endpoints) {
     return net::Client(std::move(endpoints)).send({.whole = net::Seconds(5)}, {.address = address}).has_value();
 }
 
+// Lets a newcomer play the sample, which is a shell script too. Every other Windows program still needs Wine. A runner
+// that is named already stays.
+Result<> offer_runner(const Path& configuration_folder) {
+    const Path file = configuration_folder / "runner.json";
+    if (files::kind_of(file) != files::Kind::missing) return {};
+    const std::string script = R"sh([ "$(head -c 4 "$1")" = "MZ='" ] && exec sh "$@"; exec wine "$@")sh";
+    const std::map<std::string, std::vector<std::string>> runner = {{"command", {"/bin/sh", "-c", script, "runner"}}};
+    if (files::make_folders(configuration_folder) || files::replace(file, json::indented(runner), Path(file) += ".tmp"))
+        return fail("Cannot write " + file.string());
+    return {};
+}
+
 // What ends the service. Blocked before there are threads, so that only `sigwait` sees them.
 sigset_t end_signals() {
     sigset_t signals;
@@ -37,6 +50,7 @@ sigset_t end_signals() {
 
 Result<> serve(const Path& releases) {
     const auto folders = TRY(app::Folders::find());
+    TRY(offer_runner(folders.configuration));
     const Path file = folders.configuration / "endpoints.json",
                own_folder = folders.data.parent_path() / "tolvu-local-service";
     const auto configured = TRY(net::Endpoints::load(folders.configuration));
@@ -48,7 +62,8 @@ Result<> serve(const Path& releases) {
 
     if (files::make_folders(own_folder) || files::make_folders(folders.configuration))
         return fail("Cannot create its folders.");
-    support::LocalService service({.folder = own_folder, .releases = releases, .endpoints = *configured, .keeps_log = false});
+    support::LocalService service({.folder = own_folder, .releases = releases, .endpoints = *configured,
+                                   .keeps_log = false});
     if (files::replace(file, json::indented(*service.endpoints()), Path(file) += ".tmp"))
         return fail("Cannot write " + file.string());
     fmt::print("The local service answers at {}.\n", service.endpoints()->site);
