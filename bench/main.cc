@@ -5,12 +5,14 @@ void document_benchmarks();
 void install_benchmarks();
 int install_once(const char* digest, const char* package);
 void json_benchmarks();
+void launch_benchmarks();
 void preferences_benchmarks();
 
 int main(int count, char** words) {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
     document_benchmarks();
     json_benchmarks();
+    launch_benchmarks();
     preferences_benchmarks();
     install_benchmarks();
 }

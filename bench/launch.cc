@@ -1,0 +1,36 @@
+#include "launch/play.h"
+#include "launch/state.h"
+#include "launch/tracking.h"
+#include "library/launch_target.h"
+#include "measure.h"
+#include "support/profile.h"
+#include "support/program.h"
+
+void launch_benchmarks() {
+    Profile player;
+    net::Client client(std::make_shared<const net::Endpoints>());
+    community::Connection connection;
+    community::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
+                               {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
+    write_text(player.folder / "runner.json", R"({"command":["/bin/true"]})");
+    const auto program = write_program(player.folder / "game.exe");
+    std::filesystem::resize_file(program, 500'000'000);
+    {
+        auto core = player.store.lock().value();
+        core->launch->configuration_folder = player.folder.path;
+        import_executable(*core->library, "openttd", "OpenTTD", program).value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    }
+    const auto play = [&] {
+        launch::play(player.store, client, account, "openttd", community::Account::PlayMode::online).value();
+        player.store.lock().value()->launch->games.clear();
+    };
+    play();                                                   // reads the program once
+    measure("Launch: from Play to the started game", 0, play);
+
+    auto core = player.store.lock().value();
+    for (int i = 0; i < 50; ++i)
+        launch::track(*core, fmt::format("game-{}", i), platform::Process::start({"/bin/sleep", {"60"}}).value(), true).value();
+    measure("Launch: a look at fifty running games", 0, [&] { launch::watch_tracked_games(*core); });
+    for (auto& [game, tracked] : core->launch->games) tracked.process.stop();
+}
