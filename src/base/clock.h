@@ -1,6 +1,8 @@
 #pragma once
 #include <chrono>
 #include <cstdint>
+#include <optional>
+#include <string_view>
 
 // The only clocks of the program; tests can move them.
 std::uint64_t now_unix_ms();                                  // 0 when the system clock stands before 1970
@@ -8,6 +10,9 @@ std::chrono::steady_clock::time_point steady_now();
 
 // Stored times, in milliseconds since 1970, may be a day ahead of this computer's clock, but not more.
 bool is_credible_time(std::uint64_t unix_ms);
+
+// Unix ms of a date like "2026-01-31T12:00:00.5+01:00"; nothing for other texts and times before 1970.
+std::optional<std::uint64_t> parse_date_time(std::string_view text);
 
 // How long a transfer has to pause so that it stays below the limit; a limit of 0 is none.
 std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit_kib_per_second,

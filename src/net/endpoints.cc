@@ -9,6 +9,7 @@ constinit const json::Record Endpoints::table = {"Endpoints", json::strict, {
     json::defaulted("site", &Endpoints::site),
     json::defaulted("updates", &Endpoints::updates),
     json::defaulted("packages", &Endpoints::packages),
+    json::defaulted("packageStores", &Endpoints::package_stores),
     json::defaulted("updateKey", &Endpoints::update_key),
     json::defaulted("certificateAuthority", &Endpoints::certificate_authority),
     json::defaulted("connect", &Endpoints::connect)}};
