@@ -3,6 +3,7 @@
 #include "downloads/queue.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
+#include "library/document.h"
 #include "library/launch_target.h"
 #include "preferences/document.h"
 #include "support/profile.h"
@@ -124,6 +125,21 @@ TEST_CASE("many games cost one save at a time, and one odd game none of the othe
     for (auto& [game, tracked] : core->launch->games) tracked.process.stop();
     while (!core->launch->games.empty()) launch::watch_tracked_games(*core);
     CHECK(activity("game-49").sessions.size() == 1);
+}
+
+TEST_CASE("RetroArch gets its own profile before its first start") {
+    Player player;
+    const auto root = player.folder / "games/retroarch/release-1", program = root / "RetroArch-Win64/retroarch.exe";
+    const auto checked = files::validate_windows_executable(write_program(program)).value();
+    library::Entry entry{.game_id = "retroarch", .executable = checked.path, .sha256 = checked.sha256};
+    entry.managed.emplace().current = {.root = root, .executable = checked.path};
+    REQUIRE(put_library_entry(*player.store.lock().value()->library, entry));
+    player.play("retroarch");
+    const std::string configuration = player.folder / "application-profiles/retroarch/retroarch.cfg";
+    CHECK(player.runner.started().find(program.string() + "\n--menu\n--config\n" + configuration + "\n\n") !=
+          std::string::npos);
+    CHECK(std::filesystem::exists(configuration));
+    player.runner.end();
 }
 
 TEST_CASE("what changed or is busy is not started") {
