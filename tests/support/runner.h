@@ -18,20 +18,26 @@ public:
 
     // What the last program got, once it runs: folder, program and arguments, an empty line, and the environment.
     std::string started() {
-        const auto note = std::filesystem::path(script) += ".started";
-        for (int i = 0; !std::filesystem::exists(note); ++i) {
-            if (i == 15'000) throw std::runtime_error("no program was started");
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        }
-        std::string text = text_in(note);
-        std::filesystem::remove(note);
+        wait_for(".started", true);
+        std::string text = text_in(file(".started"));
+        std::filesystem::remove(file(".started"));
         return text;
     }
+    // The program touches nothing any more when this returns.
     void end(std::string_view code = "0") {
-        write_text(std::filesystem::path(script) += ".code", code);
-        std::filesystem::rename(std::filesystem::path(script) += ".code", std::filesystem::path(script) += ".end");
+        write_text(file(".code"), code);
+        std::filesystem::rename(file(".code"), file(".end"));
+        wait_for(".end", false);
     }
 
 private:
+    std::filesystem::path file(std::string_view ending) const { return std::filesystem::path(script) += ending; }
+    void wait_for(std::string_view ending, bool exists) const {
+        for (int i = 0; std::filesystem::exists(file(ending)) != exists; ++i) {
+            if (i == 15'000) throw std::runtime_error("the program does not start or end");
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    }
+
     std::filesystem::path script;
 };
