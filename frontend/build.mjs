@@ -4,10 +4,11 @@ import {spawnSync} from 'node:child_process';
 import {cp, mkdir, mkdtemp, readdir, rm, writeFile} from 'node:fs/promises';
 import {tmpdir} from 'node:os';
 import {basename, join, resolve} from 'node:path';
+import {fileURLToPath} from 'node:url';
 import {build} from 'esbuild';
 import {projectsForPages} from '../tools/projects.mjs';
 
-export const root = import.meta.dirname ?? new URL('.', import.meta.url).pathname;
+export const root = fileURLToPath(new URL('.', import.meta.url));
 
 /// The pages that the program opens, each in a window of its own.
 const pages = {

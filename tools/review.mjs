@@ -9,9 +9,10 @@
 // may be distributed this way. The unit tests check the documents afterwards.
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
+import {fileURLToPath} from 'node:url';
 
 const api = process.env.GITHUB_API ?? 'https://api.github.com';
-const folder = process.env.DATA ?? join(new URL('.', import.meta.url).pathname, '../data');
+const folder = process.env.DATA ?? fileURLToPath(new URL('../data', import.meta.url));
 const names = ['catalogue', 'projects', 'installers', 'distribution-review', 'reviewed-releases'];
 const [games, projects, installers, review, known] =
     await Promise.all(names.map(async name => JSON.parse(await readFile(join(folder, name + '.json'), 'utf8'))));
