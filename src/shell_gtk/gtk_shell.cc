@@ -75,7 +75,10 @@ public:
     void hide(const std::string& window) override { tell(window, [](Window& it) { it.hide(); }); }
     void focus(const std::string& window) override { tell(window, [](Window& it) { it.focus(); }); }
     void close(const std::string& window) override {
-        tell(window, [this, window](Window&) { if (listener->may_close(window)) destroy(window); });
+        tell(window, [this, window](Window& it) {
+            if (listener->may_close(window)) destroy(window);
+            else Pages::send(it.view, "close-requested", "null");           // then the page does as its own button does
+        });
     }
     void destroy(const std::string& window) override {
         thread.tell([this, window] { if (opened.erase(window)) listener->destroyed(window); });

@@ -152,6 +152,7 @@ TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
     WindowOptions chat = {.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html", .width = 560, .height = 760,
                           .least_width = 420, .least_height = 520, .visible = false, .decorated = false};
     bool is_done = false;
+    run("addEventListener('tolvu:close-requested', () => window.isAsked = true)");
     std::jthread other([&] {
         CHECK(shell->open_window(chat));
         CHECK(!shell->open_window(chat));
@@ -169,6 +170,7 @@ TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
     });
     CHECK(comes([&] { return is_done; }));
     CHECK(core.told == std::vector<std::string>{"destroyed friends-chat"});
+    CHECK(comes([] { return run("return window.isAsked") == "true"; }));
 }
 
 TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in one") {

@@ -101,5 +101,6 @@ export type Events = {
     'tolvu-library-navigation': null;
     'tolvu-library-shortcut': null;
     'tolvu-request-quit': null;
+    'close-requested': null;
     'tolvu-tray-error': string;
 };

@@ -43,6 +43,7 @@ export function receive() {
     listen('tolvu-library-shortcut', () => playShortcut().catch(complain));
     listen('tolvu-tray-error', message => tell(message));
     listen('tolvu-request-quit', closeWindow);
+    listen('close-requested', closeWindow);
     // What the launcher was started with waits until the player is known.
     const stop = effect(() => {
         const phase = account.value?.phase;
