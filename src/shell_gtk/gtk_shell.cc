@@ -148,6 +148,7 @@ std::unique_ptr<Shell> make_gtk_shell() {
     std::filesystem::directory_iterator devices("/dev/dri", ignored);
     if (std::none_of(begin(devices), end(devices), [](auto& device) { return device.path().filename().string().starts_with("renderD"); }))
         g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", FALSE);
+    gdk_set_allowed_backends("x11");                          // Wayland desktops have it too, and there no window could be placed
     if (!gtk_init_check(nullptr, nullptr)) return nullptr;
     return std::make_unique<GtkShell>();
 }
