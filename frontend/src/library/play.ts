@@ -10,14 +10,19 @@ export async function install(gameId: string, file?: ReleaseAsset) {
     if (chosen) await invoke('queue_install', {gameId, assetId: chosen.id});
 }
 
+const runnerAdvice = 'Windows programs need a runner: install Wine, or name another one in runner.json in the '
+    + 'launcher’s configuration folder.';
+
+/// What to do about a game whose runner is a script that found nothing to hand it to: shells end with 127 then.
+export const startAdvice = (lastExitCode: number | null | undefined) =>
+    (lastExitCode === 127 ? `Could not start the game. ${runnerAdvice}` : undefined);
+
 /// Starts a game. When no runner for Windows programs is there, the player also learns what to do about it.
 export async function play(gameId: string, command: 'launch_game' | 'launch_offline_game' = 'launch_game') {
     try {
         await invoke(command, {gameId});
     } catch (refusal) {
         const {message} = refusal as Error;
-        throw message !== 'Could not start the game.' ? refusal : new Refusal(
-            `${message} Windows programs need a runner: install Wine, or name another one in runner.json in the `
-            + 'launcher’s configuration folder.');
+        throw message !== 'Could not start the game.' ? refusal : new Refusal(`${message} ${runnerAdvice}`);
     }
 }

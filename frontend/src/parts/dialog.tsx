@@ -20,8 +20,13 @@ export function Dialog() {
     useLayoutEffect(() => {
         if (now) frame.current!.showModal();
     }, [now]);
+    /// Enter in a field does what the dialog is for.
+    const entered = ({key, target}: KeyboardEvent) => {
+        if (key === 'Enter' && target instanceof HTMLInputElement)
+            frame.current!.querySelector<HTMLButtonElement>('footer .primary')?.click();
+    };
     return now && (
-        <dialog ref={frame} class="dialog" aria-label={now.title} onClose={closeDialog}
+        <dialog ref={frame} class="dialog" aria-label={now.title} onClose={closeDialog} onKeyDown={entered}
             onClick={event => event.target === frame.current && closeDialog()}>
             <header>
                 <h2>{now.title}</h2>

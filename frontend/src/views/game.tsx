@@ -9,7 +9,7 @@ import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {gameOf, type Game} from '../library/games';
 import {canInstall, installable, updateFor} from '../library/jobs';
-import {install, play} from '../library/play';
+import {install, play, startAdvice} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
@@ -116,6 +116,8 @@ function Standing({game}: {game: Game}) {
     const {id, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
     if (job) return <JobProgress job={job} />;
     if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
+    const advice = startAdvice(activity?.sessions[0]?.exitCode);
+    if (advice) return <p role="alert" class="reason">{advice}</p>;
     return (
         <small>
             {activity?.lastPlayed ? `${duration(activity.totalSeconds)} played, last ${ago(activity.lastPlayed)}.`
