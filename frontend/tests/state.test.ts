@@ -1,6 +1,6 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
-import {choicesOf, choose, refresh} from '../src/core/state';
+import {checkRelease, choicesOf, choose, refresh, releases} from '../src/core/state';
 
 test('changes that are made at once all hold, though each sends the whole record', async () => {
     let game = {notes: '', favorite: false, collections: ['a']};
@@ -22,4 +22,18 @@ test('changes that are made at once all hold, though each sends the whole record
     ]);
     deepEqual(game, {notes: 'at the gate', favorite: true, collections: ['a', 'b', 'c']});
     deepEqual(choicesOf('doom'), game);
+});
+
+test('a newer release that cannot be installed takes no install button away', async () => {
+    const answer = (tag: string, managed: boolean) => {
+        const fetch = async () => new Response(JSON.stringify({tag, assets: [{managed}]}));
+        Object.assign(globalThis, {window: {}, fetch});
+        return checkRelease('doom');
+    };
+    const shown: string[] = [];
+    for (const [tag, managed] of [['1', false], ['2', true], ['3', false], ['4', true]] as const) {
+        deepEqual((await answer(tag, managed)).tag, tag);
+        shown.push(releases.value.doom.tag);
+    }
+    deepEqual(shown, ['1', '2', '2', '4']);
 });

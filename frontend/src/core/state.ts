@@ -3,7 +3,7 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
 import type {Account, ArtworkRole, GamePreferences, Job, Release, Settings, Snapshot} from './records';
-import {isFinished, isGoing} from '../library/jobs';
+import {installable, isFinished, isGoing} from '../library/jobs';
 
 export const account = signal<Account | null>(null);
 export const accountRefusal = signal('');
@@ -88,9 +88,11 @@ export async function refreshPictures() {
     pictures.value = await invoke('local_covers');
 }
 
+/// Asks the release host. What cannot be installed takes no install button away: the core remembers it so, too.
 export async function checkRelease(gameId: string): Promise<Release> {
     const release = await invoke('check_release', {gameId});
-    releases.value = {...releases.value, [gameId]: release};
+    if (installable(release).length || !installable(releases.value[gameId]).length)
+        releases.value = {...releases.value, [gameId]: release};
     return release;
 }
 

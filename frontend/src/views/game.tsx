@@ -15,12 +15,19 @@ import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
 import {Menu} from '../parts/menu';
 import {ReleaseNotes} from '../parts/release-notes';
+import {tell} from '../parts/toast';
 import {GameFiles} from './game-files';
 import {GameLaunch} from './game-launch';
 import {GameNotes} from './game-notes';
 
 const importProgram = ({id}: Game) => () => invoke('import_executable', {gameId: id});
 const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});
+
+async function lookForRelease(id: string) {
+    const release = await checkRelease(id);
+    tell(`The newest release is ${release.tag}.${installable(release).length ? ''
+        : ' It holds nothing that can be installed from here.'}`);
+}
 
 /// What the player most likely wants to do with a game now. The button that stops a game is never the one that started
 /// it, so that Enter pressed twice does not end what it began.
@@ -87,7 +94,7 @@ function Toggles({game}: {game: Game}) {
                 {project && (
                     <>
                         <hr />
-                        <Button act={() => checkRelease(id)}>Look for a new release</Button>
+                        <Button act={() => lookForRelease(id)}>Look for a new release</Button>
                         <Button act={openProject(game)}>Open the project’s page</Button>
                         {project.guide && (
                             <Button act={openProject(game, {setupGuide: true})}>Open the setup guide</Button>
