@@ -39,9 +39,12 @@ const titles = new WeakMap<Element, {title: string; category: string}>();
 /// Covers to paint, with the width they have. In a quick scroll most are gone again before their turn comes.
 const waiting = new Map<HTMLCanvasElement, number>();
 const timeForOneFrame = 5;
+/// When covers came last, and whether others came just before: then a list rushes by, and painting waits.
+let cameAt = 0, isRush = false;
 
 function paintSome() {
-    const end = performance.now() + timeForOneFrame;
+    const now = performance.now(), end = now + timeForOneFrame;
+    if (isRush && now < cameAt + 40) return void requestAnimationFrame(paintSome);
     for (const [canvas, shown] of waiting) {
         waiting.delete(canvas);
         const what = titles.get(canvas)!;
@@ -56,7 +59,9 @@ const lettersReady = document.fonts.load('800 20px Archivo');
 /// Tells the size of each new cover before it is first shown, and again when it changes.
 const sizes = new ResizeObserver(async changes => {
     if (!document.fonts.check('800 20px Archivo')) await lettersReady;
-    const isIdle = !waiting.size;
+    const isIdle = !waiting.size, now = performance.now();
+    isRush = now < cameAt + 40;
+    cameAt = now;
     for (const {target, contentRect} of changes)
         if (contentRect.width) waiting.set(target as HTMLCanvasElement, contentRect.width);
     if (isIdle) paintSome();
