@@ -58,6 +58,15 @@ void shorten_notes(ReleaseCacheDocument& document, std::string_view newest) {
     }
 }
 
+Result<> write(const files::Path& file, const ReleaseCacheDocument& document, std::string_view newest) {
+    const std::uint64_t limit = store::releases_file.limit;
+    auto written = store::write_state_file(file, document, limit);
+    if (written || json::indented(document).size() <= limit) return written;
+    ReleaseCacheDocument shorter = document;
+    shorten_notes(shorter, newest);
+    return store::write_state_file(file, shorter, limit);
+}
+
 ReleaseCache::Known read_releases(const files::Path& file) {
     Releases releases = stored_releases(file),
              reviewed = read_document<Releases>("reviewed-releases.json", "Invalid reviewed release snapshot");
@@ -102,10 +111,9 @@ Result<> record_release(ReleaseCache& cache, ReleaseInfo release) {
     const std::string game = release.game_id;
     ReleaseCacheDocument document{.releases = *cache.releases()};
     document.releases.insert_or_assign(game, std::move(release));
+    TRY(write(cache.file, document, game));
     std::promise<ReleaseCache::Known> changed;
-    changed.set_value(std::make_shared<const Releases>(document.releases));
-    shorten_notes(document, game);
-    TRY(store::write_state_file(cache.file, document, store::releases_file.limit));
+    changed.set_value(std::make_shared<const Releases>(std::move(document.releases)));
     cache.known = changed.get_future().share();
     return {};
 }
