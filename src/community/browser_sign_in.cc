@@ -116,15 +116,16 @@ BrowserReturn::~BrowserReturn() {
 std::string BrowserReturn::address() const { return fmt::format("http://127.0.0.1:{}{}", own_port, return_path); }
 
 Result<std::string> BrowserReturn::wait_for_browser_return(const ExpectedReturn& expected, std::stop_token cancelled) {
+    const Socket door{std::exchange(listener, -1)};
     int connections = 0;
     for (auto end = steady_now() + 300s; steady_now() < end;) {
         if (cancelled.stop_requested()) return fail("Sign-in cancelled.");
-        pollfd waiting{listener, POLLIN, 0};
+        pollfd waiting{door.descriptor, POLLIN, 0};
         if (::poll(&waiting, 1, 100) <= 0) continue;
 
         sockaddr_in peer{};
         socklen_t size = sizeof peer;
-        const Socket connection{::accept4(listener, reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC)};
+        const Socket connection{::accept4(door.descriptor, reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC)};
         if (connection.descriptor < 0) {
             if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) continue;
             return fail("The browser return closed. Start sign-in again.");

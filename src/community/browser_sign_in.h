@@ -28,7 +28,8 @@ public:
     ~BrowserReturn();
     std::uint16_t port() const { return own_port; }
     std::string address() const;
-    // Waits up to five minutes; answers every other visitor with a refusal.
+    // Waits up to five minutes; answers every other visitor with a refusal. Then it is closed, so that nobody who comes
+    // late waits for an answer.
     Result<std::string> wait_for_browser_return(const ExpectedReturn& expected, std::stop_token cancelled);
 
 private:

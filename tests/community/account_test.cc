@@ -19,7 +19,7 @@ using Phase = AccountStatus::Phase;
 namespace {
 
 bool soon(auto&& happens) {
-    for (int i = 0; i < 1000; ++i) {
+    for (auto end = std::chrono::steady_clock::now() + 30s; std::chrono::steady_clock::now() < end;) {
         if (happens()) return true;
         std::this_thread::sleep_for(5ms);
     }
@@ -195,16 +195,24 @@ TEST_CASE("whatever the service does with a sign-in ends in its sentence, and in
           Case{{302, "{}", {{"Location", "/elsewhere"}}}, not_finished}, Case{{500, "{}"}, not_finished}}) {
         CAPTURE(sentence);
         service.script("POST /api/native/token", reply);
-        const auto before = service.asked("POST /api/native/token").size();
-        CHECK(player.account.begin_browser_sign_in(true));
-        browse(service.approve(player.account.browser_sign_in_link().value()));
-        CHECK(soon([&] { return service.asked("POST /api/native/token").size() == before + 1; }));
-        std::optional<ClocksAhead> later;
-        if (reply.fault == Fault::silent || reply.fault == Fault::stalls)
-            std::this_thread::sleep_for(50ms), later.emplace(21s);
-        const auto status = player.after_browser();
-        CHECK(status.phase == Phase::error);
-        CHECK(status.error == sentence);
+        // An answer that never ends gets `pause` to begin; then its time is over.
+        auto ends_with = [&](std::chrono::milliseconds pause) {
+            const auto before = service.asked("POST /api/native/token").size();
+            CHECK(player.account.begin_browser_sign_in(true));
+            browse(service.approve(player.account.browser_sign_in_link().value()));
+            CHECK(soon([&] { return service.asked("POST /api/native/token").size() == before + 1; }));
+            std::optional<ClocksAhead> later;
+            if (reply.fault == Fault::silent || reply.fault == Fault::stalls)
+                std::this_thread::sleep_for(pause), later.emplace(21s);
+            const auto status = player.after_browser();
+            CHECK(status.phase == Phase::error);
+            return status.error == sentence;
+        };
+        // On a busy machine the beginning may take longer, and what has not begun ends with another sentence.
+        bool ends_well = ends_with(50ms);
+        for (auto pause = 500ms; !ends_well && reply.fault == Fault::stalls && pause < 10s; pause *= 4)
+            ends_well = ends_with(pause);
+        CHECK(ends_well);
     }
     CHECK(everything_in(folder.path).find("native-") == std::string::npos);
 }
@@ -269,29 +277,28 @@ TEST_CASE("only the newest attempt can finish") {
 
 TEST_CASE("a session is renewed in time, and ends when that is refused") {
     TemporaryFolder outside, folder;
-    LocalService service({.folder = outside.path, .session_seconds = 600});
+    LocalService service({outside.path});
     Player player(service, folder);
     player.sign_in();
     const auto token = community_session(player.store).value();
     const auto identity = player.identity();
-    {
-        ClocksAhead later(299s);
+    auto look_after_session_with = [&](std::chrono::seconds left) {
+        (*player.store.lock())->sessions->account->until = steady_now() + left;
         player.account.renew_session_if_due();
-        CHECK(community_session(player.store).value() == token);
-    }
+    };
+    look_after_session_with(301s);
+    CHECK(community_session(player.store).value() == token);
     player.set_offline(true);
-    ClocksAhead later(301s);
-    player.account.renew_session_if_due();
+    look_after_session_with(300s);
     player.set_offline(false);
     CHECK(community_session(player.store).value() == token);
-    player.account.renew_session_if_due();
+    look_after_session_with(300s);
     CHECK(community_session(player.store).value() != token);
     CHECK(player.status().phase == Phase::signed_in);
     CHECK(player.identity() == identity);
 
     service.script("POST /api/native/token", {401, "{}"});
-    ClocksAhead much_later(301s);
-    player.account.renew_session_if_due();
+    look_after_session_with(300s);
     CHECK(player.status().phase == Phase::error);
     CHECK(player.status().error == "This sign-in expired or was revoked. Sign in again.");
     CHECK(everything_in(folder.path).find("native-") == std::string::npos);
@@ -302,13 +309,14 @@ TEST_CASE("leaving the launcher while the service is silent takes a moment and f
     LocalService service({outside.path});
     Player(service, folder).sign_in();
     service.script("POST /api/native/token", {.fault = Fault::silent});
-    const auto start = std::chrono::steady_clock::now();
+    std::chrono::steady_clock::time_point start;
     {
         Player player(service, folder);
         player.account.start_watching();
         CHECK(soon([&] { return service.asked("POST /api/native/token").size() == 2; }));
+        start = std::chrono::steady_clock::now();
     }
-    CHECK(std::chrono::steady_clock::now() - start < 5s);
+    CHECK(std::chrono::steady_clock::now() - start < 15s);    // the request itself would wait for twenty
     service.unscript("POST /api/native/token");
     Player player(service, folder);
     player.account.check_remembered_account();

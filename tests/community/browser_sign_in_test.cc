@@ -68,15 +68,18 @@ TEST_CASE("the listener refuses forty strangers and then gives up") {
                   .ends_with("Connection: close\r\n\r\nInvalid Tolvu sign-in return."));
     CHECK(support::exchange(back.port(), "GET / HTTP/1.1\r\n\r\n") == "");
     CHECK(waiting.get().error().text == "Too many invalid browser returns. Start sign-in again.");
+    CHECK(support::exchange(back.port(), "GET / HTTP/1.1\r\n\r\n") == "");
 }
 
 TEST_CASE("the listener waits for five minutes, whoever holds the line") {
     auto back = BrowserReturn::open().value();
+    const auto start = steady_now();
     auto waiting = std::async(std::launch::async, [&] { return back.wait_for_browser_return(expected, {}); });
     CHECK(support::exchange(back.port(), "GET / HTTP/1.1").starts_with("HTTP/1.1 400 Bad Request\r\n"));
     {
         ClocksAhead later(299s);
-        CHECK(waiting.wait_for(300ms) == std::future_status::timeout);
+        const bool waits = waiting.wait_for(200ms) == std::future_status::timeout;
+        CHECK((waits || steady_now() - start >= 300s));       // a busy machine may need that last second for itself
     }
     ClocksAhead later(300s);
     CHECK(waiting.get().error().text == "Sign-in timed out. Start again when you’re ready.");

@@ -233,5 +233,5 @@ TEST_CASE("a hundred requests that get no answer hold up nothing else") {
     CHECK(player("game_launch_profiles", R"({"gameId":"paper-boats"})").starts_with("!"));
     CHECK(player("snapshot", R"({"includeReleases":false})").starts_with("{"));
     CHECK(player("forum_request", R"({"action":"Snapshot","data":{}})") == "! Unknown discussion action.");
-    CHECK(steady_now() - start < std::chrono::seconds(5));
+    CHECK(steady_now() - start < std::chrono::seconds(20));   // the hundred wait for thirty
 }

@@ -47,7 +47,7 @@ constinit const json::Record Memory::table = {"Memory", json::strict, {
 constexpr std::string_view player = "Robin Vale";
 constexpr std::string_view scope =
     "collectibles profiles forums friends messages creators curators project-media marketplace support guides";
-constexpr std::uint64_t offline_days = 30;
+constexpr std::uint64_t session_seconds = 28'800, offline_days = 30;
 
 Reply json_reply(json::Object members, int status = 200) {
     return {status, json::compact(json::Value(std::move(members))), {{"Content-Type", "application/json"}}};
@@ -166,13 +166,13 @@ std::string LocalService::approve(std::string_view link) {
 Reply LocalService::State::issue(SignIn& sign_in, bool remember) {
     auto access = random_hex_token(), refresh = remember ? random_hex_token() : "";
     sign_in.access = sha256_hex(access);
-    sign_in.access_until = now_unix_ms() + options.session_seconds * 1000;
+    sign_in.access_until = now_unix_ms() + session_seconds * 1000;
     sign_in.refresh = remember ? sha256_hex(refresh) : "";
     json::Object answer{{"access_token", access},
                         {"authorization_id", sign_in.authorization_id},
                         {"account_key", account_key_of(sign_in)},
                         {"display_name", sign_in.player},
-                        {"expires_in", options.session_seconds},
+                        {"expires_in", session_seconds},
                         {"token_type", "Bearer"},
                         {"issuer", issuer},
                         {"scope", std::string(scope)}};

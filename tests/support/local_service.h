@@ -25,7 +25,6 @@ public:
         std::filesystem::path releases = {};
         std::vector<std::string> hosts = {};                  // more hosts, or starts of paths, that it answers for
         net::Endpoints endpoints = {};                        // what the launcher is told otherwise
-        std::uint64_t session_seconds = 28'800;
         bool keeps_log = true;                                // for `asked`
     };
     explicit LocalService(Options options);
