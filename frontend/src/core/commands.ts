@@ -33,6 +33,7 @@ export type Commands = {
 
     snapshot: (args: {includeReleases: boolean}) => Snapshot;
     launch_game: (args: OneGame) => number;
+    choose_game_cartridge: (args: OneGame) => number | null;
     stop_game: (args: OneGame) => null;
     open_project: (args: OneGame & ProjectPage) => null;
     open_folder: (args: {gameId?: string}) => null;

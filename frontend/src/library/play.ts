@@ -17,8 +17,10 @@ const runnerAdvice = 'Windows programs need a runner: install Wine, or name anot
 export const startAdvice = (lastExitCode: number | null | undefined) =>
     (lastExitCode === 127 ? `Could not start the game. ${runnerAdvice}` : undefined);
 
+type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge';
+
 /// Starts a game. When no runner for Windows programs is there, the player also learns what to do about it.
-export async function play(gameId: string, command: 'launch_game' | 'launch_offline_game' = 'launch_game') {
+export async function play(gameId: string, command: Start = 'launch_game') {
     try {
         await invoke(command, {gameId});
     } catch (refusal) {

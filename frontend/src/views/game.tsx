@@ -40,6 +40,9 @@ function MainButtons({game}: {game: Game}) {
         return (
             <>
                 {entry && <Button kind="primary" icon="play" act={() => play(id)}>Play</Button>}
+                {entry?.canChooseCartridge && (
+                    <Button icon="folder" act={() => play(id, 'choose_game_cartridge')}>Choose your ROM…</Button>
+                )}
                 {job && <JobButtons job={job} />}
                 {update && <Button icon="downloads" act={() => install(id, update)}>Update to {release.tag}</Button>}
             </>
