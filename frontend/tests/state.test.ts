@@ -1,6 +1,6 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
-import {checkRelease, choicesOf, choose, refresh, releases} from '../src/core/state';
+import {account, checkRelease, choicesOf, choose, refresh, releases} from '../src/core/state';
 
 test('changes that are made at once all hold, though each sends the whole record', async () => {
     let game = {notes: '', favorite: false, collections: ['a']};
@@ -36,4 +36,18 @@ test('a newer release that cannot be installed takes no install button away', as
         shown.push(releases.value.doom.tag);
     }
     deepEqual(shown, ['1', '2', '2', '4']);
+});
+
+test('a session that ends without a word does not leave the player before a dead library', async () => {
+    const answers: Record<string, [number, unknown]> = {
+        snapshot: [400, 'Sign in to Tolvu before using your library.'],
+        native_auth_status: [200, {phase: 'offline'}],
+    };
+    const fetch = async (address: string) => {
+        const [status, answer] = answers[address.replace('/ipc/', '')];
+        return new Response(JSON.stringify(answer), {status});
+    };
+    Object.assign(globalThis, {window: {}, fetch});
+    await refresh();
+    deepEqual(account.value, {phase: 'offline'});
 });

@@ -81,6 +81,7 @@ export async function refresh(includeReleases = false) {
         libraryRefusal.value = '';
     } catch (refusal) {
         libraryRefusal.value = (refusal as Error).message;
+        await refreshAccount();                               // in offline mode a session ends without an event
     }
 }
 
@@ -100,6 +101,7 @@ const isMoving = computed(() => running.value.length > 0 || downloads.value.some
 
 /// The core sends no event for the library, so the pages ask: every second while something moves, else now and then.
 function watchLibrary(): () => void {
+    libraryRefusal.value = '';
     void refresh(true);
     void refreshPictures().catch(() => {});
     let finished = 0;

@@ -4,9 +4,11 @@ import {useLayoutEffect, useRef} from 'preact/hooks';
 /// What the core answered last, beside what the player had pressed.
 const said = signal<{text: string; beside: Element} | null>(null);
 
-/// A menu is closed by then; what opened it still stands.
-export const say = (button: Element, text: string) =>
-    void (said.value = {text, beside: button.closest('.menu')?.previousElementSibling ?? button});
+/// Where what was pressed is gone by then, another place is near: what opened the menu, or the new page's main button.
+export function say(button: Element, text: string) {
+    const pressed = button.closest('.menu')?.previousElementSibling ?? button;
+    said.value = {text, beside: pressed.isConnected ? pressed : document.querySelector('main .primary') ?? pressed};
+}
 
 export function Refusal() {
     const bubble = useRef<HTMLDivElement>(null);

@@ -9,11 +9,12 @@ import {play} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Window} from '../parts/window';
-import {SignInForm} from './sign-in';
+import {SignInForm, signOut} from './sign-in';
 
 /// What a remembered player can do without a connection: start the games that are here.
 export function Offline() {
     const games = useSignal<OfflineGame[]>([]), refusal = useSignal('');
+    const who = account.value;
     const look = () => invoke('native_offline_library')
         .then(answer => (games.value = answer), error => (refusal.value = error.message));
     useEffect(() => {
@@ -26,10 +27,12 @@ export function Offline() {
             <div class="page">
                 <header class="page-head">
                     <h1>Offline</h1>
-                    <small>{account.value?.displayName}</small>
+                    <small>{who?.displayName}</small>
+                    <Button kind="quiet" act={signOut}>Sign out</Button>
                 </header>
                 <section class="sign-in-again">
                     <p>Your installed games can be played. Sign in for everything else.</p>
+                    {who?.error && <p role="alert" class="reason">{who.error}</p>}
                     <SignInForm />
                 </section>
                 {refusal.value && <p role="alert" class="reason">{refusal}</p>}

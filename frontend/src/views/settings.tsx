@@ -7,6 +7,7 @@ import {confirm} from '../parts/dialog';
 import {say} from '../parts/refusal';
 import {tell} from '../parts/toast';
 import {shelves, sortNames} from './library';
+import {cancelSignIn, signIn, signOut} from './sign-in';
 
 /// Minutes after midnight, as a clock field shows them.
 const clock = (minutes: number) =>
@@ -79,20 +80,33 @@ async function saveLayout() {
     if (await invoke('library_layout_backup', {action: 'export'})) tell('The arrangement is saved.');
 }
 
+/// Who plays here, and for how long the launcher knows them.
+function Player() {
+    const {displayName, remembered, pending, error} = account.value!;
+    const known = error ?? `Signed in ${remembered ? 'on this computer' : 'until you close Tolvu'}`;
+    return (
+        <Row label={displayName} hint={pending ? 'Finish in your browser.' : known}>
+            <span class="buttons">
+                {pending ? <Button act={cancelSignIn}>Cancel</Button>
+                    : !remembered && <Button act={() => signIn(true)}>Remember me</Button>}
+                <Button act={signOut}>Sign out</Button>
+            </span>
+        </Row>
+    );
+}
+
 export function SettingsPage() {
-    const now = settings.value!, who = account.value!;
+    const now = settings.value!;
     return (
         <div class="page sheet">
             <header class="page-head"><h1>Settings</h1></header>
 
             <section class="settings">
                 <h2>Account</h2>
-                <Row label={who.displayName}
-                    hint={`Signed in ${who.remembered ? 'on this computer' : 'until you close Tolvu'}`}>
-                    <Button act={async () => (account.value = await invoke('native_auth_sign_out'))}>Sign out</Button>
-                </Row>
+                <Player />
                 <Setting label="Offline mode"
-                    hint="Nothing is fetched from the network. Installed games can be played.">
+                    hint={`Nothing is fetched from the network. Installed games can be played${
+                        account.value!.remembered ? '' : ' until you close Tolvu'}.`}>
                     <Switch isOn={now.offline} change={offline => saveSettings({offline})} />
                 </Setting>
             </section>

@@ -10,19 +10,26 @@ async function openSignIn() {
     await invoke('plugin:opener|open_url', {url: await invoke('native_auth_link')});
 }
 
-async function cancel() {
+export async function signIn(remember: boolean) {
+    account.value = await invoke('native_auth_begin', {remember});
+    await openSignIn();
+}
+
+export async function cancelSignIn() {
     account.value = await invoke('native_auth_cancel');
+}
+
+export async function signOut() {
+    account.value = await invoke('native_auth_sign_out');
 }
 
 export function SignInForm({autofocus}: {autofocus?: boolean}) {
     const remember = useSignal(true);
-    const begin = async () => {
-        account.value = await invoke('native_auth_begin', {remember: remember.value});
-        await openSignIn();
-    };
     return (
         <>
-            <Button kind="primary" act={begin} autofocus={autofocus}>Sign in with your browser</Button>
+            <Button kind="primary" act={() => signIn(remember.value)} autofocus={autofocus}>
+                Sign in with your browser
+            </Button>
             <label class="tick">
                 <input type="checkbox" checked={remember}
                     onChange={event => (remember.value = event.currentTarget.checked)} />
@@ -58,7 +65,7 @@ function Phase({now}: {now: Account | null}) {
                     <p class="going-on">Waiting for your sign-in. This window goes on by itself.</p>
                     <div class="buttons">
                         <Button kind="primary" act={openSignIn}>Open the page again</Button>
-                        <Button act={cancel}>Cancel</Button>
+                        <Button act={cancelSignIn}>Cancel</Button>
                     </div>
                 </>
             );
@@ -73,7 +80,7 @@ function Phase({now}: {now: Account | null}) {
                 <>
                     <h1>One moment</h1>
                     <p class="going-on">Checking your account.</p>
-                    {now && <Button kind="quiet" act={cancel}>Sign in another way</Button>}
+                    {now && <Button kind="quiet" act={cancelSignIn}>Sign in another way</Button>}
                 </>
             );
     }
