@@ -96,8 +96,10 @@ Result<> add_playnite_profile(platform::Command& command, const Path& folder) {
 Result<> add_rpcs3_profile(platform::Command& command, const Path& folder) {
     const Path windows = platform::windows_folder();
     if (!windows.is_absolute()) return fail("Could not locate the Windows system runtime folder.");
+    // Wine makes the folder, with this runtime in it, when it starts its first program.
+    const bool is_there = files::kind_of(windows) != files::Kind::missing;
     files::Failure failure;
-    if (!std::filesystem::is_regular_file(windows / "system32" / "vulkan-1.dll", failure))
+    if (is_there && !std::filesystem::is_regular_file(windows / "system32" / "vulkan-1.dll", failure))
         return fail("RPCS3 needs the Windows Vulkan runtime before it can open. Install or update your compatible "
                     "graphics driver, or install the official runtime from https://vulkan.lunarg.com/sdk/home#windows, "
                     "then try Play again. Your game files and settings are unchanged.");

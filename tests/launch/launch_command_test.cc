@@ -80,6 +80,23 @@ TEST_CASE("Playnite's folder is named in full") {
     CHECK(library.arguments(library.entry("other")) == "Invalid managed Playnite profile identity.");
 }
 
+TEST_CASE("RPCS3 needs a Vulkan runtime once there is a Windows folder to hold it") {
+    const Installed library;
+    const auto system = library.path / "drive_c/windows/system32";
+    const auto profile = [&]() -> std::string {
+        setenv("WINEPREFIX", library.path.c_str(), 1);
+        const auto command = build_launch_command(library.path, library.entry("rpcs3"));
+        unsetenv("WINEPREFIX");
+        return command ? command->environment.at("RPCS3_CONFIG_DIR").value() : command.error().text.substr(0, 36);
+    };
+    const std::string own = library.profile("rpcs3").string() + "\\";
+    CHECK(profile() == own);
+    std::filesystem::create_directories(system);
+    CHECK(profile() == "RPCS3 needs the Windows Vulkan runti");
+    write_text(system / "vulkan-1.dll", "");
+    CHECK(profile() == own);
+}
+
 TEST_CASE("settings beside a program are made once and then the player's") {
     const Installed library;
     const Path file = library.folder("snes9x") / "snes9x.conf";
