@@ -79,9 +79,11 @@ async function followLinks() {
 }
 
 async function answerCall(request, response, command) {
+    const window = request.headers['x-tolvu-key'];            // which no page of another site can send
+    if (!window) return response.writeHead(403).end();
     let body = '';
     for await (const piece of request) body += piece;
-    const answer = await call({window: request.headers['x-tolvu-key'], command, args: JSON.parse(body)});
+    const answer = await call({window, command, args: JSON.parse(body)});
     void followLinks();
     if (answer.bytes !== undefined) {
         response.writeHead(200, {'content-type': 'application/octet-stream'}).end(Buffer.from(answer.bytes, 'base64'));
