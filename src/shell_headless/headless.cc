@@ -135,6 +135,7 @@ private:
     void give_focus(std::string_view label);
 
     void listen_to_script();
+    void end_script(std::chrono::milliseconds patience);      // for answers to what it asked
     void obey(const std::string& line);
     std::vector<WindowLine> list_windows() const;
     bool play(const Line& line);
@@ -156,8 +157,8 @@ private:
     bool has_tray = false;
 
     std::string heard;                                        // the start of a line
-    bool script_has_ended = false;
     int unanswered = 0;
+    std::optional<std::chrono::steady_clock::time_point> last_moment;       // set when the script has ended
     std::optional<int> ended_with;
 };
 
@@ -195,7 +196,7 @@ Picked Headless::pick(const FileDialog&) {
         std::promise<Picked> answer;
         auto promised = std::make_shared<std::future<Picked>>(answer.get_future());
         if (!picked.empty()) answer.set_value(picked.front()), picked.pop_front();
-        else if (!script_has_ended) dialogs.push_back(std::move(answer));
+        else if (!last_moment) dialogs.push_back(std::move(answer));
         return promised;                                      // without an answer: a broken promise
     });
     try { return answered ? answered->get() : std::nullopt; } catch (const std::future_error&) { return {}; }
@@ -210,15 +211,12 @@ void Headless::answer_dialog(const json::Value& answer) {
 }
 
 int Headless::run() {
-    std::optional<std::chrono::steady_clock::time_point> patience;
     while (!ended_with) {
-        pollfd ready[] = {{script_has_ended ? -1 : input, POLLIN, 0}, {bell, POLLIN, 0}};
-        ::poll(ready, 2, script_has_ended ? 100 : -1);
+        pollfd ready[] = {{last_moment ? -1 : input, POLLIN, 0}, {bell, POLLIN, 0}};
+        ::poll(ready, 2, last_moment ? 100 : -1);
         if (ready[0].revents) listen_to_script();
         if (eventfd_t calls; ready[1].revents) ::eventfd_read(bell, &calls), thread.run_jobs();
-        if (!script_has_ended) continue;
-        if (!patience) patience = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-        if (!unanswered || std::chrono::steady_clock::now() > *patience) quit(0);
+        if (last_moment && (!unanswered || std::chrono::steady_clock::now() > *last_moment)) quit(0);
     }
     listener->exiting();
     thread.end();
@@ -226,21 +224,22 @@ int Headless::run() {
     return *ended_with;
 }
 
+void Headless::end_script(std::chrono::milliseconds patience) {
+    last_moment = std::chrono::steady_clock::now() + patience;
+    dialogs.clear();
+}
+
 void Headless::listen_to_script() {
     char bytes[65'536];
     auto count = ::read(input, bytes, sizeof bytes);
     if (count < 0 && errno == EINTR) return;
-    if (count <= 0) {
-        script_has_ended = true;
-        dialogs.clear();
-        if (!heard.empty()) heard += '\n';
-    } else {
-        heard.append(bytes, count);
-    }
+    if (count > 0) heard.append(bytes, count);
+    else if (!heard.empty()) heard += '\n';
     std::size_t from = 0;
-    for (std::size_t end; !ended_with && (end = heard.find('\n', from)) != heard.npos; from = end + 1)
+    for (std::size_t end; !last_moment && (end = heard.find('\n', from)) != heard.npos; from = end + 1)
         if (end > from) obey(heard.substr(from, end - from));
     heard.erase(0, from);
+    if (count <= 0 && !last_moment) end_script(std::chrono::seconds(10));
 }
 
 void Headless::obey(const std::string& said) {
@@ -281,7 +280,7 @@ bool Headless::play(const Line& line) {
     else if (line.tray) {
         const auto button = line.tray->click == "right" ? TrayClick::Button::right : TrayClick::Button::left;
         if (has_tray) listener->tray_clicked({button, line.tray->x, line.tray->y});
-    } else if (line.quit) quit(0);
+    } else if (line.quit) end_script(std::chrono::milliseconds(200));
     else return false;
     return true;
 }

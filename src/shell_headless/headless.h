@@ -18,7 +18,8 @@ namespace shell {
 //     → {"focus": "main"}   {"close": "main"}   {"tray": {"click": "right", "x": 1900, "y": 1060}}   {"quit": true}
 //
 // A line that has an id gets an answer, whatever it says: null where there is nothing to tell.
-// The end of the input is a normal quit, once everything that was asked has its answer.
+// The end of the input is a normal quit, once everything that was asked has its answer. So is "quit", which waits only a
+// moment for them.
 std::unique_ptr<Shell> headless(int input, int output);
 
 }

@@ -33,6 +33,10 @@ TEST_CASE("whoever numbers a line gets an answer to it") {
     CHECK(launcher.look(R"("focus":"main")") == "null");
     CHECK(launcher.look(R"("command":7)") == "! invalid type: integer `7`, expected a string");
     CHECK(launcher.look(R"("comand":"snapshot")") == "! The line asks for nothing.");
+
+    const int last = launcher.begin("plugin:window|is_visible");
+    CHECK(launcher.finish() == 0);
+    CHECK(launcher.answer(last) == "true");
 }
 
 TEST_CASE("a second start hands its link to the first") {

@@ -42,6 +42,7 @@ TEST_CASE("a 7z package becomes files, also those that several threads unpack") 
                                            {"empty", sha256_hex(""), 0}});
     CHECK(text_in(unpacking.staging / "large.txt") == large);
     CHECK(unpacking.left() == std::vector<std::string>{"Data", "Data/small.txt", "empty", "large.txt", "last"});
+    told.erase(std::unique(told.begin(), told.end()), told.end());          // a slow machine is told more often
     CHECK(told == std::vector<std::pair<int, int>>{{0, 5}, {1, 5}, {2, 5}, {3, 5}, {4, 5}, {5, 5}});
 }
 
