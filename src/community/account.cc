@@ -23,7 +23,6 @@ using namespace std::chrono_literals;
 using Phase = AccountStatus::Phase;
 
 constexpr auto renewal_window = 300s;
-constexpr auto patience_at_exit = 3s;
 constexpr const char* no_receipt =
     "Sign in online with Remember me to use your installed games after restarting offline.";
 
@@ -150,7 +149,8 @@ Result<> Account::complete_sign_in(std::uint64_t attempt, const Connection::Tick
     account.release();
     core.release();
     notify_account_changed();
-    if (previous && previous->authorization_id != answer.authorization_id) revoke_in_background(*previous);
+    if (previous && previous->authorization_id != answer.authorization_id)
+        service.revoke_authorization(previous->authorization_id, previous->strongest_token());
     return {};
 }
 
@@ -215,7 +215,7 @@ Result<> Account::sign_out() {
     account.release();
     core.release();
     notify_account_changed();
-    if (session) revoke_in_background(*session);
+    if (session) service.revoke_authorization(session->authorization_id, session->strongest_token());
     return {};
 }
 
@@ -228,12 +228,6 @@ Result<bool> Account::end_session(std::string_view token) {
     notify_account_changed();
     watcher_bell.ring();
     return true;
-}
-
-void Account::revoke_in_background(const AccountSession& session) {
-    revocations->run([this, session] {
-        service.revoke_authorization(session.authorization_id, session.strongest_token());
-    });
 }
 
 // --- Staying signed in
@@ -326,16 +320,12 @@ Account::Account(Store& store, Connection& connection, std::shared_ptr<const net
     : store(store), connection(connection), files(std::move(files)), emit(std::move(emit)), site(endpoints->site),
       service(endpoints, exit.get_token()) {}
 
-// What the service is being told now would be lost, and with it perhaps the remembered account: it gets a moment more.
+// What the service is being told now would be lost, and with it perhaps the remembered account: before the members end,
+// the last of them first, it gets a moment more.
 Account::~Account() {
-    Bell bell;
-    Worker patience;
-    patience.start("tolvu-patience", [&](std::stop_token all_ended) {
-        if (bell.wait(all_ended, patience_at_exit)) exit.request_stop();
+    patience_at_exit.start("account-exit", [this](std::stop_token all_ended) {
+        if (Bell().wait(all_ended, 3s)) exit.request_stop();
     });
-    watcher.stop();
-    sign_ins.clear();
-    revocations.reset();
 }
 
 // --- What other features ask

@@ -76,7 +76,6 @@ private:
     Result<> leave_offline_mode(Core& core);
     void fail_sign_in(std::uint64_t attempt, std::string message);
     bool is_current_attempt(std::uint64_t attempt);
-    void revoke_in_background(const AccountSession& session);
     void notify_account_changed();
 
     Store& store;
@@ -85,12 +84,12 @@ private:
     const Emit emit;
     const std::string site;
     std::stop_source exit;                                    // breaks off the requests
+    Worker patience_at_exit;
     TokenService service;
     Guarded<State> state{Rank::account, "Account busy."};
     std::list<Worker> sign_ins;                               // one for each attempt; only the newest matters
     Bell watcher_bell;
     Worker watcher;
-    std::optional<Workers> revocations{std::in_place, 4};
 };
 
 }

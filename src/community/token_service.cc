@@ -63,8 +63,11 @@ Result<TokenAnswer> TokenService::refresh(const Remembered& account) {
     return check_token_answer(TRY(send_account_request("token", fields)), true);
 }
 
-void TokenService::revoke_authorization(const std::string& authorization_id, const std::string& token) {
-    (void)send_account_request("revoke", {{"authorization_id", authorization_id}, {"token", token}});
+void TokenService::revoke_authorization(std::string authorization_id, std::string token) {
+    revocations.run([this, fields = Fields{{"authorization_id", std::move(authorization_id)},
+                                           {"token", std::move(token)}}] {
+        (void)send_account_request("revoke", fields);
+    });
 }
 
 Result<std::string> TokenService::send_account_request(std::string_view action, Fields fields) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/workers.h"
 #include "community/account_files.h"
 #include "community/session.h"
 #include "net/client.h"
@@ -25,8 +26,8 @@ public:
 
     Result<TokenAnswer> exchange_code(const std::string& code, const BrowserSignIn& sign_in);
     Result<TokenAnswer> refresh(const Remembered& account);
-    // As well as it can be done: nobody can help it when it fails.
-    void revoke_authorization(const std::string& authorization_id, const std::string& token);
+    // In the background, and as well as it can be done: nobody can help it when it fails.
+    void revoke_authorization(std::string authorization_id, std::string token);
 
     const std::string issuer;                                 // as answers and browsers must name it
 
@@ -37,6 +38,7 @@ private:
 
     net::Client client;                                       // of its own: it may finish what others must not
     const std::stop_token stop;
+    Workers revocations{4};
 };
 
 bool is_token(std::string_view text);                         // 64 lower-case hexadecimal digits

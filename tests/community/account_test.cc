@@ -8,6 +8,7 @@
 #include "support/folder.h"
 #include "support/local_service.h"
 #include <doctest/doctest.h>
+#include <future>
 #include <thread>
 
 using namespace community;
@@ -232,19 +233,20 @@ TEST_CASE("an answer that was meant for another sign-in is refused, and what it 
                             {"issuer", "https://community.tolvu.example/api/native"},
                             {"scope", std::string(sign_in_scope)}};
     struct Case { const char* member; json::Value value; bool revoked = true; };
+    std::size_t revocations = 0;
     for (auto& [member, value, revoked] :
-         {Case{"expires_in", 28'801}, Case{"expires_in", 0}, Case{"expires_in", 60.0}, Case{"token_type", "bearer"},
+         {Case{"access_token", std::string(63, 'a'), false}, Case{"authorization_id", "none", false},
+          Case{"expires_in", 28'801}, Case{"expires_in", 0}, Case{"expires_in", 60.0}, Case{"token_type", "bearer"},
           Case{"issuer", "https://community.tolvu.example"}, Case{"scope", "profiles"}, Case{"refresh_token", nullptr},
           Case{"refresh_token", "short"}, Case{"display_name", std::string(81, 'x')}, Case{"display_name", "a\tb"},
-          Case{"account_key", std::string(32, 'B')}, Case{"access_token", std::string(63, 'a'), false},
-          Case{"authorization_id", "none", false}}) {
+          Case{"account_key", std::string(32, 'B')}}) {
         CAPTURE(member);
         auto answer = good;
         answer[member] = value;
         service.script("POST /api/native/token", {200, json::compact(json::Value(answer))});
-        const auto before = service.asked("POST /api/native/revoke").size();
         CHECK(player.sign_in().error == "The account response did not match this desktop sign-in.");
-        CHECK(service.asked("POST /api/native/revoke").size() == before + revoked);
+        revocations += revoked;
+        CHECK(soon([&] { return service.asked("POST /api/native/revoke").size() == revocations; }));
     }
     service.script("POST /api/native/token", {200, json::compact(json::Value(good))});
     CHECK(player.sign_in().display_name == "Mara");
@@ -297,11 +299,19 @@ TEST_CASE("a session is renewed in time, and ends when that is refused") {
     CHECK(player.status().phase == Phase::signed_in);
     CHECK(player.identity() == identity);
 
+    // Nobody waits until the service has heard of the end.
+    std::promise<void> hears;
+    service.script("POST /api/native/revoke", [heard = hears.get_future().share()](auto&) {
+        return heard.wait(), Reply{200, "{}"};
+    });
     service.script("POST /api/native/token", {401, "{}"});
+    const auto start = steady_now();
     look_after_session_with(300s);
+    CHECK(steady_now() - start < 15s);
     CHECK(player.status().phase == Phase::error);
     CHECK(player.status().error == "This sign-in expired or was revoked. Sign in again.");
     CHECK(everything_in(folder.path).find("native-") == std::string::npos);
+    hears.set_value();
 }
 
 TEST_CASE("leaving the launcher while the service is silent takes a moment and forgets nothing") {
