@@ -49,5 +49,5 @@ export async function projectsForPages(folder) {
             sample,
         };
     });
-    return projects.sort((a, b) => a.title.localeCompare(b.title, 'en'));
+    return projects.sort((a, b) => a.title.localeCompare(b.title, 'en', {numeric: true}));
 }
