@@ -52,7 +52,9 @@ function MainButtons({game}: {game: Game}) {
         return <Button kind="primary" icon="downloads" act={() => install(id)}>Install</Button>;
     return (
         <>
-            <Button kind="primary" icon="external" act={openProject(game)}>Open the project’s page</Button>
+            {project?.source && (
+                <Button kind="primary" icon="external" act={openProject(game)}>Open the project’s page</Button>
+            )}
             <Button icon="folder" act={importProgram(game)}>Add your own copy…</Button>
         </>
     );
@@ -94,7 +96,7 @@ function Toggles({game}: {game: Game}) {
                     </Button>
                 )}
                 <Button act={toggle('hidden')}>{choices.hidden ? 'Show in the library' : 'Hide in the library'}</Button>
-                {project && (
+                {project?.source && (
                     <>
                         <hr />
                         <Button act={() => lookForRelease(id)}>Look for a new release</Button>
@@ -105,6 +107,10 @@ function Toggles({game}: {game: Game}) {
                         {project.browser && (
                             <Button act={openProject(game, {browserEdition: true})}>Open the browser edition</Button>
                         )}
+                    </>
+                )}
+                {project && (
+                    <>
                         <hr />
                         <Button act={importProgram(game)}>
                             {isMissing ? 'Add your own copy…' : 'Use another copy…'}
