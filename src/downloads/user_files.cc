@@ -32,9 +32,14 @@ private:
     std::map<std::string, std::string> known;
 };
 
-struct Found { Path path; std::uint64_t bytes; };
+struct Found {
+    Path path;
+    std::uint64_t bytes = 0;
+    std::filesystem::file_time_type modified = {};
+    auto operator<=>(const Found&) const = default;
+};
 
-// Every file below the folder.
+// Every file below the folder, by path.
 Result<std::vector<Found>> list_files(const Path& root) {
     std::vector<Found> found;
     std::vector<Path> folders = {root};
@@ -47,13 +52,23 @@ Result<std::vector<Found>> list_files(const Path& root) {
              entry.increment(failure)) {
             const files::Kind kind = files::kind_of(entry->path());
             if (kind == files::Kind::link) return fail("Linked user files need manual migration.");
-            if (kind == files::Kind::folder) folders.push_back(entry->path());
-            else found.push_back({entry->path(), entry->file_size(failure)});
+            if (kind == files::Kind::folder) {
+                folders.push_back(entry->path());
+                continue;
+            }
+            Found& file = found.emplace_back(entry->path());
+            file.bytes = entry->file_size(failure);
+            if (!failure) file.modified = entry->last_write_time(failure);
             if (failure) break;
         }
         if (failure) return fail("Could not read previous user files.");
     }
+    std::ranges::sort(found);
     return found;
+}
+
+auto still_in_use(const Path& file) {
+    return fail(fmt::format("Could not read {}. Close any program using it and retry the update.", file.native()));
 }
 
 Path below(const Path& root, const Path& path) {
@@ -76,7 +91,8 @@ Result<std::uint64_t> carry_user_files(const GameFiles& old, const GameFiles& ne
     const Path old_folder = old.executable.parent_path(), new_folder = below(next.root, next.executable.parent_path());
 
     std::uint64_t count = 0, bytes = 0;
-    for (const Found& file : TRY(list_files(old.root))) {
+    const auto found = TRY(list_files(old.root));
+    for (const Found& file : found) {
         std::string name = valid_utf8(below(old.root, file.path).native());
         std::ranges::replace(name, '\\', '/');
         if (name.starts_with(".quellspire-")) continue;       // the launcher's own
@@ -85,8 +101,7 @@ Result<std::uint64_t> carry_user_files(const GameFiles& old, const GameFiles& ne
         if (is_settings) {
             if (!is_settings_file(file.path)) continue;       // the new version brings its own
             auto digest = files::sha256_file(file.path);
-            if (!digest)
-                return fail(fmt::format("Could not read {}. Close any program using it and retry the update.", name));
+            if (!digest) return still_in_use(name);
             if (*digest == recorded->second->sha256) continue;
         }
         if (++count > most_files) return fail("Too many user files to migrate automatically.");
@@ -106,6 +121,10 @@ Result<std::uint64_t> carry_user_files(const GameFiles& old, const GameFiles& ne
         if (!copied) return fail("Could not preserve a user file.");
     }
     if (count > 0 && files::flush_disk(next.root)) return fail("Could not flush preserved user data.");
+    // A save that was written meanwhile would be torn, or missing.
+    std::vector<Found> changed;
+    std::ranges::set_symmetric_difference(found, TRY(list_files(old.root)), std::back_inserter(changed));
+    if (!changed.empty()) return still_in_use(below(old.root, changed[0].path));
     return count;
 }
 

@@ -23,7 +23,8 @@ const Job* pick(const Core& core) {
     const auto& jobs = core.downloads->jobs();
     const auto can_run = [&](const Job& job) {
         return is_waiting(job.status) && job.retry.next_at <= now_unix_ms() &&
-               storage::ensure_game_can_download(core, job.game_id) && !job_hold_reason(core, job);
+               storage::ensure_game_can_download(core, job.game_id) && !job_hold_reason(core, job) &&
+               !storage::is_played_untracked(core, job.game_id);
     };
     auto found = std::ranges::find_if(jobs, [&](const Job& job) {
         const auto* entry = core.library->find(job.game_id);

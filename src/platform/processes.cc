@@ -1,4 +1,6 @@
 #include "platform/processes.h"
+#include "base/text.h"
+#include "files/guards.h"
 #include <csignal>
 #include <fcntl.h>
 #include <spawn.h>
@@ -52,6 +54,13 @@ struct Attributes {
     ~Attributes() { posix_spawnattr_destroy(&value); }
 };
 
+// "PID (NAME) STATE PARENT GROUP SESSION TERMINAL …", where the name may hold anything.
+bool has_terminal(const files::Path& process) {
+    const std::string status = files::read_whole(process / "stat", 4096).value_or("");
+    const auto fields = split(std::string_view(status).substr(status.rfind(')') + 1), ' ');
+    return fields.size() > 5 && fields[5] != "0";
+}
+
 }
 
 Result<Process> Process::start(const Command& command) {
@@ -94,6 +103,17 @@ bool Process::stop() {
     if (!pid || exit_code()) return true;
     is_stopped = ::kill(-pid, SIGKILL) == 0;
     return is_stopped;
+}
+
+bool is_used_by_program(const files::Path& folder) {
+    files::Failure failure;
+    for (std::filesystem::directory_iterator process("/proc", failure), end; process != end;
+         process.increment(failure)) {
+        files::Failure hidden;                                // ended, or somebody else's
+        const files::Path place = std::filesystem::read_symlink(process->path() / "cwd", hidden);
+        if (!hidden && files::path_inside(folder, place) && !has_terminal(process->path())) return true;
+    }
+    return false;
 }
 
 }

@@ -37,4 +37,8 @@ private:
     std::optional<int> code;
 };
 
+// Whether a program works in the folder or below it, whoever started it: a game goes on when the launcher ends. What
+// runs in a terminal does not count.
+bool is_used_by_program(const files::Path& folder);
+
 }

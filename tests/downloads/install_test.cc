@@ -6,8 +6,9 @@
 #include "downloads/fetch.h"
 #include "downloads/queue.h"
 #include "downloads/worker.h"
-#include "library/document.h"
 #include "json/read.h"
+#include "library/document.h"
+#include "platform/processes.h"
 #include "preferences/document.h"
 #include "support/player.h"
 #include "support/profile.h"
@@ -102,6 +103,26 @@ TEST_CASE("a game is installed from its project's release") {
     CHECK(repaired->managed->current.root != version.root);
     CHECK(files::sha256_file(repaired->executable) == repaired->sha256);
     CHECK(text_in(repaired->managed->current.root / "save") == "deep");
+}
+
+TEST_CASE("a game that outlived its launcher is left alone until it ends") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Sample sample;
+    Installer player(sample.service);
+    REQUIRE(player.install().status == Status::complete);
+    const Path root = (*player).library->find("paper-boats")->managed->current.root;
+    auto game = platform::Process::start({"sleep", {"60"}, root}).value();
+    for (const char* change : {"repair_game", "uninstall_game", "rollback_game"})
+        CHECK(player(change, R"({"gameId":"paper-boats"})") == "! Close the tracked game before changing its files.");
+
+    const auto release = *(*player).releases->find("paper-boats");
+    const auto id = enqueue_download(*(*player).downloads, {.release = release, .asset_id = 1}).value();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    CHECK((*player).downloads->find(id)->status == Status::queued);
+    write_text(root / "save", "deep");
+    game.stop();
+    CHECK(player.rest(id).status == Status::complete);
+    CHECK(text_in((*player).library->find("paper-boats")->managed->current.root / "save") == "deep");
 }
 
 TEST_CASE("what a server sends is refused unless it is the reviewed package, and leaves nothing behind") {

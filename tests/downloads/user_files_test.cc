@@ -72,6 +72,24 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     CHECK(carry_user_files(old.files(), next.files()).error().text == "Linked user files need manual migration.");
 }
 
+TEST_CASE("a save that is written during the update is not left behind") {
+    TemporaryFolder folder;
+    Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}}), next(folder / "new", "Game.exe", {{"Game.exe", "2"}});
+    old.write("saves/1.sav", "deep");
+    for (std::string written : {"saves/1.sav", "saves/2.sav"}) {
+        files::interfere([&](files::Step, const Path& path) {
+            if (path.filename() == "1.sav") old.write(written, "deeper");
+            return files::Failure();
+        });
+        const auto carried = carry_user_files(old.files(), next.files());
+        files::interfere({});
+        REQUIRE_FALSE(carried);
+        CHECK(carried.error().text ==
+              "Could not read " + written + ". Close any program using it and retry the update.");
+        std::filesystem::remove_all(next.root / "saves");
+    }
+}
+
 TEST_CASE("files beside the program stay beside it, and others where they were") {
     TemporaryFolder folder;
     Version old(folder / "old", "Game-1/Game.exe", {{"Game-1/Game.exe", "1"}});

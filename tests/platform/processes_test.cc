@@ -110,3 +110,14 @@ TEST_CASE("a Windows program starts through the player's runner") {
     CHECK(play() == "wine /games/Boats.exe\n");
     setenv("PATH", path.c_str(), 1);
 }
+
+TEST_CASE("a folder is in use while any program works below it") {
+    TemporaryFolder folder;
+    std::filesystem::create_directories(folder / "game) 1/bin");
+    auto game = Process::start({"sleep", {"60"}, folder / "game) 1/bin"}).value();
+    CHECK(is_used_by_program(folder / "game) 1"));
+    CHECK_FALSE(is_used_by_program(folder / "game"));
+    CHECK(game.stop());
+    while (!game.exit_code()) std::this_thread::yield();
+    CHECK_FALSE(is_used_by_program(folder / "game) 1"));
+}
