@@ -43,6 +43,7 @@ public:
     int run() override {
         g_main_loop_run(loop.get());
         opened.clear();                                       // with the dialogs for which others wait
+        gdk_display_flush(gdk_display_get_default());         // the program may need a moment more than its windows
         thread.end();
         return code;
     }
