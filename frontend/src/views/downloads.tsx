@@ -1,7 +1,7 @@
 import type {ComponentChildren} from 'preact';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
-import {downloads, entries, refresh, releases} from '../core/state';
+import {downloads, entries, jobOf, refresh, releases} from '../core/state';
 import {count, size} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -59,7 +59,9 @@ function Jobs({title, jobs, children}: {title: string; jobs: Job[]; children?: C
 export function Downloads() {
     const jobs = downloads.value;
     const speed = jobs.reduce((sum, job) => sum + job.speed, 0);
-    const updates = entries.value.filter(entry => updateFor(entry, releases.value[entry.gameId])).length;
+    const isOnItsWay = (gameId: string) => (jobOf.value.get(gameId)?.status ?? 'failed') !== 'failed';
+    const updates = entries.value.filter(
+        entry => !isOnItsWay(entry.gameId) && updateFor(entry, releases.value[entry.gameId])).length;
     return (
         <div class="page">
             <header class="page-head">

@@ -150,7 +150,8 @@ function Leave({game: {id, title, entry}}: {game: Game}) {
     return (
         <>
             {earlier && (
-                <Row label="Earlier version" hint={earlier}>
+                <Row label="Earlier version"
+                    hint={`${earlier}. What was saved in the game's folder since then stays with this version.`}>
                     <Button icon="back" act={() => invoke('rollback_game', {gameId: id})}>Go back to it</Button>
                 </Row>
             )}
