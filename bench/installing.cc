@@ -25,14 +25,14 @@ namespace {
 
 using files::Path;
 
-// Fills files as games have them: two thirds of what this system's own hold, one third as dense as pictures and music.
+// Fills files as games have them: a third of what this system's own hold, and the rest as dense as pictures and music.
 class Material {
 public:
     void fill(const Path& path, std::uint64_t size) {
         std::filesystem::create_directories(path.parent_path());
         std::ofstream file(path, std::ios::binary);
         for (std::string part; size > 0; size -= part.size()) {
-            part = ++parts % 3 ? existing() : dense();
+            part = ++parts % 3 ? dense() : existing();
             part.resize(std::min<std::uint64_t>(part.size(), size));
             file << part;
         }
@@ -134,8 +134,8 @@ void make_packages(const Path& folder) {
     std::filesystem::create_directory(folder);
     std::filesystem::current_path(folder);
     Material material;
-    for (int i = 0; i < 5000; ++i) material.fill(fmt::format("many/{:02}/{:04}.dat", i % 50, i), 20'000 + i * 52);
-    material.fill("one/game.dat", 750'000'000);
+    for (int i = 0; i < 5000; ++i) material.fill(fmt::format("many/{:02}/{:04}.dat", i % 50, i), 20'000 + i * 40);
+    material.fill("one/game.dat", 600'000'000);
     for (auto folder : {"many", "one"}) write_program(Path(folder) / "game.exe");
     for (auto& package : cases) run(fmt::format("7zz a {} {} >/dev/null", package.package, package.pack));
     run("rm -r many one");

@@ -232,10 +232,10 @@ Result<std::vector<OwnedFile>> extract_7z_package(const Path& package, const Pat
     if (is_too_complex(*archive)) return fail("The 7z package exceeds its entry or decoder complexity limit.");
     const auto reviewed = TRY(review(*archive, input->size()));
 
-    const Path parent = folder.parent_path();
-    if (parent.empty()) return fail("Missing staging folder parent.");
-    TRY(files::ensure_free_space(parent, reviewed.bytes, "the expanded game files"));
+    if (!folder.has_relative_path()) return fail("Missing staging folder parent.");
     std::error_code unknown;
+    const Path parent = std::filesystem::absolute(folder, unknown).parent_path();
+    TRY(files::ensure_free_space(parent, reviewed.bytes, "the expanded game files"));
     if (!std::filesystem::is_directory(parent, unknown) || files::make_folders(folder))
         return fail("Could not create the new staging directory.");
     auto result = unpack(*archive, reviewed, folder, progress);

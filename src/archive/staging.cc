@@ -2,8 +2,11 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "files/hashed_file.h"
 
 namespace archive {
+
+constexpr std::uint64_t large = 32 * 1'048'576;
 
 Layout::Clash Layout::add(std::string& path, Kind kind) {
     const std::string key = lower_case(path);
@@ -57,29 +60,41 @@ Result<files::File> Staging::create(const std::string& path) const {
     return std::move(*file);
 }
 
-Result<OwnedFile> Staging::write(Source& content, const std::string& path, std::uint64_t size) {
-    constexpr std::uint64_t usual_piece = 256 * 1024, large_piece = 1'048'576;
-    auto file = TRY(create(path));
-    if (size >= large) file.avoid_cache();
-    thread_local std::vector<files::Page> pages;              // kept for the thread's next entry
-    pages.resize((size >= large ? large_piece : usual_piece) / sizeof(files::Page));
-    const auto piece = std::as_writable_bytes(std::span(pages));
-
-    Sha256 digest;
+// Reads to the end, or one byte more than announced, which is enough to see that there is more.
+template <class Room, class Take>
+Result<> Staging::read(Source& content, std::uint64_t size, Room&& room, Take&& take) {
     std::uint64_t done = 0;
     for (bool more = true; more;) {
-        // One byte more than announced is enough to see that there is more.
-        const auto room = piece.first(std::min<std::uint64_t>(piece.size(), size + 1 - done));
-        const auto got = content.read(room);
-        if (!got || file.write(room.first(*got))) return fail(wording.unreadable);
-        digest.add(room.first(*got));
+        std::span<std::byte> piece = room();
+        piece = piece.first(std::min<std::uint64_t>(piece.size(), size + 1 - done));
+        const auto got = piece.empty() ? std::nullopt : content.read(piece);
+        if (!got || !take(piece.first(*got))) return fail(wording.unreadable);
         done += *got;
-        more = *got == room.size() && done <= size;
+        more = *got == piece.size() && done <= size;
         TRY(go_on());
     }
-    if (done != size) return fail(wording.wrong_size);
+    return done == size ? Result<>() : fail(wording.wrong_size);
+}
+
+Result<OwnedFile> Staging::write(Source& content, const std::string& path, std::uint64_t size) {
+    auto file = TRY(create(path));
+    if (size >= large) return write_large(content, std::move(file), path, size);
+    thread_local std::vector<std::byte> piece(256 * 1024);    // kept for the thread's next entry
+    Sha256 digest;
+    TRY(read(content, size, [&] { return std::span(piece); },
+             [&](auto bytes) { return digest.add(bytes), !file.write(bytes); }));
     file.start_flush();
     return OwnedFile{path, hex(digest.finish()), size};
+}
+
+// One thread unpacks, one hashes and one writes. The file would fill the memory, so it goes past it.
+Result<OwnedFile> Staging::write_large(Source& content, files::File file, const std::string& path, std::uint64_t size) {
+    file.avoid_cache();
+    files::HashedFile hashed(std::move(file), 4, 1'048'576);
+    TRY(read(content, size, [&] { return hashed.room(); }, [&](auto bytes) { return hashed.pass(bytes.size()), true; }));
+    const auto digest = hashed.finish();
+    if (!digest) return fail(wording.unreadable);
+    return OwnedFile{path, *digest, size};
 }
 
 Result<> Staging::finish() {

@@ -26,9 +26,6 @@ private:
 // What the formats say when an entry's data is no good.
 struct Wording { const char *unreadable, *wrong_size; };
 
-// From this size on, entries are read ahead and written past the cache.
-inline constexpr std::uint64_t large = 32 * 1'048'576;
-
 // The new folder that a package is unpacked into, by many threads at once.
 class Staging {
 public:
@@ -46,6 +43,8 @@ public:
     const Wording& wording;
 
 private:
+    template <class Room, class Take> Result<> read(Source& content, std::uint64_t size, Room&& room, Take&& take);
+    Result<OwnedFile> write_large(Source& content, files::File file, const std::string& path, std::uint64_t size);
     Result<> tell();
     const Progress& progress;
     const std::uint64_t entries;

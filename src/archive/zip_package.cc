@@ -81,7 +81,6 @@ Result<std::vector<OwnedFile>> extract_zip_package(const Path& package, const Pa
         if (entries[i].is_folder()) return {};
         auto content = zip->read(entries[i]);
         if (!content) return fail("Could not open a ZIP entry.");
-        if (entries[i].size >= large) content = read_ahead(std::move(content));
         written[i] = TRY(staging.write(*content, reviewed.paths[i], entries[i].size));
         return {};
     }));

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 Relay::Relay(std::size_t pieces, std::size_t piece_size, std::size_t takers)
-    : piece_size(piece_size), memory(pieces * piece_size), filled(pieces), taken(takers) {}
+    : piece_size(piece_size), memory((pieces * piece_size - 1) / sizeof(Page) + 1), filled(pieces), taken(takers) {}
 
 std::span<std::byte> Relay::room() {
     std::unique_lock lock(mutex);

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/page.h"
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
@@ -23,11 +24,11 @@ public:
 
 private:
     std::span<std::byte> piece(std::uint64_t number) {
-        return std::span(memory).subspan(number % filled.size() * piece_size, piece_size);
+        return std::as_writable_bytes(std::span(memory)).subspan(number % filled.size() * piece_size, piece_size);
     }
 
     const std::size_t piece_size;
-    std::vector<std::byte> memory;
+    std::vector<Page> memory;
     std::vector<std::size_t> filled;                          // by piece
     std::vector<std::uint64_t> taken;                         // by taker; the last one may still be in use
     mutable std::mutex mutex;

@@ -1,14 +1,13 @@
 #include "downloads/package_stream.h"
 #include "base/digest.h"
-#include "base/relay.h"
 #include "base/workers.h"
+#include "files/hashed_file.h"
 #include <vector>
 
 namespace downloads {
 namespace {
 
 constexpr std::size_t pieces = 16, piece_size = 256 * 1024;
-constexpr std::uint64_t flushed_at_once = 16 * 1'048'576;
 
 bool add_content(Sha256& digest, const files::Path& path) {
     auto file = files::open(path);
@@ -25,69 +24,48 @@ bool add_content(Sha256& digest, const files::Path& path) {
 }
 
 struct PackageStream::State {
-    files::File file;
-    Sha256 sha256;
-    Relay relay{pieces, piece_size, 2};
+    files::HashedFile file;
     std::size_t filled = 0;                                   // of the piece that is being received
-    files::Failure flush_failure;
-    Worker hashing, writing, flushing;
+    files::Failure flush_failure = {};
+    Worker flushing = {};
 
-    ~State() { relay.stop(); }
-
-    void hash() {
-        for (auto bytes = relay.next(0); !bytes.empty(); bytes = relay.next(0)) sha256.add(bytes);
-    }
-    // The disk begins early, so that little is left to do at the end.
-    void write() {
-        std::uint64_t unflushed = 0;
-        for (auto bytes = relay.next(1); !bytes.empty(); bytes = relay.next(1)) {
-            if (file.write(bytes)) return relay.stop();
-            unflushed += bytes.size();
-            if (unflushed >= flushed_at_once) file.start_flush(), unflushed = 0;
-        }
-    }
-    // Hands on what there is, and waits until it is taken.
-    void finish() {
-        if (filled > 0) relay.pass(std::exchange(filled, 0));
-        if (!relay.room().empty()) relay.pass(0);
-        hashing.stop();
-        writing.stop();
-    }
+    void pass() { if (filled > 0) file.pass(std::exchange(filled, 0)); }
 };
 
 PackageStream::PackageStream(std::unique_ptr<State> state) : state(std::move(state)) {}
 PackageStream::PackageStream(PackageStream&&) noexcept = default;
 PackageStream& PackageStream::operator=(PackageStream&&) noexcept = default;
-PackageStream::~PackageStream() { if (state) state->finish(); }
+PackageStream::~PackageStream() {
+    if (!state) return;
+    state->pass();
+    state->file.finish();
+}
 
 Result<PackageStream> PackageStream::open(const files::Path& path, From from) {
-    auto state = std::make_unique<State>();
+    Sha256 before;
     auto file = from == From::end ? files::append(path) : files::create(path, false);
-    if (!file || (from == From::end && !add_content(state->sha256, path)))
-        return fail("Could not write the download cache.");
-    state->file = std::move(*file);
-    const bool good = state->hashing.start("hash", [state = state.get()](std::stop_token) { state->hash(); }) &&
-                      state->writing.start("write", [state = state.get()](std::stop_token) { state->write(); });
-    if (!good) return fail("Could not write the download cache.");
-    return PackageStream(std::move(state));
+    if (!file || (from == From::end && !add_content(before, path))) return fail("Could not write the download cache.");
+    return PackageStream(std::unique_ptr<State>(new State{{std::move(*file), pieces, piece_size, std::move(before)}}));
 }
 
 std::span<std::byte> PackageStream::room() {
-    auto room = state->relay.room();
+    auto room = state->file.room();
     return room.empty() ? room : room.subspan(state->filled);
 }
 
 void PackageStream::received(std::size_t count) {
     state->filled += count;
-    if (state->filled == piece_size) state->relay.pass(std::exchange(state->filled, 0));
+    if (state->filled == piece_size) state->pass();
 }
 
 Result<std::string> PackageStream::digest() {
-    state->finish();
-    if (state->relay.is_stopped()) return fail("Could not write the download. Check free disk space.");
-    state->flushing.start("flush",
-                          [state = state.get()](std::stop_token) { state->flush_failure = state->file.flush(); });
-    return hex(state->sha256.finish());
+    state->pass();
+    auto digest = state->file.finish();
+    if (!digest) return fail("Could not write the download. Check free disk space.");
+    state->flushing.start("flush", [state = state.get()](std::stop_token) {
+        state->flush_failure = state->file.written().flush();
+    });
+    return std::move(*digest);
 }
 
 Result<> PackageStream::flushed() {

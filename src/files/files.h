@@ -1,4 +1,5 @@
 #pragma once
+#include "base/page.h"
 #include "base/result.h"
 #include <cstdint>
 #include <filesystem>
@@ -19,8 +20,6 @@ std::string describe(Failure failure);                        // "No space left 
 enum class Step : std::uint8_t { create, write, flush, rename, make_folder, remove, flush_folder };
 // The hook is asked before each step and may answer an error in its place. For tests only.
 void interfere(std::function<Failure(Step, const Path&)> hook);
-
-struct alignas(4096) Page { std::byte bytes[4096]; };
 
 // A file that is open; closed with the value.
 class File {

@@ -79,7 +79,7 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
     if (file.bytes >= large) target->avoid_cache();
 
     Sha256 digest;
-    std::vector<files::Page> pages(std::min<std::uint64_t>(file.bytes / sizeof(files::Page) + 1, 256));
+    std::vector<Page> pages(std::min<std::uint64_t>(file.bytes / sizeof(Page) + 1, 256));
     const auto room = std::as_writable_bytes(std::span(pages));
     std::uint64_t copied = 0;
     for (std::size_t count = room.size(); count == room.size();) {
