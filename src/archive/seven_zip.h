@@ -29,7 +29,7 @@ struct SevenZipBlock {
     std::optional<std::uint32_t> crc;
 
     bool is_encrypted() const;
-    std::uint64_t memory(std::uint64_t size) const;           // what unpacking that much of it needs, about
+    std::uint64_t memory() const;                             // that unpacking needs, about, when there is a folder
 };
 
 // A stretch of a block's content that can be unpacked without what comes before it.
@@ -49,7 +49,9 @@ public:
 
     // The contents of its entries, one after another. None when a coder is unknown or needs more memory than allowed.
     std::unique_ptr<Source> read(const SevenZipBlock& block) const;
-    std::unique_ptr<Source> read(const SevenZipBlock& block, const SevenZipRun& run) const;
+    // What is no longer in memory may wait in a file without a name in that folder.
+    std::unique_ptr<Source> read(const SevenZipBlock& block, const SevenZipRun& run,
+                                 const files::Path& folder = {}) const;
     std::vector<SevenZipRun> runs(const SevenZipBlock& block) const;             // all of it, in order
 
 private:

@@ -1,4 +1,5 @@
 #include "archive/bcj2.h"
+#include "archive/lzma2.h"
 #include "archive/seven_zip.h"
 #include "base/cursor.h"
 #include <algorithm>
@@ -115,12 +116,11 @@ std::uint64_t decoder_kib(const Coder& coder) {
     return 10 + dictionary(coder) / 1024 + (0x600 << (literals % 9 + literals / 9)) / 1024;
 }
 
-// Nothing can refer to what lies `reach` bytes back, whatever the coder says.
-std::unique_ptr<Source> undo_lzma(const Coder& coder, std::unique_ptr<Source> packed, std::uint64_t reach) {
+std::unique_ptr<Source> undo_lzma(const Coder& coder, std::unique_ptr<Source> packed) {
     auto source = std::make_unique<LzmaSource>(std::move(packed));
-    if (!source->add(coder.method == lzma ? LZMA_FILTER_LZMA1EXT : LZMA_FILTER_LZMA2, coder.properties)) return nullptr;
+    if (!source->add(LZMA_FILTER_LZMA1EXT, coder.properties)) return nullptr;
     auto& options = source->options();
-    options.dict_size = std::uint32_t(std::min<std::uint64_t>(options.dict_size, reach));
+    options.dict_size = std::uint32_t(std::min<std::uint64_t>(options.dict_size, coder.size));
     options.ext_flags = LZMA_LZMA1EXT_ALLOW_EOPM;             // its end may be marked or not
     lzma_set_ext_size(options, coder.size);
     if (!source->start()) return nullptr;
@@ -144,6 +144,7 @@ struct Decoding {
     const SevenZipBlock& block;
     const SevenZipRun& run;
     const std::uint64_t most_kib;
+    const files::Path& folder;
 
     std::unique_ptr<Source> stream(std::size_t number) const {
         if (number >= block.coders.size()) {
@@ -164,11 +165,13 @@ struct Decoding {
         case deflate: return inflate(std::move(inputs[0]));
         case bcj2:
             return undo_bcj2({std::move(inputs[0]), std::move(inputs[1]), std::move(inputs[2]), std::move(inputs[3])});
-        case lzma:
+        case lzma: return decoder_kib(coder) > most_kib ? nullptr : undo_lzma(coder, std::move(inputs[0]));
         case lzma2: {
             if (decoder_kib(coder) > most_kib) return nullptr;
-            auto source = undo_lzma(coder, std::move(inputs[0]), std::min(coder.size, run.skipped + run.size));
-            return source && skip(*source, run.skipped) ? std::move(source) : nullptr;
+            // Nothing can refer to what lies before the run.
+            const std::uint64_t reach = std::min({dictionary(coder), coder.size, run.skipped + run.size});
+            auto source = undo_lzma2(std::move(inputs[0]), reach, folder);
+            return skip(*source, run.skipped) ? std::move(source) : nullptr;
         }
         default: return undo_filter(coder, std::move(inputs[0]), run.offset);
         }
@@ -183,10 +186,13 @@ bool SevenZipBlock::is_encrypted() const {
     return std::ranges::find(coders, aes, &Coder::method) != coders.end();
 }
 
-std::uint64_t SevenZipBlock::memory(std::uint64_t size) const {
+std::uint64_t SevenZipBlock::memory() const {
+    constexpr std::uint64_t of_lzma2 = 8 * 1'048'576;
     std::uint64_t bytes = 0;
-    for (auto& coder : coders)
-        if (coder.method == lzma || coder.method == lzma2) bytes += std::min({dictionary(coder), coder.size, size});
+    for (auto& coder : coders) {
+        if (coder.method == lzma) bytes += std::min(dictionary(coder), coder.size);
+        if (coder.method == lzma2) bytes += of_lzma2;
+    }
     return bytes;
 }
 
@@ -194,15 +200,17 @@ std::unique_ptr<Source> SevenZip::read(const SevenZipBlock& block) const {
     return read(block, {0, block.coders[block.last].size, 0});
 }
 
-std::unique_ptr<Source> SevenZip::read(const SevenZipBlock& block, const SevenZipRun& run) const {
-    return Decoding{input, block, run, limits.decoder_kib}.stream(block.last);
+std::unique_ptr<Source> SevenZip::read(const SevenZipBlock& block, const SevenZipRun& run,
+                                       const files::Path& folder) const {
+    return Decoding{input, block, run, limits.decoder_kib, folder}.stream(block.last);
 }
 
 // How far into a run of filtered x86 code the filter knows nothing any more of what came before: after five bytes
 // without a call or jump.
 std::optional<std::uint64_t> SevenZip::settled(const SevenZipBlock& block, const SevenZipRun& run) const {
     const std::size_t unfiltered = block.coders[block.last].inputs[0];
-    auto source = Decoding{input, block, {run.offset, 4096, run.packed_offset}, limits.decoder_kib}.stream(unfiltered);
+    const SevenZipRun front{run.offset, 4096, run.packed_offset};
+    auto source = Decoding{input, block, front, limits.decoder_kib, {}}.stream(unfiltered);
     const auto code = source ? read_rest(*source, 4096) : std::nullopt;
     for (std::size_t at = 0, calm = 0; code && at < code->size(); ++at) {
         calm = is_branch((*code)[at]) ? 0 : calm + 1;

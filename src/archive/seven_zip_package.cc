@@ -130,8 +130,8 @@ private:
     bool is_whole(const Part& part) const { return part.size == entries[part.entry].size; }
 
     Result<> unpack(const Job& job) {
-        const auto share = memory.take(job.block->memory(job.run.skipped + job.run.size));
-        auto unpacked = archive.read(*job.block, job.run);
+        const auto share = memory.take(job.block->memory());
+        auto unpacked = archive.read(*job.block, job.run, staging.folder);
         if (!unpacked) return fail("The 7z data is damaged or exceeds its decoder limit.");
         const std::shared_ptr<Source> contents = read_ahead(std::move(unpacked));
         for (auto& part : job.parts) {

@@ -145,6 +145,14 @@ std::expected<File, Failure> append(const Path& path) {
     return open_regular(path, O_WRONLY | O_CREAT | O_NOFOLLOW | O_APPEND, 0644);
 }
 
+std::expected<File, Failure> unnamed(const Path& folder) {
+    if (auto failure = before(Step::create, folder)) return std::unexpected(failure);
+    std::string name = folder / ".XXXXXX";
+    File file(::mkostemp(name.data(), O_CLOEXEC), folder);
+    if (!file || ::unlink(name.c_str()) < 0) return std::unexpected(last_failure());
+    return file;
+}
+
 Failure make_folders(const Path& path) {
     if (auto failure = before(Step::make_folder, path)) return failure;
     Failure failure;

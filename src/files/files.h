@@ -57,6 +57,9 @@ std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode 
 // Opens a file to write behind what it has; makes it when there is none.
 std::expected<File, Failure> append(const Path& path);
 
+// A file without a name, to write and read on the disk of that folder. It is gone when it is closed.
+std::expected<File, Failure> unnamed(const Path& folder);
+
 Failure make_folders(const Path& path);
 // A new folder whose name is the prefix and six random characters.
 std::expected<Path, Failure> make_fresh_folder(const Path& parent, std::string_view prefix);

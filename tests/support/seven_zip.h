@@ -24,10 +24,13 @@ struct SevenZipPacking {
 
 inline SevenZipPacking store(const std::string& contents) { return {std::string("\1\1\0", 3), contents}; }
 
-// LZMA2 that begins anew at each of these places; with a filter for x86 programs before it if wanted.
+constexpr std::uint32_t lzma2_dictionary = 6'000'000;
+
+// With a filter for x86 programs before it, if wanted.
 inline std::string lzma2(std::string_view text, bool filtered = false) {
     lzma_options_lzma options;
     lzma_lzma_preset(&options, 1);
+    options.dict_size = lzma2_dictionary;
     lzma_filter filters[] = {{LZMA_FILTER_X86, nullptr}, {LZMA_FILTER_LZMA2, &options}, {LZMA_VLI_UNKNOWN, nullptr}};
     std::string packed(text.size() * 2 + 1000, '\0');
     std::size_t size = 0;
@@ -39,8 +42,7 @@ inline std::string lzma2(std::string_view text, bool filtered = false) {
 
 inline std::string filter_x86(std::string_view code) {
     const std::string packed = lzma2(code, true);
-    lzma_options_lzma options;
-    lzma_lzma_preset(&options, 1);
+    lzma_options_lzma options{.dict_size = lzma2_dictionary};
     lzma_filter filters[] = {{LZMA_FILTER_LZMA2, &options}, {LZMA_VLI_UNKNOWN, nullptr}};
     std::string filtered(code.size(), '\0');
     std::size_t read = 0, size = 0;
@@ -49,6 +51,7 @@ inline std::string filter_x86(std::string_view code) {
     return filtered;
 }
 
+// LZMA2 that begins anew at each of these places.
 inline SevenZipPacking pack(const std::string& contents, const std::vector<std::size_t>& restarts, bool filtered) {
     const std::string text = filtered ? filter_x86(contents) : contents;
     SevenZipPacking packing{filtered ? std::string("\2\4\3\3\1\3\x21\x21\1\x10\0\1", 12)
