@@ -1,4 +1,5 @@
 #include "archive/bcj2.h"
+#include "archive/range_coder.h"
 #include <array>
 #include <utility>
 #include <vector>
@@ -42,43 +43,26 @@ private:
     bool damaged = false;
 };
 
-// Tells for each jump and call whether its target was taken out. An adaptive range coder: every situation has its own
-// probability, in steps of 1/2048.
+// Tells for each call and jump whether its target was taken out.
 class Decisions {
 public:
     explicit Decisions(std::unique_ptr<Source> source) : bytes(std::move(source)) {
-        probabilities.fill(half);
+        chances.fill(even);
         std::uint8_t byte = 0;
-        for (int i = 0; i < 5; ++i) good = good && bytes.next(byte), code = code << 8 | byte;
+        for (int i = 0; i < 5; ++i) good = good && bytes.next(byte), coder.code = coder.code << 8 | byte;
     }
 
     std::optional<bool> next(std::size_t situation) {
-        if (range < 1u << 24) {
-            std::uint8_t byte = 0;
-            if (!bytes.next(byte)) good = false;
-            range <<= 8;
-            code = code << 8 | byte;
-        }
+        std::uint8_t byte = 0;
+        if (coder.wants_byte()) good = good && bytes.next(byte), coder.take(byte);
         if (!good) return std::nullopt;
-        std::uint16_t& probability = probabilities[situation];
-        const std::uint32_t bound = (range >> 11) * probability;
-        const bool taken = code >= bound;
-        if (taken) {
-            code -= bound;
-            range -= bound;
-            probability -= probability >> 5;
-        } else {
-            range = bound;
-            probability += (2 * half - probability) >> 5;
-        }
-        return taken;
+        return coder.bit(chances[situation]);
     }
 
 private:
-    static constexpr std::uint16_t half = 1024;
     Bytes bytes;
-    std::array<std::uint16_t, 258> probabilities;
-    std::uint32_t range = 0xffffffff, code = 0;
+    RangeCoder coder;
+    std::array<Chance, 258> chances;
     bool good = true;
 };
 

@@ -1,4 +1,5 @@
 #include "archive/lzma2.h"
+#include "archive/range_coder.h"
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -6,10 +7,6 @@
 
 namespace archive {
 namespace {
-
-// How likely a bit is 0, in steps of 1/2048, by what was seen so far.
-using Chance = std::uint16_t;
-constexpr Chance even = 1024;
 
 // A number's bits from the highest on. Each has a chance for every way that leads to it; the first place is not used.
 template <int bits> struct Tree { Chance chances[1 << bits]; };
@@ -32,32 +29,18 @@ struct Model {
 };
 static_assert(std::is_trivially_copyable_v<Model>);
 
-// Reads bits that take less room the likelier they are. There must be `spare` bytes to read behind the end.
-struct Range {
+// Reads numbers from memory. There must be `spare` bytes to read behind the end.
+struct Range : RangeCoder {
     static constexpr std::size_t spare = 64;
     const std::uint8_t* in;
-    std::uint32_t range = 0xffffffff, code = 0;
 
     explicit Range(const std::uint8_t* bytes) : in(bytes + 5) {
         for (int i = 1; i < 5; ++i) code = code << 8 | bytes[i];
     }
-    [[gnu::always_inline]] void refill() {
-        if (range >= 1u << 24) return;
-        range <<= 8;
-        code = code << 8 | *in++;
-    }
+    [[gnu::always_inline]] void refill() { if (wants_byte()) take(*in++); }
     [[gnu::always_inline]] unsigned bit(Chance& chance) {
         refill();
-        const std::uint32_t bound = (range >> 11) * chance;
-        if (code < bound) {
-            range = bound;
-            chance += (2 * even - chance) >> 5;
-            return 0;
-        }
-        range -= bound;
-        code -= bound;
-        chance -= chance >> 5;
-        return 1;
+        return RangeCoder::bit(chance);
     }
     // The same without a branch, for bits that nobody can foresee.
     [[gnu::always_inline]] unsigned smooth_bit(Chance& chance) {
@@ -73,6 +56,22 @@ struct Range {
         unsigned way = 1;
         for (int i = 0; i < bits; ++i) way = way << 1 | smooth_bit(tree.chances[way]);
         return way - (1 << bits);
+    }
+    [[gnu::always_inline]] std::uint8_t literal(Chance* chances) {
+        unsigned way = 1;
+        while (way < 0x100) way = way << 1 | smooth_bit(chances[way]);
+        return std::uint8_t(way);
+    }
+    // What follows a match is likely to differ from what follows its source.
+    [[gnu::always_inline]] std::uint8_t literal(Chance* chances, unsigned other) {
+        unsigned way = 1;
+        for (unsigned alike = 0x100; way < 0x100;) {
+            other <<= 1;
+            const unsigned expected = other & alike, bit = smooth_bit(chances[alike + expected + way]);
+            way = way << 1 | bit;
+            alike &= bit ? expected : ~expected;
+        }
+        return std::uint8_t(way);
     }
     [[gnu::always_inline]] unsigned lowest_first(Chance* chances, int bits) {
         unsigned way = 1, value = 0;
@@ -210,19 +209,10 @@ const std::uint8_t* Decoder::decode(std::span<const std::uint8_t> packed, std::s
         if (!range.bit(model.match[kind][place])) {
             const unsigned situation = (position & literal_place_mask) << literal_bits | before >> (8 - literal_bits);
             Chance* const chances = model.literals[situation];
-            unsigned way = 1;
-            if (kind >= 7) {                                  // what follows a match is likely to differ from its source
-                unsigned other = first > in_memory + (out - begin) ? older : out[-std::ptrdiff_t(first)];
-                for (unsigned alike = 0x100; way < 0x100;) {
-                    other <<= 1;
-                    const unsigned expected = other & alike, bit = range.smooth_bit(chances[alike + expected + way]);
-                    way = way << 1 | bit;
-                    alike &= bit ? expected : ~expected;
-                }
-            } else {
-                while (way < 0x100) way = way << 1 | range.smooth_bit(chances[way]);
-            }
-            *out++ = before = std::uint8_t(way);
+            const bool is_far = first > in_memory + (out - begin);
+            if (kind < 7) before = range.literal(chances);
+            else before = range.literal(chances, is_far ? older : out[-std::ptrdiff_t(first)]);
+            *out++ = before;
             kind = kind < 4 ? 0 : kind < 10 ? kind - 3 : kind - 6;
             continue;
         }

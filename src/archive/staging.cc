@@ -91,7 +91,8 @@ Result<OwnedFile> Staging::write(Source& content, const std::string& path, std::
 Result<OwnedFile> Staging::write_large(Source& content, files::File file, const std::string& path, std::uint64_t size) {
     file.avoid_cache();
     files::HashedFile hashed(std::move(file), 4, 1'048'576);
-    TRY(read(content, size, [&] { return hashed.room(); }, [&](auto bytes) { return hashed.pass(bytes.size()), true; }));
+    TRY(read(content, size, [&] { return hashed.room(); },
+             [&](auto bytes) { return hashed.pass(bytes.size()), true; }));
     const auto digest = hashed.finish();
     if (!digest) return fail(wording.unreadable);
     return OwnedFile{path, *digest, size};

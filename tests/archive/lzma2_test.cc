@@ -14,7 +14,8 @@ TEST_CASE("what is older than the memory is found in a file") {
     CHECK(packed.size() < 6'000'000);
     TemporaryFolder folder;
     for (const files::Path& place : {folder.path, files::Path()}) {
-        auto source = archive::undo_lzma2(std::make_unique<archive::Stretch>(Input(packed), 0, packed.size()), lzma2_dictionary, place);
+        auto all = std::make_unique<archive::Stretch>(Input(packed), 0, packed.size());
+        auto source = archive::undo_lzma2(std::move(all), lzma2_dictionary, place);
         CHECK((archive::read_rest(*source, text.size()) == text));
         CHECK(std::filesystem::is_empty(folder.path));
     }
