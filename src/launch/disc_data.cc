@@ -7,16 +7,21 @@ namespace {
 
 using files::Path;
 
+// The first in the folder that fits, or nothing; also nothing when the folder cannot be read.
+Path first_in(const Path& folder, const auto& fits) {
+    files::Failure failure;
+    for (std::filesystem::directory_iterator entry(folder, failure), end; entry != end; entry.increment(failure))
+        if (fits(*entry)) return entry->path();
+    return {};
+}
+
 // The game finds its files whatever the case of their names, and so does this.
 Path find(Path folder, const Path& inside) {
     for (auto& part : inside) {
-        const auto same = [&](auto& entry) {
+        const Path found = first_in(folder, [&](auto& entry) {
             return same_ignoring_ascii_case(entry.path().filename().native(), part.native());
-        };
-        files::Failure failure;
-        std::filesystem::directory_iterator entries(folder, failure);
-        auto found = std::find_if(begin(entries), end(entries), same);
-        folder = found == end(entries) ? folder / part : found->path();
+        });
+        folder = found.empty() ? folder / part : found;
     }
     return folder;
 }
@@ -32,12 +37,10 @@ bool has_folder(const Path& folder, const Path& inside) {
 }
 
 bool has_disc_image(const Path& folder) {
-    files::Failure failure;
-    std::filesystem::directory_iterator entries(folder, failure);
-    return std::any_of(begin(entries), end(entries), [](auto& entry) {
+    return !first_in(folder, [](auto& entry) {
         files::Failure failure;
         return ascii_lower(entry.path().extension().native()) == ".iso" && entry.is_regular_file(failure);
-    });
+    }).empty();
 }
 
 }

@@ -91,16 +91,4 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
     return command;
 }
 
-std::vector<std::string> rebase_path_arguments(const std::vector<std::string>& arguments,
-                                               const files::RelocatedRoots& roots) {
-    std::vector<std::string> rebased = arguments;
-    for (auto& argument : rebased) {
-        const auto equals = argument.starts_with('-') ? argument.find('=') : argument.npos;
-        const std::string name = equals == argument.npos ? "" : argument.substr(0, equals + 1);
-        const Path value = argument.substr(name.size()), moved = files::rebase_relocated_path(roots, value);
-        if (moved != value && is_valid_utf8(moved.native())) argument = name + moved.string();
-    }
-    return rebased;
-}
-
 }

@@ -10,8 +10,4 @@ using files::Path;
 // own.
 Result<platform::Command> build_launch_command(const Path& data_folder, const library::Entry& entry);
 
-// Arguments that name a path below a folder of games that was moved, "-data=/old/place" too, name the new place.
-std::vector<std::string> rebase_path_arguments(const std::vector<std::string>& arguments,
-                                               const files::RelocatedRoots& roots);
-
 }

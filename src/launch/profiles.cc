@@ -1,6 +1,6 @@
 #include "launch/profiles.h"
 #include "base/text.h"
-#include "launch/launch_command.h"
+#include "library/relocation.h"
 #include "store/state_files.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -52,8 +52,12 @@ bool is_bound(const Profile& profile, const library::Entry& entry) {
     return binding == binding_of(entry);
 }
 
+// What a profile names follows a game that was moved.
 std::optional<Path> rebase(const std::optional<Path>& folder, const library::Entry& entry) {
     return folder ? std::optional(files::rebase_relocated_path(entry.relocated_roots, *folder)) : std::nullopt;
+}
+std::vector<std::string> rebase(const std::vector<std::string>& arguments, const library::Entry& entry) {
+    return library::rebase_path_arguments(arguments, entry.relocated_roots);
 }
 
 // Which ways of writing a character remain inside a word.
@@ -160,8 +164,7 @@ Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const librar
     if (game == profiles.end()) return view;
     view.selected = game->second.selected;
     for (auto& [id, profile] : game->second.profiles)
-        view.profiles.push_back({id, profile.name,
-                                 TRY(quote_arguments(rebase_path_arguments(profile.arguments, entry.relocated_roots))),
+        view.profiles.push_back({id, profile.name, TRY(quote_arguments(rebase(profile.arguments, entry))),
                                  rebase(profile.working_directory, entry), !is_bound(profile, entry)});
     std::ranges::stable_sort(view.profiles, {}, [](const ProfileView& profile) { return lower_case(profile.name); });
     return view;
@@ -190,7 +193,7 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     const Profile& profile = selected->second;
     if (!is_bound(profile, entry)) return fail(other_program);
 
-    auto arguments = rebase_path_arguments(profile.arguments, entry.relocated_roots);
+    auto arguments = rebase(profile.arguments, entry);
     if (arguments != entry.arguments) entry.cartridge_arguments_asset.reset();
     entry.arguments = std::move(arguments);
     entry.working_directory = rebase(profile.working_directory, entry);

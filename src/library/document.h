@@ -18,7 +18,8 @@ Result<Owned<State>> load_local_library(const files::Path& data_folder);
 
 // Stores the entry in the place of the game's old one. Like every change here, it changes nothing when it fails.
 Result<> put_library_entry(State& state, Entry entry);
-// Adds the games that are not there yet, and answers how many these are.
+// Adds the games that are not there yet, and answers how many these are. Those for which there was room stay when the
+// library is full.
 Result<std::size_t> add_library_entries(State& state, std::span<const std::shared_ptr<const Entry>> entries);
 // Forgets the game; its files stay. A game that is not there is no failure.
 Result<> remove_game(State& state, std::string_view game);

@@ -1,4 +1,5 @@
 #include "library/relocation.h"
+#include "base/text.h"
 
 namespace library {
 namespace {
@@ -7,14 +8,6 @@ struct Relocation {
     const files::RelocatedRoots& roots;
 
     void operator()(Path& path) const { path = files::rebase_relocated_path(roots, path); }
-
-    // "-data=FOLDER" names a folder as "FOLDER" does.
-    void operator()(std::string& argument) const {
-        const std::size_t equals = argument.starts_with('-') ? argument.find('=', 1) : argument.npos;
-        const std::size_t start = equals == argument.npos ? 0 : equals + 1;
-        const Path old = argument.substr(start), moved = files::rebase_relocated_path(roots, old);
-        if (moved != old) argument.replace(start, argument.npos, moved.native());
-    }
 
     void operator()(InstalledVersion& version) const {
         (*this)(version.root);
@@ -25,7 +18,7 @@ struct Relocation {
     void what_starts(auto& side) const {
         (*this)(side.executable);
         if (side.working_directory) (*this)(*side.working_directory);
-        for (std::string& argument : side.arguments) (*this)(argument);
+        side.arguments = rebase_path_arguments(side.arguments, roots);
         if (!side.managed) return;
         (*this)(side.managed->current);
         for (InstalledVersion& version : side.managed->previous) (*this)(version);
@@ -48,6 +41,18 @@ Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders) {
     for (auto& [old, present] : entry.relocated_roots) present = files::rebase_relocated_path(roots, present);
     for (auto& [old, moved] : roots) entry.relocated_roots[old] = moved;
     return {};
+}
+
+std::vector<std::string> rebase_path_arguments(const std::vector<std::string>& arguments,
+                                               const files::RelocatedRoots& roots) {
+    std::vector<std::string> rebased = arguments;
+    for (auto& argument : rebased) {
+        const auto equals = argument.starts_with('-') ? argument.find('=') : argument.npos;
+        const std::string name = equals == argument.npos ? "" : argument.substr(0, equals + 1);
+        const Path value = argument.substr(name.size()), moved = files::rebase_relocated_path(roots, value);
+        if (moved != value && is_valid_utf8(moved.native())) argument = name + moved.string();
+    }
+    return rebased;
 }
 
 }

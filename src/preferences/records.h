@@ -32,7 +32,7 @@ struct GamePreferences {
     bool followed = false;                                    // for its releases
     std::vector<std::string> collections;                     // the hand-picked ones that hold the game
     std::string notes;
-    std::string backlog;                                      // empty or one of `backlog_states`
+    std::string backlog;                                      // how far the player is: see `is_backlog_state`
     std::optional<std::string> cover;                         // the card picture's name in the covers folder
     std::optional<GameArtwork> artwork;
     bool pinned = false;

@@ -146,15 +146,6 @@ TEST_CASE("switches of a game yield to the player's environment") {
     CHECK_FALSE(build_launch_command(library.path, library.entry(snow, {}, 7))->environment.contains("RARADU_USB"));
 }
 
-TEST_CASE("path arguments follow a game that was moved") {
-    const files::RelocatedRoots roots = {{"/games/old", "/games/new"}};
-    for (auto& [argument, moved] : {std::pair("-data=/games/old/saves", "-data=/games/new/saves"),
-                                    {"/games/old/game.cfg", "/games/new/game.cfg"}, {"--flag", "--flag"},
-                                    {"-a=b=/games/old", "-a=b=/games/old"}, {"/games/old/../x", "/games/old/../x"},
-                                    {"data=/games/old", "data=/games/old"}, {"-x=/games/old", "-x=/games/new"}})
-        CHECK(rebase_path_arguments({argument}, roots) == std::vector<std::string>{moved});
-}
-
 TEST_CASE("games that play from a disc say where its data belongs") {
     const Installed library;
     const auto missing = [&](const library::Entry& entry) {

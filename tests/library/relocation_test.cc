@@ -50,3 +50,12 @@ TEST_CASE("everything that an entry says of a moved version follows it") {
     std::filesystem::remove_all(old);
     CHECK(relocate(entry, {{old, now}}).error().text == "The original installation is unavailable.");
 }
+
+TEST_CASE("path arguments follow a game that was moved") {
+    const files::RelocatedRoots roots = {{"/games/old", "/games/new"}};
+    for (auto& [argument, moved] : {std::pair("-data=/games/old/saves", "-data=/games/new/saves"),
+                                    {"/games/old/game.cfg", "/games/new/game.cfg"}, {"--flag", "--flag"},
+                                    {"-a=b=/games/old", "-a=b=/games/old"}, {"/games/old/../x", "/games/old/../x"},
+                                    {"data=/games/old", "data=/games/old"}, {"-x=/games/old", "-x=/games/new"}})
+        CHECK(rebase_path_arguments({argument}, roots) == std::vector<std::string>{moved});
+}
