@@ -39,14 +39,41 @@ export const Row = (row: RowProps) => <div class="setting"><RowContent {...row} 
 
 interface SwitchProps {
     isOn: boolean;
-    change: (isOn: boolean) => Promise<unknown>;
-    disabled?: boolean;
+    change: (isOn: boolean) => unknown;
 }
 
-export function Switch({isOn, change, disabled}: SwitchProps) {
-    const flip = ({currentTarget: control}: TargetedEvent<HTMLInputElement>) =>
-        save(control, () => change(control.checked), () => (control.checked = isOn));
-    return <input type="checkbox" role="switch" class="switch" checked={isOn} disabled={disabled} onChange={flip} />;
+const flip = ({isOn, change}: SwitchProps) => ({currentTarget: control}: TargetedEvent<HTMLInputElement>) =>
+    save(control, () => change(control.checked), () => (control.checked = isOn));
+
+export const Switch = (one: SwitchProps) =>
+    <input type="checkbox" role="switch" class="switch" checked={one.isOn} onChange={flip(one)} />;
+
+/// A box to tick, with what it stands for beside it.
+export function Tick({children, ...one}: SwitchProps & {children: ComponentChildren}) {
+    return (
+        <label class="tick">
+            <input type="checkbox" checked={one.isOn} onChange={flip(one)} />
+            <span>{children}</span>
+        </label>
+    );
+}
+
+/// Minutes after midnight, as a clock field shows them.
+const clock = (minutes: number) =>
+    `${String(Math.floor(minutes / 60)).padStart(2, '0')}:${String(minutes % 60).padStart(2, '0')}`;
+
+interface TimeProps {
+    value: number;
+    change: (minutes: number) => Promise<unknown>;
+    label: string;
+}
+
+export function Time({value, change, label}: TimeProps) {
+    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => {
+        const [hours, minutes] = field.value.split(':').map(Number);
+        if (field.value) void save(field, () => change(hours * 60 + minutes), () => (field.value = clock(value)));
+    };
+    return <input type="time" aria-label={label} value={clock(value)} onChange={keep} />;
 }
 
 interface SelectProps<Value extends string> {

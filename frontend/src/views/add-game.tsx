@@ -1,6 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {go} from '../core/route';
+import {refresh} from '../core/state';
 import {Button} from '../parts/button';
 import {ask, closeDialog} from '../parts/dialog';
 
@@ -9,6 +10,7 @@ function AddGame() {
     const choose = async () => {
         const entry = await invoke('import_executable', {title: title.value});
         if (!entry) return;
+        await refresh();
         closeDialog();
         go(`/game/${entry.gameId}`);
     };

@@ -5,7 +5,7 @@ import {projects, queries, search, valuesOf, type Project} from '../library/cata
 import {gameOf} from '../library/games';
 import {canInstall} from '../library/jobs';
 import {Button} from '../parts/button';
-import {Choice, Empty, Select} from '../parts/controls';
+import {Choice, Empty, Select, Tick} from '../parts/controls';
 import {GameList, ViewChoice} from './game-list';
 
 const category = signal('');
@@ -70,11 +70,7 @@ export function Catalogue() {
                 <Filter of={system} all="Any system" values={systems} />
                 <Filter of={kind} all="Any kind" values={kinds} />
                 <Filter of={genre} all="Any genre" values={genres} />
-                <label class="tick">
-                    <input type="checkbox" checked={isReady}
-                        onChange={event => (isReady.value = event.currentTarget.checked)} />
-                    <span>Ready to install</span>
-                </label>
+                <Tick isOn={isReady.value} change={isOn => (isReady.value = isOn)}>Ready to install</Tick>
                 {isFiltered.value && <Button kind="quiet" icon="close" onClick={clear}>Clear</Button>}
             </div>
             {found.value.length ? (

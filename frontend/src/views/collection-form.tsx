@@ -5,7 +5,7 @@ import {go} from '../core/route';
 import {refresh} from '../core/state';
 import {projects, valuesOf, type Project} from '../library/catalogue';
 import {Button} from '../parts/button';
-import {Select} from '../parts/controls';
+import {Select, Tick} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 
 const colours: CollectionColour[] = ['violet', 'amber', 'mint', 'blue', 'rose'];
@@ -30,11 +30,7 @@ function Rules({rules, change}: {rules: CollectionRules; change: (rules: Partial
             <legend>Games of your library that are</legend>
             <div class="ticks">
                 {flags.map(([name, text]) => (
-                    <label key={name} class="tick">
-                        <input type="checkbox" checked={rules[name]}
-                            onChange={event => change({[name]: event.currentTarget.checked})} />
-                        <span>{text}</span>
-                    </label>
+                    <Tick key={name} isOn={rules[name]} change={isOn => change({[name]: isOn})}>{text}</Tick>
                 ))}
             </div>
             {values('platform', project => project.original, 'Any system')}
@@ -72,14 +68,10 @@ function CollectionForm({old}: {old?: Collection}) {
                         checked={color.value === one} onChange={() => (color.value = one)} />
                 ))}
             </div>
-            <label class="tick">
-                <input type="checkbox" checked={!!rules.value}
-                    onChange={event => (rules.value = event.currentTarget.checked ? {...noRules} : null)} />
-                <span>
-                    Fill by itself
-                    <small>The games follow from rules instead of being picked by hand.</small>
-                </span>
-            </label>
+            <Tick isOn={!!rules.value} change={isOn => (rules.value = isOn ? noRules : null)}>
+                Fill by itself
+                <small>The games follow from rules instead of being picked by hand.</small>
+            </Tick>
             {rules.value && (
                 <Rules rules={rules.value} change={part => (rules.value = {...rules.value!, ...part})} />
             )}

@@ -9,7 +9,7 @@ import {Cover} from '../cover/cover';
 import {projects, search} from '../library/catalogue';
 import {gameOf, gamesIn, library, orders} from '../library/games';
 import {Button} from '../parts/button';
-import {Empty} from '../parts/controls';
+import {Empty, Tick} from '../parts/controls';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {editCollection, newCollection} from './collection-form';
@@ -93,11 +93,7 @@ function ChooseGames({collection}: {collection: Collection}) {
                 onInput={event => (words.value = event.currentTarget.value)} />
             <div class="ticked">
                 {found.map(({id, title}) => (
-                    <label key={id} class="tick">
-                        <input type="checkbox" checked={picked.value.includes(id)}
-                            onChange={event => flip(id, event.currentTarget.checked)} />
-                        <span>{title}</span>
-                    </label>
+                    <Tick key={id} isOn={picked.value.includes(id)} change={isOn => flip(id, isOn)}>{title}</Tick>
                 ))}
             </div>
             <footer>

@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {GameStorage, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
-import {refresh} from '../core/state';
+import {entryOf, inTurn} from '../core/state';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
@@ -21,10 +21,10 @@ const duringPlay = [
 
 function Updates({game}: {game: Game}) {
     const {updates} = game.entry!;
-    const change = async (change: Partial<UpdatePolicy>) => {
-        await invoke('set_game_update_policy', {gameId: game.id, value: {...updates, ...change}});
-        await refresh();
-    };
+    const change = (change: Partial<UpdatePolicy>) => inTurn(() =>
+        invoke('set_game_update_policy', {
+            gameId: game.id, value: {...entryOf.value.get(game.id)!.updates, ...change},
+        }));
     return (
         <section class="settings">
             <h2>Updates</h2>

@@ -2,6 +2,7 @@ import {useSignal, type Signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../core/records';
+import {entryOf, inTurn} from '../core/state';
 import {path} from '../core/words';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
@@ -84,21 +85,25 @@ function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}
 }
 
 export function GameLaunch({game}: {game: Game}) {
-    const {id} = game, {managed, versionLabel, workingDirectory, arguments: given} = game.entry!;
+    const {id} = game, {managed, versionLabel, workingDirectory} = game.entry!;
     const view = useSignal<LaunchProfiles | null>(null), refusal = useSignal('');
-    const words = view.value?.defaultArguments ?? given.join(' ');
-    useEffect(() => {
-        invoke('game_launch_profiles', {gameId: id})
-            .then(profiles => (view.value = profiles), error => (refusal.value = error.message));
-    }, [id, game.entry]);
-    const save = (what: {arguments?: string; version?: string}) =>
-        invoke('save_launch_options', {gameId: id, arguments: words, version: versionLabel, ...what});
+    const look = async () => {
+        view.value = await invoke('game_launch_profiles', {gameId: id});
+    };
+    useEffect(() => void look().catch(error => (refusal.value = error.message)), [id, game.entry]);
+    if (!view.value) return refusal.value && <p class="reason" role="alert">{refusal}</p>;
+    const save = (what: {arguments?: string; version?: string}) => inTurn(async () => {
+        const version = entryOf.value.get(id)!.versionLabel;
+        await invoke('save_launch_options', {gameId: id, arguments: view.value!.defaultArguments, version, ...what});
+        await look();
+    });
     const folder = (reset: boolean) => () => invoke('choose_working_directory', {gameId: id, reset});
     return (
         <div class="sheet">
             <section class="settings">
                 <Setting label="Arguments" hint="Put quotation marks around one that has spaces.">
-                    <Text label="Arguments" value={words} change={text => save({arguments: text})} />
+                    <Text label="Arguments" value={view.value.defaultArguments}
+                        change={text => save({arguments: text})} />
                 </Setting>
                 {!managed && (
                     <Setting label="Version" hint="As you like to call it">
@@ -113,8 +118,7 @@ export function GameLaunch({game}: {game: Game}) {
                     </span>
                 </Row>
             </section>
-            {view.value ? <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
-                : refusal.value && <p class="reason" role="alert">{refusal}</p>}
+            <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
         </div>
     );
 }

@@ -1,9 +1,9 @@
 import {invoke} from '../core/api';
 import type {ArtworkRole} from '../core/records';
-import {choose, collections, inTurn, pictures, refresh, refreshPictures} from '../core/state';
+import {choose, collections, inTurn, pictures, refreshPictures} from '../core/state';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
-import {Select, Setting, Text} from '../parts/controls';
+import {Select, Setting, Text, Tick} from '../parts/controls';
 import {backlogNames} from './collection-form';
 
 const roles: [ArtworkRole, string][] =
@@ -13,7 +13,7 @@ function Pictures({game}: {game: Game}) {
     const own = pictures.value[game.id] ?? {};
     const change = (command: 'choose_cover' | 'reset_local_artwork', role: ArtworkRole) => async () => {
         await invoke(command, {gameId: game.id, role});
-        await Promise.all([refresh(), refreshPictures()]);
+        await refreshPictures();
     };
     return (
         <section>
@@ -75,11 +75,8 @@ export function GameNotes({game}: {game: Game}) {
                 <section>
                     <h2>Collections</h2>
                     {picked.map(({id: collection, name}) => (
-                        <label key={collection} class="tick">
-                            <input type="checkbox" checked={choices.collections.includes(collection)}
-                                onChange={event => flip(collection, event.currentTarget.checked)} />
-                            <span>{name}</span>
-                        </label>
+                        <Tick key={collection} isOn={choices.collections.includes(collection)}
+                            change={isOn => flip(collection, isOn)}>{name}</Tick>
                     ))}
                     {!picked.length && <small>You have none yet to pick games for.</small>}
                 </section>

@@ -1,25 +1,11 @@
-import type {TargetedEvent} from 'preact';
 import {invoke} from '../core/api';
-import {account, collections, refresh, saveSettings, settings} from '../core/state';
+import {account, collections, saveSettings, settings} from '../core/state';
 import {Button} from '../parts/button';
-import {Choice, Row, Select, Setting, Switch} from '../parts/controls';
+import {Choice, Row, Select, Setting, Switch, Time} from '../parts/controls';
 import {confirm} from '../parts/dialog';
-import {say} from '../parts/refusal';
 import {tell} from '../parts/toast';
 import {shelves, sortNames} from './library';
 import {cancelSignIn, signIn, signOut} from './sign-in';
-
-/// Minutes after midnight, as a clock field shows them.
-const clock = (minutes: number) =>
-    `${String(Math.floor(minutes / 60)).padStart(2, '0')}:${String(minutes % 60).padStart(2, '0')}`;
-
-function Time({label, value, change}: {label: string; value: number; change: (minutes: number) => Promise<unknown>}) {
-    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => {
-        const [hours, minutes] = field.value.split(':').map(Number);
-        if (field.value) change(hours * 60 + minutes).catch(refusal => say(field, refusal.message));
-    };
-    return <input type="time" aria-label={label} value={clock(value)} onChange={keep} />;
-}
 
 /// Downloads limited to so many MB a second; 0 lifts the limit.
 const limits = [0, 1, 2, 5, 10, 20, 50].map(speed =>
@@ -66,10 +52,7 @@ async function openLayout() {
         'Use this arrangement?',
         `${names.length ? `Your collections will be: ${names.join(', ')}.` : 'It has no collections.'} `
             + 'It replaces the collections and shelves that you have now.',
-        'Use it', async () => {
-            await invoke('library_layout_backup', {action: 'restore', ...found});
-            await refresh();
-        });
+        'Use it', () => invoke('library_layout_backup', {action: 'restore', ...found}));
 }
 
 async function saveBackup() {

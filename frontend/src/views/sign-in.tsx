@@ -5,6 +5,7 @@ import {account, accountRefusal, refreshAccount} from '../core/state';
 import {Cover} from '../cover/cover';
 import {projects} from '../library/catalogue';
 import {Button} from '../parts/button';
+import {Tick} from '../parts/controls';
 
 async function openSignIn() {
     await invoke('plugin:opener|open_url', {url: await invoke('native_auth_link')});
@@ -30,14 +31,10 @@ export function SignInForm({autofocus}: {autofocus?: boolean}) {
             <Button kind="primary" act={() => signIn(remember.value)} autofocus={autofocus}>
                 Sign in with your browser
             </Button>
-            <label class="tick">
-                <input type="checkbox" checked={remember}
-                    onChange={event => (remember.value = event.currentTarget.checked)} />
-                <span>
-                    Remember me
-                    <small>Stay signed in, and play installed games without a connection.</small>
-                </span>
-            </label>
+            <Tick isOn={remember.value} change={isOn => (remember.value = isOn)}>
+                Remember me
+                <small>Stay signed in, and play installed games without a connection.</small>
+            </Tick>
         </>
     );
 }

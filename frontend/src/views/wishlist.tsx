@@ -20,10 +20,8 @@ const wished = computed(() => {
 
 async function take({id, title, choices}: Game, rank: number) {
     await choose(id, {wishlist: false});
-    tell(`${title} is off your wishlist.`, async () => {
-        await invoke('restore_wishlist', {gameId: id, rank, addedAt: choices.wishlistAddedAt});
-        await refresh();
-    });
+    tell(`${title} is off your wishlist.`,
+        () => invoke('restore_wishlist', {gameId: id, rank, addedAt: choices.wishlistAddedAt}));
 }
 
 const move = (gameId: string, rank: number) => invoke('rank_wishlist', {gameId, rank});
@@ -46,7 +44,8 @@ function Wish({game, at}: {game: Game; at: number}) {
     };
     return (
         <li draggable class={over.value !== id ? '' : isFromAbove ? 'drop-below' : 'drop-above'}
-            onDragStart={() => (dragged.value = id)} onDragOver={enter} onDrop={drop} onDragEnd={() => (dragged.value = over.value = '')}>
+            onDragStart={() => (dragged.value = id)} onDragOver={enter} onDrop={drop}
+            onDragEnd={() => (dragged.value = over.value = '')}>
             <Icon name="drag" />
             <b>{at + 1}</b>
             <a href={`#/game/${id}`}>
