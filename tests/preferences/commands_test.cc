@@ -21,7 +21,6 @@ struct Case { const char* arguments; const char* answer; };
 
 TEST_CASE("collections are made, changed, ordered and deleted") {
     Library library;
-    ClocksAhead still(std::chrono::milliseconds(0));
     auto made = *json::read<Collection>(library("create_collection", R"({"name":" Evening ","color":"mint"})"));
     CHECK(made.name == "Evening");
     CHECK(made.id.starts_with("collection-"));

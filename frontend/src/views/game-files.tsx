@@ -1,7 +1,8 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {GameStorage, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
+import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {entryOf, inTurn} from '../core/state';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
@@ -95,9 +96,7 @@ function Measure({gameId, installedBytes}: {gameId: string; installedBytes: numb
 
 /// Which library folder holds the game, and its way into another.
 function Place({gameId}: {gameId: string}) {
-    const storage = useSignal<GameStorage | null>(null), refusal = useSignal('');
-    const look = () => invoke('game_library_storage', {gameId})
-        .then(answer => (storage.value = answer), error => (refusal.value = error.message));
+    const {answer: storage, refusal, look} = useAnswer(() => invoke('game_library_storage', {gameId}));
     const isMoving = storage.value?.movement?.state === 'moving';
     useEffect(() => {
         void look();

@@ -1,5 +1,6 @@
 import {useSignal, type Signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../core/records';
 import {entryOf, inTurn} from '../core/state';
@@ -86,11 +87,8 @@ function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}
 
 export function GameLaunch({game}: {game: Game}) {
     const {id} = game, {managed, versionLabel, workingDirectory} = game.entry!;
-    const view = useSignal<LaunchProfiles | null>(null), refusal = useSignal('');
-    const look = async () => {
-        view.value = await invoke('game_launch_profiles', {gameId: id});
-    };
-    useEffect(() => void look().catch(error => (refusal.value = error.message)), [id, game.entry]);
+    const {answer: view, refusal, look} = useAnswer(() => invoke('game_launch_profiles', {gameId: id}));
+    useEffect(() => void look(), [id, game.entry]);
     if (!view.value) return refusal.value && <p class="reason" role="alert">{refusal}</p>;
     const save = (what: {arguments?: string; version?: string}) => inTurn(async () => {
         const version = entryOf.value.get(id)!.versionLabel;

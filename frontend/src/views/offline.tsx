@@ -1,7 +1,6 @@
-import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {OfflineGame} from '../core/records';
 import {account} from '../core/state';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -13,10 +12,8 @@ import {SignInForm, signOut} from './sign-in';
 
 /// What a remembered player can do without a connection: start the games that are here.
 export function Offline() {
-    const games = useSignal<OfflineGame[]>([]), refusal = useSignal('');
+    const {answer: games, refusal, look} = useAnswer(() => invoke('native_offline_library'));
     const who = account.value;
-    const look = () => invoke('native_offline_library')
-        .then(answer => (games.value = answer), error => (refusal.value = error.message));
     useEffect(() => {
         void look();
         const again = setInterval(look, 3000);
@@ -36,7 +33,7 @@ export function Offline() {
                     <SignInForm />
                 </section>
                 {refusal.value && <p role="alert" class="reason">{refusal}</p>}
-                {games.value.length ? (
+                {games.value?.length ? (
                     <Window items={games.value} least={140} gap={20} label="Installed games"
                         heightOf={width => (width * 4) / 3 + 50}
                         draw={({gameId, title, running}) => (
@@ -49,7 +46,7 @@ export function Offline() {
                                 </Button>
                             </div>
                         )} />
-                ) : !refusal.value && <Empty title="No game is installed" />}
+                ) : games.value && <Empty title="No game is installed" />}
             </div>
         </main>
     );

@@ -1,7 +1,7 @@
-import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {StorageLocation, StorageOverview} from '../core/records';
+import type {StorageLocation} from '../core/records';
 import {entries} from '../core/state';
 import {path, size} from '../core/words';
 import {Button} from '../parts/button';
@@ -24,9 +24,7 @@ function Drive({location}: {location: StorageLocation}) {
 const nameOf = ({id, path}: StorageLocation) => (id === 'app' ? 'Main library' : path.split('/').at(-2) || path);
 
 export function Storage() {
-    const overview = useSignal<StorageOverview | null>(null), refusal = useSignal('');
-    const look = () => invoke('library_storage')
-        .then(answer => (overview.value = answer), error => (refusal.value = error.message));
+    const {answer: overview, refusal, look} = useAnswer(() => invoke('library_storage'));
     useEffect(() => void look(), []);
     const add = () => invoke('choose_library_storage');
     const andLook = (change: () => Promise<unknown>) => async () => {
