@@ -52,12 +52,13 @@ test('a new snapshot keeps every part that did not change', () => {
     deepEqual(keepEqual([1, 2], {0: 1, 1: 2}), {0: 1, 1: 2});
 });
 
-test('an update is a file of the release that differs from what is installed', () => {
+test('an update is a release that none of whose files is installed', () => {
     const file = {id: 7, managed: true, sha256: 'aa', dependency: null};
     const release = (...assets: object[]) => ({releaseId: 3, assets}) as unknown as Release;
     const entry = {releaseId: 3, assetId: 7, packageSha256: 'aa', dependencySha256: null} as unknown as Entry;
     equal(updateFor(entry, release(file)), undefined);
     equal(updateFor(entry, release({...file, managed: false, sha256: 'bb'})), undefined);
+    equal(updateFor(entry, release({...file, id: 6}, file)), undefined);
     equal(updateFor(entry, undefined), undefined);
     equal(updateFor({...entry, packageSha256: null}, release(file)), undefined);
     equal(updateFor({...entry, releaseId: 2}, release(file))?.id, 7);

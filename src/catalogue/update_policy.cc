@@ -4,6 +4,7 @@
 #include "catalogue/review.h"
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 
 namespace catalogue {
 namespace {
@@ -68,8 +69,9 @@ bool reconcile_policy_pauses(const FindEntry& find, std::vector<Job>& jobs) {
 
 bool update_available(const library::Entry& entry, const ReleaseInfo& release) {
     const InstalledVersion* installed = installed_version(entry);
-    return installed && std::ranges::any_of(release.assets, [&](const ReleaseAsset& asset) {
-        return asset.managed && !is_installed(*installed, release, asset);
+    auto packages = release.assets | std::views::filter(&ReleaseAsset::managed);
+    return installed && !packages.empty() && std::ranges::none_of(packages, [&](const ReleaseAsset& asset) {
+        return is_installed(*installed, release, asset);
     });
 }
 

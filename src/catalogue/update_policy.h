@@ -22,7 +22,7 @@ std::optional<std::string_view> policy_block_reason(const library::Entry* entry,
 // changed.
 bool reconcile_policy_pauses(const FindEntry& find, std::vector<downloads::Job>& jobs);
 
-// Whether the release offers anything but what is installed.
+// Whether the release has packages, and none of them is the installed one.
 bool update_available(const library::Entry& entry, const ReleaseInfo& release);
 // The file that a policy may install by itself: the only one, and of a higher version.
 std::optional<std::uint64_t> policy_update_candidate(const library::Entry& entry, const ReleaseInfo& release);

@@ -100,4 +100,7 @@ TEST_CASE("an update comes by itself only when there is one file to take") {
     CHECK(policy_update_candidate(entry, other));
     CHECK_FALSE(update_available(entry, release("v1.2.9", 1)));
     CHECK_FALSE(update_available(library::Entry(), release()));
+    other = release("v1.2.9", 1);
+    other.assets.insert(other.assets.begin(), {.id = 11, .managed = true});
+    CHECK_FALSE(update_available(entry, other));              // the release's package for other computers
 }

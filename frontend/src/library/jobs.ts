@@ -37,10 +37,12 @@ export const installable = (release?: Release): ReleaseAsset[] => release?.asset
 export const canInstall = (project: Project, release?: Release) =>
     release ? installable(release).length > 0 : !!project.reviewed && project.mode !== 'manual';
 
-/// The file that would bring an installed game to its newest release.
+/// The file that would bring an installed game to its newest release, unless it came from one of that release's files.
 export function updateFor(entry: Entry, release?: Release): ReleaseAsset | undefined {
     if (!release || !entry.packageSha256) return undefined;
-    return installable(release).find(file =>
-        entry.releaseId !== release.releaseId || entry.assetId !== file.id || entry.packageSha256 !== file.sha256
-        || entry.dependencySha256 !== (file.dependency?.sha256 ?? null));
+    const files = installable(release);
+    const hasNewest = files.some(file =>
+        entry.releaseId === release.releaseId && entry.assetId === file.id && entry.packageSha256 === file.sha256
+        && entry.dependencySha256 === (file.dependency?.sha256 ?? null));
+    return hasNewest ? undefined : files[0];
 }
