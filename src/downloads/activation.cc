@@ -51,8 +51,7 @@ InstalledVersion describe(const Job& job, const Path& root, const Path& payload,
 // Under the library lock, so that nobody sees the game between the rename and the record.
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version) {
     auto core = TRY(run.store.lock());
-    if (run.stop.stop_requested()) return fail("Paused.");    // he may have played since, and gone on with the download
-    TRY(apply_job_status(*core, run.job.id, {Status::activating, run.done, 0, 100}));
+    TRY(run.tell(*core, {Status::activating, run.done, 0, 100}));
     if (TRY(game_install_folder(*core, run.job.game_id)) != folder)
         return fail("The install folder changed. Retry the download to use the new folder.");
     const Path root = version.root;

@@ -46,7 +46,7 @@ public:
 private:
     Result<> tell(std::uint64_t speed) {
         auto core = TRY(run.store.lock());
-        TRY(apply_job_status(*core, run.job.id, {Status::downloading, run.done + present, speed}));
+        TRY(run.tell(*core, {Status::downloading, run.done + present, speed}));
         if (steady_now() - saved >= between_saves) {
             TRY(core->downloads->stored.save());
             saved = steady_now();

@@ -48,9 +48,4 @@ Result<> apply_job_status(Core& core, std::string_view id, const Progress& now) 
     return fail(stop->refusal);
 }
 
-Result<> update_job_status(Store& store, std::string_view id, const Progress& now) {
-    auto core = TRY(store.lock());
-    return apply_job_status(*core, id, now);
-}
-
 }

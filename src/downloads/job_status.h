@@ -14,6 +14,5 @@ struct Progress {
 // Refuses when the job was removed, cancelled or paused, and when its game, a policy or the player's settings want it
 // to wait: then it is already marked so, and whoever carries it out only stops.
 Result<> apply_job_status(Core& core, std::string_view id, const Progress& now);
-Result<> update_job_status(Store& store, std::string_view id, const Progress& now);
 
 }
