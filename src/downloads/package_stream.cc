@@ -29,17 +29,17 @@ struct PackageStream::State {
     files::Failure flush_failure = {};
     Worker flushing = {};
 
+    ~State() {
+        pass();
+        file.finish();
+    }
     void pass() { if (filled > 0) file.pass(std::exchange(filled, 0)); }
 };
 
 PackageStream::PackageStream(std::unique_ptr<State> state) : state(std::move(state)) {}
 PackageStream::PackageStream(PackageStream&&) noexcept = default;
 PackageStream& PackageStream::operator=(PackageStream&&) noexcept = default;
-PackageStream::~PackageStream() {
-    if (!state) return;
-    state->pass();
-    state->file.finish();
-}
+PackageStream::~PackageStream() = default;
 
 Result<PackageStream> PackageStream::open(const files::Path& path, From from) {
     Sha256 before;
@@ -62,9 +62,10 @@ Result<std::string> PackageStream::digest() {
     state->pass();
     auto digest = state->file.finish();
     if (!digest) return fail("Could not write the download. Check free disk space.");
-    state->flushing.start("flush", [state = state.get()](std::stop_token) {
+    const auto flush = [state = state.get()](std::stop_token) {
         state->flush_failure = state->file.written().flush();
-    });
+    };
+    if (!state->flushing.start("flush", flush)) flush({});
     return std::move(*digest);
 }
 
