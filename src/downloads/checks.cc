@@ -61,11 +61,6 @@ Result<> check_managed_download(std::string_view game, std::uint64_t release_id,
     return {};
 }
 
-bool is_released(std::string_view game, std::string_view tag, const ReleaseAsset& asset) {
-    const Game* known = find_game(game);
-    return known && is_reviewed_release_asset(*known, tag, asset);
-}
-
 }
 
 Result<> validate_managed_job(const Job& job) {
@@ -77,7 +72,11 @@ Result<> validate_managed_job(const Job& job) {
     return check_managed_download(job.game_id, job.release.release_id, job.release.tag, job.asset);
 }
 
-bool released_for_distribution(const Job& job) { return is_released(job.game_id, job.release.tag, job.asset); }
+Result<> check_distribution(std::string_view game, std::string_view tag, const ReleaseAsset& asset) {
+    const Game* known = find_game(game);
+    if (known && is_reviewed_release_asset(*known, tag, asset)) return {};
+    return fail("This download is on hold for distribution review.");
+}
 
 std::optional<Dependency> missing_dependency(std::string_view game, std::string_view tag) {
     const Recipe* recipe = game == "openttd" || game == "doukutsu-rs" ? installer_recipe(game) : nullptr;
@@ -99,7 +98,7 @@ ReleaseAsset recorded_asset(const library::InstalledVersion& version) {
 Result<ReleaseAsset> check_recorded_package(std::string_view game, const library::InstalledVersion& version) {
     ReleaseAsset asset = recorded_asset(version);
     TRY(check_managed_download(game, version.release_id, version.version, asset));
-    if (!is_released(game, version.version, asset)) return fail("This download is on hold for distribution review.");
+    TRY(check_distribution(game, version.version, asset));
     TRY(check_cpu_requirement(*installer_recipe(game)));
     return asset;
 }

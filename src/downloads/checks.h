@@ -7,8 +7,8 @@
 namespace downloads {
 
 Result<> validate_managed_job(const Job& job);
-// Whether the file may be offered at all.
-bool released_for_distribution(const Job& job);
+// Whether the file of a release may be offered at all.
+Result<> check_distribution(std::string_view game, std::string_view tag, const catalogue::ReleaseAsset& asset);
 // The package that a version was installed from, if it may be installed again on this computer.
 Result<catalogue::ReleaseAsset> check_recorded_package(std::string_view game, const library::InstalledVersion& version);
 

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "catalogue/games.h"
 #include "catalogue/recipes.h"
-#include "catalogue/review.h"
 #include "downloads/cache.h"
 #include "downloads/checks.h"
 #include "store/state_files.h"
@@ -17,7 +16,6 @@ namespace {
 constexpr std::size_t most_stored_jobs = 100, most_jobs = 60, most_remote_requests = 2048;
 constexpr std::uint64_t day = 86'400'000;
 constexpr std::string_view remote_prefix = "download-remote-";
-constexpr const char* under_review = "This download is on hold for distribution review.";
 
 Result<> validate(const Document& document) {
     if (document.version != 1 || document.jobs.size() > most_stored_jobs ||
@@ -27,7 +25,11 @@ Result<> validate(const Document& document) {
     return {};
 }
 
-std::uint64_t age(std::uint64_t time) { return now_unix_ms() - std::min(time, now_unix_ms()); }
+// 0 for times that are still to come.
+std::uint64_t age(std::uint64_t time) {
+    const std::uint64_t now = now_unix_ms();
+    return now - std::min(time, now);
+}
 
 std::uint64_t total_size(const catalogue::ReleaseAsset& asset) {
     std::uint64_t total;
@@ -57,7 +59,8 @@ Result<> resume_after_start(Job& job) {
     if (is_finished(job.status)) return {};
     if (auto valid = validate_managed_job(job); !valid)
         halt(job, Status::failed, valid.error().text);        // the catalogue has moved on
-    else if (!released_for_distribution(job)) halt(job, Status::cancelled, under_review);
+    else if (auto released = check_distribution(job.game_id, job.release.tag, job.asset); !released)
+        halt(job, Status::cancelled, released.error().text);
     else if (!is_waiting(job.status) && !is_running(job.status)) return {};
     else if (job.origin == Origin::manual) halt(job, Status::paused, "Paused when the app closed. Resume when ready.");
     else halt(job, Status::queued);
@@ -120,7 +123,7 @@ Result<std::string> enqueue_download(State& state, Order order) {
         std::ranges::find_if(order.release.assets, [&](auto& one) { return one.id == order.asset_id && one.managed; });
     if (asset == order.release.assets.end()) return fail("Choose a supported Windows package with a SHA-256 digest.");
     const catalogue::Game* game = TRY(catalogue::catalogue_game(game_id));
-    if (!catalogue::is_reviewed_release_asset(*game, order.release.tag, *asset)) return fail(under_review);
+    TRY(check_distribution(game_id, order.release.tag, *asset));
 
     Job job{.id = order.remote_request ? fmt::format("{}{}", remote_prefix, order.remote_request->text())
                                        : "download-" + Uuid::random().text(),
@@ -228,7 +231,7 @@ Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<Reco
             if (held.contains(job->id))
                 return fail(fmt::format("Check the update policy or version hold for {} before retrying.", job->title));
             TRY(validate_managed_job(*job));
-            if (!released_for_distribution(*job)) return fail(under_review);
+            TRY(check_distribution(job->game_id, job->release.tag, job->asset));
             picked.push_back(&*job);
         }
         for (Job* job : picked) queue_again(*job);

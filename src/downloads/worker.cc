@@ -65,7 +65,7 @@ std::optional<Job> take_job(Core& core) {
 Result<> process_download_job(JobRun& run) {
     const Job& job = run.job;
     TRY(validate_managed_job(job));
-    if (!released_for_distribution(job)) return fail("This download is on hold for distribution review.");
+    TRY(check_distribution(job.game_id, job.release.tag, job.asset));
     const auto* recipe = catalogue::installer_recipe(job.game_id);
     if (!recipe) return fail("No installation adapter.");
     TRY(catalogue::check_cpu_requirement(*recipe));
