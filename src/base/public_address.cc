@@ -22,6 +22,10 @@ bool is_blocked_host(std::string_view given) {
     return false;
 }
 
+bool is_plain_https(const Address& address) {
+    return address.scheme == "https" && !address.port && address.user.empty() && address.password.empty();
+}
+
 bool is_public_https_address(const Address& address) {
     return address.scheme == "https" && address.user.empty() && address.password.empty() &&
            address.host_kind == Address::Host::domain && address.host.contains('.') && !is_blocked_host(address.host);
@@ -32,7 +36,6 @@ bool is_media_source_url(std::string_view text) {
     if (text.size() > 1500 || std::ranges::any_of(text, [](unsigned char c) { return c <= ' ' || c == 0x7f; }))
         return false;
     auto address = Address::parse(text);
-    return address && address->scheme == "https" && address->user.empty() && address->password.empty() &&
-           !address->port && !address->fragment && address->host_kind == Address::Host::domain &&
+    return address && is_plain_https(*address) && !address->fragment && address->host_kind == Address::Host::domain &&
            address->host.contains('.');
 }

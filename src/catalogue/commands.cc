@@ -40,7 +40,7 @@ Result<> open_project(shell::Shell& shell, std::string game, Wanted edition, Wan
 }
 
 Result<bool> is_offline(Store& store) {
-    return store.read([](const Core& core) { return core.preferences->document().settings.offline; });
+    return store.read([](const Core& core) { return core.preferences->is_offline(); });
 }
 
 Result<> ensure_online(Store& store, const char* otherwise) {

@@ -20,8 +20,7 @@ Result<std::string> public_documentation_url(std::string_view text) {
     auto address = text.size() > 2048 ? std::nullopt : Address::parse(text);
     if (!address) return fail("Invalid bundled project URL.");
     if (address->host.empty()) return fail("Project documentation needs a public HTTPS host.");
-    if (address->scheme != "https" || !address->user.empty() || !address->password.empty() || address->port ||
-        address->host_kind != Address::Host::domain || is_blocked_host(address->host))
+    if (!is_plain_https(*address) || address->host_kind != Address::Host::domain || is_blocked_host(address->host))
         return fail("Project documentation must use a public HTTPS URL without credentials.");
     return address->text();
 }
@@ -29,7 +28,7 @@ Result<std::string> public_documentation_url(std::string_view text) {
 bool is_allowed_public_link(std::string_view link, bool allow_root_relative, const net::Endpoints& endpoints) {
     if (allow_root_relative && link.starts_with('/') && !link.starts_with("//") && link.find('\\') == link.npos) return true;
     auto address = Address::parse(link);
-    if (!address || address->scheme != "https" || !address->user.empty() || !address->password.empty() || address->port) return false;
+    if (!address || !is_plain_https(*address)) return false;
     return std::ranges::any_of(std::initializer_list<std::string_view>{endpoints.site, endpoints.community, github},
                                [&](std::string_view allowed) {
         auto known = Address::parse(allowed);

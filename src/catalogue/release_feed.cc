@@ -1,5 +1,6 @@
 #include "catalogue/release_feed.h"
 #include "base/clock.h"
+#include "base/public_address.h"
 #include "base/text.h"
 #include "catalogue/official.h"
 #include "catalogue/project_links.h"
@@ -36,10 +37,6 @@ namespace {
 
 constexpr std::size_t most_assets = 30;
 constexpr int most_pages = 100;
-
-bool is_plain_https(const Address& address) {
-    return address.scheme == "https" && !address.port && address.user.empty() && address.password.empty();
-}
 
 bool is_api_host(const Address& next) { return is_plain_https(next) && next.host == "api.github.com"; }
 

@@ -13,8 +13,6 @@ namespace {
 
 using std::string;
 
-bool is_offline(const Core& core) { return core.preferences->document().settings.offline; }
-
 Result<string> queue_install(Core& core, string game, std::uint64_t asset_id) {
     return queue_game_install(core, game, asset_id);
 }
@@ -46,7 +44,7 @@ constinit const json::Record QueuedUpdates::table = {"QueuedUpdates", json::stri
     json::required("held", &QueuedUpdates::held)}};
 
 Result<QueuedUpdates> queue_updates(Core& core) {
-    if (is_offline(core)) return fail("Enable online features first.");
+    if (core.preferences->is_offline()) return fail("Enable online features first.");
     QueuedUpdates answer;
     for (auto& [release, asset_id] : list_pending_updates(core)) {
         const string& game = release->game_id;
@@ -64,16 +62,16 @@ Result<> control_download(Core& core, string id, string action) {
     const Job* job = core.downloads->find(id);
     if (job && action == "resume")
         if (auto reason = job_hold_reason(core, *job)) return fail(string(*reason));
-    return control_job(*core.downloads, id, action, is_offline(core));
+    return control_job(*core.downloads, id, action, core.preferences->is_offline());
 }
 
 Result<std::uint64_t> control_downloads(Core& core, string action, std::optional<std::vector<RecoveryPick>> selection) {
     if (action == "recover_selected") {
         if (!selection) return fail("Choose downloads to recover.");
-        return recover_selected_jobs(*core.downloads, *selection, is_offline(core), held_job_ids(core));
+        return recover_selected_jobs(*core.downloads, *selection, core.preferences->is_offline(), held_job_ids(core));
     }
     if (selection) return fail("Unexpected download selection.");
-    if (action == "resume_all" && is_offline(core)) return fail("Enable online features first.");
+    if (action == "resume_all" && core.preferences->is_offline()) return fail("Enable online features first.");
     return apply_bulk_action(*core.downloads, action, held_job_ids(core));
 }
 

@@ -19,7 +19,7 @@ using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
 
 Result<ReleaseInfo> release_for_install(Core& core, const std::string& game, std::uint64_t asset_id) {
     TRY(storage::ensure_game_not_busy(core, game));
-    if (core.preferences->document().settings.offline) return fail("Enable online features first.");
+    if (core.preferences->is_offline()) return fail("Enable online features first.");
     const ReleaseInfo* release = core.releases->find(game);
     if (!release) return fail("Check the developer's latest release first.");
     const auto* entry = core.library->find(game);
@@ -43,8 +43,7 @@ Result<std::uint64_t> recorded_size(const Core& core, std::string_view game, con
                 asset.size > 0)
                 return asset.size;
     return fail("This installation predates exact-version repair. Check its release and use Repair on the release card "
-                "once to upgrade the "
-                "manifest.");
+                "once to upgrade the manifest.");
 }
 
 }
@@ -58,8 +57,7 @@ Result<std::string> queue_game_install(Core& core, const std::string& game, std:
 
 Result<std::string> repair_recorded_package(Core& core, const std::string& game) {
     TRY(storage::ensure_game_not_busy(core, game));
-    if (core.preferences->document().settings.offline)
-        return fail("Enable online features to repair the recorded package.");
+    if (core.preferences->is_offline()) return fail("Enable online features to repair the recorded package.");
     const auto* entry = core.library->find(game);
     const auto* installed = entry ? library::installation(*entry) : nullptr;
     if (!installed) return fail("This copy is managed outside Tolvu.");

@@ -1,5 +1,6 @@
 #include "downloads/signed_links.h"
 #include "base/clock.h"
+#include "base/public_address.h"
 #include "base/text.h"
 #include <algorithm>
 #include <map>
@@ -16,9 +17,9 @@ std::optional<SignedLink> approve_signed_url(std::string_view url, std::string_v
     auto address = url.size() > longest_url ? std::nullopt : Address::parse(url);
     const auto expires_at = parse_date_time(expiry);
     const std::uint64_t now = now_unix_ms();
-    if (!address || !expires_at || address->scheme != "https" || address->port || !address->user.empty() ||
-        !address->password.empty() || address->fragment || !address->query || address->query->empty() ||
-        address->query->size() > limits.query || *expires_at <= now || *expires_at - now > limits.ms_ahead)
+    if (!address || !expires_at || !is_plain_https(*address) || address->fragment || !address->query ||
+        address->query->empty() || address->query->size() > limits.query || *expires_at <= now ||
+        *expires_at - now > limits.ms_ahead)
         return std::nullopt;
     return SignedLink{std::move(*address), *expires_at};
 }

@@ -13,8 +13,6 @@ using library::UpdateMode;
 
 constexpr std::chrono::seconds between_checks{5}, between_checks_of_a_game{1800};
 
-bool is_offline(const Core& core) { return core.preferences->document().settings.offline; }
-
 // Whether the game's policy takes new releases by itself.
 bool wants_checks(const library::Entry& entry) {
     const UpdateMode mode = entry.updates.mode;
@@ -41,7 +39,7 @@ bool UpdateChecks::check_next() {
     {
         auto core = store.lock();
         if (!core) return false;
-        if (is_offline(**core)) return true;
+        if ((*core)->preferences->is_offline()) return true;
         for (auto& [game, entry] : (*core)->library->stored->entries) {
             if (!wants_checks(*entry) || last_check(game) > now - between_checks_of_a_game) continue;
             if (next.empty() || last_check(game) < last_check(next)) next = game;
@@ -51,7 +49,8 @@ bool UpdateChecks::check_next() {
     checked[next] = now;                                      // a failed look waits as long
     auto release = catalogue::fetch_latest_release(client, next);
     auto core = store.lock();
-    if (release && core && !is_offline(**core) && catalogue::record_release(*(*core)->releases, std::move(*release)))
+    if (release && core && !(*core)->preferences->is_offline() &&
+        catalogue::record_release(*(*core)->releases, std::move(*release)))
         (void)apply_update_policy(**core, next, Origin::automatic);
     return core.has_value();
 }

@@ -16,12 +16,11 @@ namespace {
 using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
 using library::Entry, library::UpdateMode;
 
-bool is_offline(const Core& core) { return core.preferences->document().settings.offline; }
 bool is_testing(const Entry& entry) { return entry.testing && entry.testing->selected; }
 
 bool wants_launch_update(const Core& core, std::string_view game) {
     const Entry* entry = core.library->find(game);
-    return !is_offline(core) && !is_in_use(core, game) && entry && entry->managed &&
+    return !core.preferences->is_offline() && !is_in_use(core, game) && entry && entry->managed &&
            entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !is_testing(*entry);
 }
 
@@ -60,7 +59,7 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     const ReleaseInfo* release = core.releases->find(game);
     const bool is_busy = core.storage->operations.contains(game) || core.storage->moves.contains(game) ||
                          core.launch->preparations.contains(game);
-    if (is_offline(core) || is_busy || !entry || entry->updates.hold || !release) return false;
+    if (core.preferences->is_offline() || is_busy || !entry || entry->updates.hold || !release) return false;
     const UpdateMode mode = entry->updates.mode;
     if (origin == Origin::automatic && mode != UpdateMode::automatic && mode != UpdateMode::priority) return false;
     if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || is_testing(*entry) || is_in_use(core, game)))
@@ -96,7 +95,7 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
 }
 
 bool installs_soon(const Core& core, const Job& job) {
-    return is_active(job.status) && !is_offline(core) && !job_hold_reason(core, job) &&
+    return is_active(job.status) && !core.preferences->is_offline() && !job_hold_reason(core, job) &&
            job.retry.next_at <= now_unix_ms() + 60'000 &&
            preferences::is_download_window_open(core.preferences->document().settings);
 }

@@ -10,6 +10,7 @@ struct State {
     store::Document<StoredPreferences> stored;
 
     const PreferencesDocument& document() const { return stored->document; }
+    bool is_offline() const { return document().settings.offline; }
     // `edit` works on a copy, which counts once it was found valid and is written.
     template <class F> auto change(F&& edit) {
         return stored.change([&](StoredPreferences& next) { return edit(next.document); });
