@@ -56,9 +56,15 @@ struct Installer : Profile {
         return rest(id.substr(1, id.size() - 2));
     }
     Job rest(std::string_view id) {
+        return wait(id, [](Status now) { return !is_running(now) && now != Status::queued; });
+    }
+    Job end(std::string_view id) {                            // after the retries too
+        return wait(id, [](Status now) { return !is_active(now); });
+    }
+    Job wait(std::string_view id, bool (*is_reached)(Status)) {
         for (int i = 0; i < 6000; ++i) {
             const auto job = store.read([&](const Core& core) { return *core.downloads->find(id); });
-            if (!is_running(job->status) && job->status != Status::queued) return *job;
+            if (is_reached(job->status)) return *job;
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         }
         throw std::runtime_error("the download does not come to an end");
@@ -166,8 +172,7 @@ TEST_CASE("a download that breaks off goes on where it was") {
     player.service.unscript(address);
     const std::size_t asked = player.service.asked(address).size();
     const ClocksAhead later{std::chrono::seconds(3)};
-    while (player.rest(job.id).status == Status::scheduled) {}
-    CHECK(player.rest(job.id).status == Status::complete);
+    CHECK(player.end(job.id).status == Status::complete);
     REQUIRE(player.service.asked(address).size() == asked + 1);
     CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
 }
@@ -186,8 +191,7 @@ TEST_CASE("a server that lies about what it resumes is not believed") {
         });
         const Job job = player.install();
         const ClocksAhead later{std::chrono::seconds(3)};
-        while (player.rest(job.id).status == Status::scheduled) {}
-        CHECK(player.rest(job.id).error == error);
+        CHECK(player.end(job.id).error == error);
         REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
     }
 }
