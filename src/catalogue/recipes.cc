@@ -8,10 +8,6 @@
 namespace catalogue {
 namespace {
 
-bool one_of(std::string_view text, std::initializer_list<std::string_view> accepted) {
-    return std::ranges::find(accepted, text) != accepted.end();
-}
-
 InstallerRegistry& registry() {
     static auto read_once = read_document<InstallerRegistry>("installers.json", "Invalid bundled installer registry");
     return read_once;
@@ -27,11 +23,11 @@ Result<> validate_recipe(const Support& support, const Recipe& recipe) {
         if (!pin.executable) continue;
         auto path = TRY(files::archive_entry_path(*pin.executable));
         if (std::distance(path.begin(), path.end()) != 1 || !ascii_lower(*pin.executable).ends_with(".exe") ||
-            !one_of(recipe.format, {"7z", "zip"}))
+            !is_one_of(recipe.format, {"7z", "zip"}))
             return fail("Invalid pinned archive executable.");
     }
-    if (support.mode == "manual" || recipe.includes.empty() || !one_of(recipe.format, {"zip", "7z", "exe"}) ||
-        !one_of(recipe.channel, {"stable", "nightly", "prerelease", "stable-windows"}) ||
+    if (support.mode == "manual" || recipe.includes.empty() || !is_one_of(recipe.format, {"zip", "7z", "exe"}) ||
+        !is_one_of(recipe.channel, {"stable", "nightly", "prerelease", "stable-windows"}) ||
         !is_bare_file_name(recipe.executable))
         return fail("Invalid bundled installer recipe.");
     return {};
@@ -69,7 +65,7 @@ SupportFor::~SupportFor() {
 Result<> validate_installer_registry(const InstallerRegistry& registry) {
     for (const auto& [game, support] : registry) {
         TRY(catalogue_game(game));
-        if (!one_of(support.mode, {"engine", "manual", "setup"}) || support.notes.empty())
+        if (!is_one_of(support.mode, {"engine", "manual", "setup"}) || support.notes.empty())
             return fail("Invalid bundled installation support.");
         if (support.recipe) TRY(validate_recipe(support, *support.recipe));
     }
@@ -91,7 +87,7 @@ Result<std::string> reviewed_executable_path(const Recipe& recipe) {
     std::string_view inside = *recipe.executable_path;
     if (inside.starts_with("./")) inside.remove_prefix(2);
     auto path = TRY(files::archive_entry_path(inside));
-    if (!one_of(recipe.format, {"7z", "zip"}) || inside.find('\\') != inside.npos ||
+    if (!is_one_of(recipe.format, {"7z", "zip"}) || inside.find('\\') != inside.npos ||
         !same_ignoring_ascii_case(path.filename().native(), recipe.executable))
         return fail("Invalid reviewed executable path.");
     return *recipe.executable_path;
@@ -122,7 +118,7 @@ const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_vi
 }
 
 bool dependency_tag_matches(std::string_view required_tag, std::string_view game, std::string_view tag) {
-    return required_tag == tag || (required_tag.empty() && one_of(game, {"freedoom-1", "freedoom-2"}));
+    return required_tag == tag || (required_tag.empty() && is_one_of(game, {"freedoom-1", "freedoom-2"}));
 }
 
 bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin,
@@ -134,7 +130,7 @@ bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const P
 
 bool is_builder_module_launch(const Recipe& recipe) {
     return same_ignoring_ascii_case(recipe.executable, "pythonw.exe") && recipe.arguments.size() == 2 &&
-           recipe.arguments[0] == "-m" && one_of(recipe.arguments[1], {"thp8_builder", "installer.gui"});
+           recipe.arguments[0] == "-m" && is_one_of(recipe.arguments[1], {"thp8_builder", "installer.gui"});
 }
 
 }

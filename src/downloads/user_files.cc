@@ -80,8 +80,8 @@ Path below(const Path& root, const Path& path) {
 
 bool is_settings_file(const Path& path) {
     const std::string extension = ascii_lower(path.extension().native());
-    return is_valid_utf8(extension) && is_one_of(extension, {".ini", ".cfg", ".yml", ".sav", ".json", ".conf", ".toml",
-                                                             ".yaml", ".json5", ".jsonc"});
+    return is_one_of(extension, {".ini", ".cfg", ".yml", ".sav", ".json", ".conf", ".toml", ".yaml", ".json5",
+                                 ".jsonc"});
 }
 
 Result<std::uint64_t> carry_user_files(const GameFiles& old, const GameFiles& next) {

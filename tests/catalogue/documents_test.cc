@@ -17,14 +17,6 @@ using namespace catalogue;
 
 // The documents of data/ are edited by hand and by tools/review. These cases say what must hold between them.
 
-namespace {
-
-bool one_of(const std::string& text, std::initializer_list<std::string_view> accepted) {
-    return std::ranges::find(accepted, text) != accepted.end();
-}
-
-}
-
 TEST_CASE("every game of the catalogue says what it is and how it comes to the player") {
     REQUIRE(catalogue_list());
     std::set<std::string_view> seen;
@@ -35,8 +27,8 @@ TEST_CASE("every game of the catalogue says what it is and how it comes to the p
         CHECK_FALSE(game.title.empty());
         CHECK_FALSE(game.genre.empty());
         CHECK_FALSE(game.description.empty());
-        CHECK(one_of(game.category, {"Games", "Emulators", "Tools", "Apps"}));
-        CHECK(one_of(game.status, {"available", "source-only", "experimental", "build-kit", "development"}));
+        CHECK(is_one_of(game.category, {"Games", "Emulators", "Tools", "Apps"}));
+        CHECK(is_one_of(game.status, {"available", "source-only", "experimental", "build-kit", "development"}));
         if (game.source.empty()) CHECK(game.status == "development");
         else CHECK(github_repository(game.id));
         if (game.setup_guide) CHECK(developer_setup_guide(game.id));
