@@ -12,13 +12,13 @@ constexpr std::size_t pieces = 16, piece_size = 256 * 1024;
 bool add_content(Sha256& digest, const files::Path& path) {
     auto file = files::open(path);
     std::vector<std::byte> piece(piece_size);
-    for (std::size_t count = file ? piece.size() : 0; count == piece.size();
-         digest.add(std::span(piece).first(count))) {
+    while (file) {
         auto got = file->read(piece);
         if (!got) return false;
-        count = *got;
+        if (*got == 0) return true;
+        digest.add(std::span(piece).first(*got));
     }
-    return file.has_value();
+    return false;
 }
 
 }

@@ -95,7 +95,7 @@ Result<std::uint64_t> carry_user_files(const GameFiles& old, const GameFiles& ne
     for (const Found& file : found) {
         std::string name = valid_utf8(below(old.root, file.path).native());
         std::ranges::replace(name, '\\', '/');
-        if (name.starts_with(".quellspire-")) continue;       // the launcher's own
+        if (name.starts_with(files::own_file_prefix)) continue;
         auto recorded = packaged.find(name);
         const bool is_settings = recorded != packaged.end();
         if (is_settings) {
