@@ -1,6 +1,7 @@
 #include "base/workers.h"
 #include <doctest/doctest.h>
 #include <latch>
+#include <memory>
 #include <stdexcept>
 
 TEST_CASE("a worker sleeps on its bell until it is asked to stop") {
@@ -33,13 +34,20 @@ TEST_CASE("a pool that ends drops what waits") {
     {
         std::latch started(1);
         Workers workers(1);
+        // Once the pool ends it keeps no new job either.
+        const auto is_open = [&] {
+            auto job = std::make_shared<int>();
+            const std::weak_ptr waiting = job;
+            workers.run([&, job = std::move(job)] { ++done; });
+            return !waiting.expired();
+        };
         workers.run([&] {
+            CHECK(is_open());
             started.count_down();
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            while (is_open()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
             ++done;
         });
         started.wait();
-        for (int i = 0; i < 3; ++i) workers.run([&] { ++done; });
     }
     CHECK(done == 1);
 }
