@@ -40,8 +40,8 @@ constexpr const char* cannot_open = "Windows could not open your protected sign-
 constexpr const char* sign_in_again = "Sign in again to Tolvu.";
 
 Result<> check_protected_paths(const Path& file) {
-    for (auto& path : {file, Path(file).replace_extension("json.tmp"), file.parent_path()})
-        if (files::is_link(path)) return fail("The protected sign-in folder is not available.");
+    if (store::is_redirected(file) || files::is_link(file.parent_path()))
+        return fail("The protected sign-in folder is not available.");
     return {};
 }
 

@@ -35,8 +35,7 @@ Result<const Document*> document(const Locations& locations) {
 
 Result<> save(Locations& locations, Document next) {
     const Path path = locations.main_root.parent_path() / store::storage_locations_file.name;
-    if (files::is_link(path) || files::is_link(Path(path).replace_extension("json.tmp")))
-        return fail("Tolvu cannot save library locations to a linked file.");
+    if (store::is_redirected(path)) return fail("Tolvu cannot save library locations to a linked file.");
     return locations.stored->replace(std::move(next));
 }
 

@@ -47,9 +47,12 @@ Result<bool> find_unlinked(const Path& path, std::string_view what) {
 }
 
 Result<> ensure_unlinked(const Path& path, std::string_view what) {
-    if (files::is_link(path) || files::is_link(temporary_of(path)))
-        return fail(fmt::format("The {} cannot be redirected.", what));
+    if (is_redirected(path)) return fail(fmt::format("The {} cannot be redirected.", what));
     return {};
 }
 
+}
+
+bool store::is_redirected(const Path& path) {
+    return files::is_link(path) || files::is_link(detail::temporary_of(path));
 }

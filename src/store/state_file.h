@@ -19,6 +19,9 @@ Result<bool> find_unlinked(const Path& path, std::string_view what);
 Result<> ensure_unlinked(const Path& path, std::string_view what);
 }
 
+// Whether the file, or the temporary one through which it is written, is a link.
+bool is_redirected(const Path& path);
+
 // The document, or one of four sentences. Reads through links, changes nothing.
 template <class T> Result<T> read_state_file(const Path& path, std::uint64_t limit) {
     T document{};
