@@ -1,6 +1,7 @@
 #include "community/account.h"
 #include "base/clock.h"
 #include "base/digest.h"
+#include "base/text.h"
 #include "base/uuid.h"
 #include "preferences/document.h"
 

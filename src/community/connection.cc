@@ -1,16 +1,11 @@
 #include "community/connection.h"
 #include "base/clock.h"
+#include "base/text.h"
 #include "community/session.h"
-#include <algorithm>
 
 namespace community {
 
 struct Attempt {};
-
-bool is_account_key(std::string_view text) {
-    return text.size() == 32 &&
-           std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
-}
 
 Result<Connection::Ticket> Connection::begin_connection_attempt() {
     auto held = TRY(record.lock());

@@ -7,8 +7,6 @@
 
 namespace community {
 
-bool is_account_key(std::string_view text);                   // 32 lower-case hexadecimal digits
-
 // The account that the community windows speak for. Connecting one takes a while, so each attempt gets a ticket: a
 // newer attempt makes the older tickets worthless.
 class Connection {

@@ -2,6 +2,7 @@
 #include "base/guarded.h"
 #include "community/library_target.h"
 #include "shell/shell.h"
+#include <atomic>
 
 namespace community {
 
