@@ -216,7 +216,7 @@ int Headless::run() {
         ::poll(ready, 2, last_moment ? 100 : -1);
         if (ready[0].revents) listen_to_script();
         if (eventfd_t calls; ready[1].revents) ::eventfd_read(bell, &calls), thread.run_jobs();
-        if (last_moment && (!unanswered || std::chrono::steady_clock::now() > *last_moment)) quit(0);
+        if (last_moment && (!unanswered || steady_now() > *last_moment)) quit(0);
     }
     listener->exiting();
     thread.end();
@@ -225,7 +225,7 @@ int Headless::run() {
 }
 
 void Headless::end_script(std::chrono::milliseconds patience) {
-    last_moment = std::chrono::steady_clock::now() + patience;
+    last_moment = steady_now() + patience;
     dialogs.clear();
 }
 
