@@ -1,6 +1,5 @@
 #pragma once
 #include "base/result.h"
-#include <atomic>
 #include <cstdint>
 #include <exception>
 #include <mutex>

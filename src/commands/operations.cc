@@ -4,7 +4,6 @@
 #include "shell/configuration.h"
 #include <algorithm>
 #include <atomic>
-#include <fmt/format.h>
 
 using namespace commands;
 using files::Path;

@@ -1,5 +1,4 @@
 #pragma once
-#include "net/endpoints.h"
 #include "shell/shell.h"
 
 namespace website {

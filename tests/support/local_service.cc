@@ -6,6 +6,7 @@
 #include "base/uuid.h"
 #include "json/read.h"
 #include "support/community.h"
+#include "support/folder.h"
 #include <algorithm>
 #include <arpa/inet.h>
 #include <fmt/format.h>
@@ -95,8 +96,6 @@ std::string escape_html(std::string_view text) {
     }
     return escaped;
 }
-
-std::string text_in(const fs::path& path) { return files::read_whole(path, 1 << 30).value_or(""); }
 
 }
 

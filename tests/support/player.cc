@@ -1,6 +1,5 @@
 #include "support/player.h"
 #include "json/read.h"
-#include <fmt/format.h>
 
 namespace {
 
