@@ -113,8 +113,9 @@ TEST_CASE("an uninstall that was killed is told by verifying, and can be done ag
     }
     player.start();
     player.launcher->begin("uninstall_game", named);
-    while (std::filesystem::exists(player.second / "levels.wad"))
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (auto unchanged : {"Doom.exe", "readme.txt", "levels.wad"})           // they go side by side
+        while (std::filesystem::exists(player.second / unchanged))
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
     CHECK(player("verify_game", named) == "! Wait for the library storage operation to finish.");
     player.start();
 
