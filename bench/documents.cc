@@ -13,7 +13,8 @@ namespace {
 template <class Documents, class Rename> Documents grown(const Documents& few, std::size_t count, Rename rename) {
     Documents many;
     for (int round = 0; many.size() < count; ++round)
-        for (auto entry = few.begin(); entry != few.end() && many.size() < count; ++entry) rename(many, *entry, fmt::format("-{}", round));
+        for (auto entry = few.begin(); entry != few.end() && many.size() < count; ++entry)
+            rename(many, *entry, fmt::format("-{}", round));
     return many;
 }
 
@@ -28,7 +29,8 @@ void document_benchmarks() {
         game.id += number;
         many.push_back(std::move(game));
     };
-    const std::string games = json::indented(grown(*try_document<std::vector<Game>>("catalogue.json"), 6'400, add_game));
+    const std::string games =
+        json::indented(grown(*try_document<std::vector<Game>>("catalogue.json"), 6'400, add_game));
     const std::string recipes = json::indented(grown(*try_document<InstallerRegistry>("installers.json"), 2'400, add));
     measure("6,400 projects and how they install", games.size() + recipes.size(), [&] {
         std::jthread registry([&] { (void)json::read<InstallerRegistry>(recipes).value(); });

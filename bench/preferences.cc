@@ -39,5 +39,6 @@ void preferences_benchmarks() {
 
     Profile player;
     (*player.store.lock())->preferences->change([&](auto& next) { next = largest(); }).value();
-    measure("Snapshot without releases, the largest", size, [&] { player("snapshot", R"({"includeReleases": false})"); });
+    measure("Snapshot without releases, the largest", size,
+            [&] { player("snapshot", R"({"includeReleases": false})"); });
 }

@@ -12,8 +12,8 @@
 //   source, homepage   web addresses; `open_project` opens them
 //   guide              true: the developer has a setup guide
 //   browser            true: it can be played on a web page
-//   mode               "engine": the launcher installs it; "setup": it installs a program that makes the game out of the
-//                      player's own data; "manual": the player installs it
+//   mode               "engine": the launcher installs it; "setup": it installs a program that makes the game out of
+//                      the player's own data; "manual": the player installs it
 //   notes              what installing does, or why the launcher does not
 //   program            the file that starts
 //   reviewed           true: its files may be offered. Else its distribution review is pending.
@@ -22,11 +22,11 @@ import {readFile} from 'node:fs/promises';
 import {join} from 'node:path';
 
 /// The companion package that the recipe expects with a release of that tag.
-const companion = (recipe, tag) =>
+export const companionFor = (recipe, tag) =>
     recipe.historicalDependencies?.find(({requiredTag}) => requiredTag === tag) ?? recipe.dependency;
 
 const isReviewed = (game, recipe, files = []) => game.category !== 'Games' || files.some(({tag, dependency}) => {
-    const expected = companion(recipe, tag);
+    const expected = companionFor(recipe, tag);
     return dependency?.assetId === expected?.assetId && dependency?.archiveSha256 === expected?.sha256;
 });
 
@@ -38,10 +38,10 @@ export async function projectsForPages(folder) {
     const projects = games.map(game => {
         const {mode, notes, recipe} = installers[game.id] ?? {};
         const {homepage, license} = published.get(game.id) ?? {};
-        const {id, title, category, status, kind, genre, original, description, requirements, developer, source, sample} = game;
+        const {id, title, category, status, kind, genre, original, requirements, developer, source, sample} = game;
         return {
-            id, title, category, status, kind, genre, original, text: description, requirements, developer, license,
-            source: source || undefined, homepage,
+            id, title, category, status, kind, genre, original, text: game.description, requirements,
+            developer, license, source: source || undefined, homepage,
             guide: game.setupGuide ? true : undefined,
             browser: id in editions || undefined,
             mode, notes, program: recipe?.executable,

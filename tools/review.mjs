@@ -9,6 +9,7 @@
 // may be distributed this way. The unit tests check the documents afterwards.
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
+import {companionFor} from './projects.mjs';
 import {fileURLToPath} from 'node:url';
 
 const api = process.env.GITHUB_API ?? 'https://api.github.com';
@@ -29,7 +30,8 @@ async function ask(repository, tag) {
 function digestOf(asset, expected) {
     const said = /^sha256:([0-9a-f]{64})$/i.exec(asset.digest ?? '')?.[1].toLowerCase();
     if (said && expected && said !== expected) throw new Error(`${asset.name} is not the file that was known: ${said}`);
-    if (!said && !expected) throw new Error(`${asset.name} has no digest at its host. Add its sha256 to projects.json.`);
+    if (!said && !expected)
+        throw new Error(`${asset.name} has no digest at its host. Add its sha256 to projects.json.`);
     return said ?? expected;
 }
 
@@ -40,8 +42,8 @@ async function companionOf({repository, tag, file, sha256, requiredTag, module})
     const release = await ask(repository, tag);
     const asset = release.assets.find(({name}) => name === file);
     if (!asset) throw new Error(`${repository} ${tag} has no ${file}`);
-    return {repository, releaseId: release.id, assetId: asset.id, name: file, bytes: asset.size, url: asset.browser_download_url,
-            sha256: digestOf(asset, sha256), requiredTag, module};
+    return {repository, releaseId: release.id, assetId: asset.id, name: file, bytes: asset.size,
+            url: asset.browser_download_url, sha256: digestOf(asset, sha256), requiredTag, module};
 }
 
 /// Puts `entry` in the place of the one that `isSame` finds, or at the end.
@@ -55,31 +57,37 @@ async function reviewProject(id, wantsLatest) {
 
     const companion = project.companion && await companionOf(project.companion);
     if (companion?.requiredTag)
-        recipe.historicalDependencies = replace(recipe.historicalDependencies ?? [], companion, one => one.requiredTag === companion.requiredTag);
+        recipe.historicalDependencies = replace(recipe.historicalDependencies ?? [], companion,
+                                                one => one.requiredTag === companion.requiredTag);
     else if (companion) recipe.dependency = companion;
     if (!project.release && companion) return;                // its own builds come from its own servers
     if (!project.release) throw new Error('the catalogue has no release for it');
 
-    const repository = game.source.replace('https://github.com/', '');
+    const source = game.source.replace('https://github.com/', '');
+    // This one's builds lie apart from its code.
+    const repository = source === 'RPCS3/rpcs3' ? 'RPCS3/rpcs3-binaries-win' : source;
     const release = await ask(repository, wantsLatest ? '' : project.release.tag);
     const isKnown = release.tag_name === project.release.tag;
-    const asset = release.assets.find(({name}) => isKnown ? name === project.release.file : approves(recipe, name.toLowerCase()));
+    const isWanted = ({name}) => isKnown ? name === project.release.file : approves(recipe, name.toLowerCase());
+    const asset = release.assets.find(isWanted);
     if (!asset) throw new Error(`${release.tag_name} has no file for it`);
     const sha256 = digestOf(asset, isKnown ? project.release.sha256 : undefined);
     const {id: assetId, name, size, browser_download_url: url} = asset;
-    const dependency = recipe.historicalDependencies?.find(one => one.requiredTag === release.tag_name) ?? recipe.dependency ?? null;
+    const dependency = companionFor(recipe, release.tag_name) ?? null;
 
     project.release = {tag: release.tag_name, file: name, sha256};
-    recipe.pins = replace(recipe.pins, {releaseId: release.id, assetId, name, bytes: size, sha256}, one => one.assetId === assetId).slice(-2);
+    const pin = {releaseId: release.id, assetId, name, bytes: size, sha256};
+    recipe.pins = replace(recipe.pins, pin, one => one.assetId === assetId).slice(-2);
     if (game.category === 'Games') {
         const row = {label: 'Developer release', tag: release.tag_name, assetId, url, name, size, sha256};
         if (dependency) row.dependency = {assetId: dependency.assetId, archiveSha256: dependency.sha256};
         review.gameAssets[id] = replace(review.gameAssets[id] ?? [], row, one => one.assetId === assetId);
     }
     known[id] = {
-        gameId: id, releaseId: release.id, tag: release.tag_name, name: release.name ?? '', body: release.body ?? '', url: release.html_url,
-        publishedAt: release.published_at ?? '', checkedAt: 0,
-        assets: [{id: assetId, name, size, url, sha256, managed: true, integritySource: asset.digest ? 'github' : 'reviewed-pinned', dependency}],
+        gameId: id, releaseId: release.id, tag: release.tag_name, name: release.name ?? '', body: release.body ?? '',
+        url: release.html_url, publishedAt: release.published_at ?? '', checkedAt: 0,
+        assets: [{id: assetId, name, size, url, sha256, managed: true,
+                  integritySource: asset.digest ? 'github' : 'reviewed-pinned', dependency}],
         prerelease: release.prerelease,
     };
 }
@@ -97,4 +105,5 @@ for (const id of wanted) {
 const sorted = document => Object.fromEntries(Object.entries(document).sort(([a], [b]) => (a < b ? -1 : 1)));
 review.gameAssets = sorted(review.gameAssets);
 const documents = [games, projects, installers, review, sorted(known)];
-await Promise.all(names.map((name, i) => writeFile(join(folder, name + '.json'), JSON.stringify(documents[i], null, 2) + '\n')));
+const write = (name, document) => writeFile(join(folder, name + '.json'), JSON.stringify(document, null, 2) + '\n');
+await Promise.all(names.map((name, i) => write(name, documents[i])));

@@ -33,7 +33,9 @@ Result<BrowserEdition> find_browser_edition(std::string_view document, std::stri
     return std::move(edition);
 }
 
-Result<BrowserEdition> browser_edition(std::string_view game) { return find_browser_edition(document("browser-editions.json"), game); }
+Result<BrowserEdition> browser_edition(std::string_view game) {
+    return find_browser_edition(document("browser-editions.json"), game);
+}
 
 Result<std::string> browser_edition_url(std::string_view game) { return TRY(browser_edition(game)).url; }
 

@@ -18,7 +18,7 @@ struct BrowserRights {
 
 struct BrowserEdition {
     std::string url;
-    std::vector<std::string> navigation_paths;                // further pages of the same site that the player may visit
+    std::vector<std::string> navigation_paths;                // more pages of the site that the player may visit
     std::optional<std::string> core;                          // what a web player of emulators starts with
     std::optional<std::string> game_data_page;
     std::optional<std::string> source;                        // its setup guide

@@ -17,7 +17,7 @@ struct PinnedN64Image {
     std::string_view boot_flag;                               // follows the path
     std::string_view rom_sha1;                                // in the cartridge's own byte order
 };
-struct HeaderedSnesImage { std::string_view rom_sha256; };    // 512 KiB, perhaps after a copier's header; empty: not known yet
+struct HeaderedSnesImage { std::string_view rom_sha256; };    // 512 KiB, perhaps after a copier's header; or unknown
 struct CrcSnesImage { std::uint32_t rom_crc32; };             // 2 MiB
 
 struct CartridgePort {

@@ -2,8 +2,8 @@
 #include "json/read.h"
 #include <string_view>
 
-// The reference data that travels inside the program: the files of data/, to which most builds add our sample game. Each
-// is read once, when it is first needed, and then shared by all threads without a lock.
+// The reference data that travels inside the program: the files of data/, to which most builds add our sample game.
+// Each is read once, when it is first needed, and then shared by all threads without a lock.
 namespace catalogue {
 
 // The text of "catalogue.json" and its like. Ends the process when there is no such document.

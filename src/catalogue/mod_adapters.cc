@@ -18,7 +18,8 @@ Result<const std::vector<ModAdapter>*> load_mod_adapters() {
     return &*read_once;
 }
 
-static Result<const ModAdapter*> find(std::string ModAdapter::*member, std::string_view wanted, std::string_view otherwise) {
+static Result<const ModAdapter*> find(std::string ModAdapter::*member, std::string_view wanted,
+                                      std::string_view otherwise) {
     for (const ModAdapter& adapter : *TRY(load_mod_adapters())) if (adapter.*member == wanted) return &adapter;
     return fail(std::string(otherwise));
 }

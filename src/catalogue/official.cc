@@ -47,7 +47,9 @@ const OfficialDistributions& official_distributions() {
     return read_once;
 }
 
-bool is_official_distribution(std::string_view name) { return std::ranges::find(distributions, name, &Distribution::name) != std::end(distributions); }
+bool is_official_distribution(std::string_view name) {
+    return std::ranges::find(distributions, name, &Distribution::name) != std::end(distributions);
+}
 
 std::span<const OfficialPin> official_pins(std::string_view name) {
     auto found = official_distributions().find(name);
@@ -64,7 +66,8 @@ Result<ReleaseInfo> reviewed_official_release(std::string_view name) {
     if (const Recipe* recipe = installer_recipe(name)) {
         ReleaseAsset& asset = release.assets.front();
         asset.managed = recipe_approves_file(*recipe, pin->name);
-        if (const Dependency* dependency = recipe_dependency_for_tag(*recipe, pin->version)) asset.dependency = *dependency;
+        if (const Dependency* dependency = recipe_dependency_for_tag(*recipe, pin->version))
+            asset.dependency = *dependency;
     }
     return release;
 }
@@ -80,7 +83,8 @@ Result<ReleaseInfo> reviewed_openttd_testing_release() {
     asset.managed = true;
     asset.dependency = graphics;
     const Game* game = TRY(catalogue_game("openttd"));
-    if (!is_reviewed_release_asset(*game, release.tag, asset)) return fail("The OpenTTD testing build is on hold for distribution review.");
+    if (!is_reviewed_release_asset(*game, release.tag, asset))
+        return fail("The OpenTTD testing build is on hold for distribution review.");
     return release;
 }
 

@@ -26,7 +26,8 @@ Result<std::string> public_documentation_url(std::string_view text) {
 }
 
 bool is_allowed_public_link(std::string_view link, bool allow_root_relative, const net::Endpoints& endpoints) {
-    if (allow_root_relative && link.starts_with('/') && !link.starts_with("//") && link.find('\\') == link.npos) return true;
+    if (allow_root_relative && link.starts_with('/') && !link.starts_with("//") && link.find('\\') == link.npos)
+        return true;
     auto address = Address::parse(link);
     if (!address || !is_plain_https(*address)) return false;
     return std::ranges::any_of(std::initializer_list<std::string_view>{endpoints.site, endpoints.community, github},
@@ -43,8 +44,10 @@ Result<std::string> github_repository(std::string_view id) {
     repository.remove_prefix(github.size());
     while (repository.ends_with('/')) repository.remove_suffix(1);
     auto parts = split(repository, '/');
-    if (parts.size() != 2 || !std::ranges::all_of(parts, is_repository_name)) return fail("Invalid bundled repository.");
-    if (id == "rpcs3" && repository == "RPCS3/rpcs3") return "RPCS3/rpcs3-binaries-win";      // its builds lie apart from its code
+    if (parts.size() != 2 || !std::ranges::all_of(parts, is_repository_name))
+        return fail("Invalid bundled repository.");
+    // Its builds lie apart from its code.
+    if (id == "rpcs3" && repository == "RPCS3/rpcs3") return "RPCS3/rpcs3-binaries-win";
     return std::string(repository);
 }
 

@@ -14,10 +14,11 @@ struct Game {
     std::string title;
     std::string source;                                       // address of the project; empty when it is unknown
     std::string category;                                     // "Games", "Emulators", "Tools" or "Apps"
-    std::string status;                                       // "available", "source-only", "experimental", "build-kit" or "development"
+    // "available", "source-only", "experimental", "build-kit" or "development"
+    std::string status;
     std::string kind;                                         // "Source port", "Engine recreation" and so on
     std::string original;                                     // the platform on which the game first appeared
-    std::optional<std::string> discovery_title;               // games that share it count as one when something is suggested
+    std::optional<std::string> discovery_title;               // games that share it count as one in suggestions
     std::optional<std::string> discovery_system;
     std::string requirements;                                 // what the player must supply
     std::optional<std::string> setup_guide;
@@ -60,7 +61,7 @@ enum class ManagedProfile : std::uint8_t {
 
 // How the launcher installs a game: which file of which release it takes, and what it starts.
 struct Recipe {
-    std::optional<InstallerPayload> installer_payload;        // the file is an installer, and this is how it is unpacked
+    std::optional<InstallerPayload> installer_payload;        // the file is an installer: how it is unpacked
     std::string executable;
     std::optional<std::string> executable_path;               // inside the package, when the program is not at its top
     std::optional<std::string> executable_directory_version;  // the part of that path that follows the release's tag
@@ -129,7 +130,8 @@ struct ReleaseAsset {
     std::string url;
     std::optional<std::string> sha256;
     bool managed = false;                                     // the launcher itself may install it
-    std::string integrity_source;                             // "github", "reviewed-pinned", "distribution-review" or "reviewed-official-https"
+    // Where the digest comes from: "github", "reviewed-pinned", "distribution-review" or "reviewed-official-https".
+    std::string integrity_source;
     std::optional<Dependency> dependency;
     static const json::Record table;
 };
@@ -148,7 +150,8 @@ using Releases = std::map<std::string, ReleaseInfo, std::less<>>;               
 
 }
 
-template <> inline constexpr json::Spelling json::names<catalogue::InstallerPayload>[] = {"inno", "gt4nsis", "xerengeinno"};
+template <>
+inline constexpr json::Spelling json::names<catalogue::InstallerPayload>[] = {"inno", "gt4nsis", "xerengeinno"};
 template <> inline constexpr json::Spelling json::names<catalogue::CpuRequirement>[] = {"avx2", "ssse3-sse4.1"};
 template <> inline constexpr json::Spelling json::names<catalogue::ManagedProfile>[] = {
     "stella", "ymir", "applewin", "pcsx2", "dolphin", "rpcs3", "shadps4", "retroarch", "playnite", "sunshine",

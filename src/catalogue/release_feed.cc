@@ -62,7 +62,8 @@ bool announces_next_page(const net::Head& head) {
     if (std::ranges::any_of(links, [](unsigned char c) { return (c < ' ' && c != '\t') || c > '~'; })) return false;
     for (auto link : split(links, ',')) {
         auto parts = split(link, ';');
-        if (std::any_of(parts.begin() + 1, parts.end(), [](auto part) { return trim(part) == R"(rel="next")"; })) return true;
+        if (std::any_of(parts.begin() + 1, parts.end(), [](auto part) { return trim(part) == R"(rel="next")"; }))
+            return true;
     }
     return false;
 }
@@ -76,7 +77,8 @@ Result<GitHubAnswer> get_github_json(net::Client& client, std::string address) {
     const net::Head& head = stream->head();
     if (head.status == 403 || head.status == 429)
         return fail("GitHub's public request limit was reached. Cached release information is still available.");
-    if (head.status == 404) return fail("The developer has not published a release on this project's selected channel yet.");
+    if (head.status == 404)
+        return fail("The developer has not published a release on this project's selected channel yet.");
     if (!head.good()) return fail(fmt::format("GitHub returned HTTP {}.", head.status));
     auto body = stream->rest();
     if (!body && body.error() == net::Failure::too_large) return fail("Release metadata exceeds its size limit.");
@@ -112,17 +114,20 @@ net::Profile github_download_profile(std::string_view site) {
 
 bool is_repository_release_url(std::string_view text, std::string_view repository, std::string_view kind) {
     auto address = Address::parse(text);
-    if (!address || !is_plain_https(*address) || address->host != "github.com" || address->query || address->fragment) return false;
+    if (!address || !is_plain_https(*address) || address->host != "github.com" || address->query || address->fragment)
+        return false;
     const std::string_view path = address->path;
     if (path.size() <= repository.size() || path.find("/../") != path.npos) return false;
     return same_ignoring_ascii_case(path.substr(1, repository.size()), repository) &&
            path.substr(1 + repository.size()).starts_with(fmt::format("/releases/{}", kind));
 }
 
-const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, std::string_view channel, const Recipe* recipe) {
+const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, std::string_view channel,
+                                       const Recipe* recipe) {
     for (const GitHubRelease& release : page) {
         if (release.draft || (release.prerelease && channel != "prerelease")) continue;
-        if (recipe && std::ranges::any_of(release.assets, [&](auto& asset) { return recipe_approves_file(*recipe, asset.name); }))
+        if (recipe &&
+            std::ranges::any_of(release.assets, [&](auto& asset) { return recipe_approves_file(*recipe, asset.name); }))
             return &release;
     }
     return nullptr;
@@ -138,7 +143,8 @@ std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, 
     const std::string lower = lower_case(asset.name);
     const bool is_candidate = (pin && pin->executable) || (recipe && recipe_approves_file(*recipe, asset.name)) ||
                               has_any(lower, {"windows", "win64", "win32"});
-    if (!is_candidate || !(lower.ends_with(".zip") || lower.ends_with(".exe") || lower.ends_with(".7z"))) return std::nullopt;
+    if (!is_candidate || !(lower.ends_with(".zip") || lower.ends_with(".exe") || lower.ends_with(".7z")))
+        return std::nullopt;
 
     ReleaseAsset offered{.id = asset.id, .name = asset.name, .size = asset.size, .url = asset.browser_download_url,
                          .sha256 = github_digest(asset.digest), .integrity_source = "github"};
@@ -146,9 +152,11 @@ std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, 
         offered.sha256 = pin->sha256;
         offered.integrity_source = "reviewed-pinned";
     }
-    if (!offered.sha256) {                                    // what only the review vouches for is shown, but not installed
-        const std::string* reviewed = asset.digest ? nullptr
-            : reviewed_asset_sha256(release.game, release.tag, asset.id, asset.browser_download_url, asset.name, asset.size);
+    if (!offered.sha256) {                                    // what only the review vouches for is not installed
+        const std::string* reviewed = nullptr;
+        if (!asset.digest)
+            reviewed = reviewed_asset_sha256(release.game, release.tag, asset.id, asset.browser_download_url,
+                                             asset.name, asset.size);
         if (!reviewed) return offered;
         offered.sha256 = *reviewed;
         offered.integrity_source = "distribution-review";
@@ -157,7 +165,8 @@ std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, 
 
     const Dependency* dependency = recipe ? recipe_dependency_for_tag(*recipe, release.tag) : nullptr;
     offered.managed = recipe && recipe_accepts_package(*recipe, asset.name, pin, offered.sha256) &&
-                      (dependency ? dependency_tag_matches(dependency->required_tag, release.game, release.tag) : release.game != "doukutsu-rs");
+                      (dependency ? dependency_tag_matches(dependency->required_tag, release.game, release.tag)
+                                  : release.game != "doukutsu-rs");
     if (offered.managed && dependency) offered.dependency = *dependency;
     return offered;
 }

@@ -106,7 +106,9 @@ bool is_fresh(const ReleaseInfo& release) { return now_unix_ms() < release.check
 Result<> record_release(ReleaseCache& cache, ReleaseInfo release) {
     normalize_release_assets(release);
     const ReleaseInfo* known = cache.find(release.game_id);
-    if (known && std::ranges::any_of(known->assets, is_installable) && std::ranges::none_of(release.assets, is_installable)) return {};
+    if (known && std::ranges::any_of(known->assets, is_installable) &&
+        std::ranges::none_of(release.assets, is_installable))
+        return {};
 
     const std::string game = release.game_id;
     ReleaseCacheDocument document{.releases = *cache.releases()};

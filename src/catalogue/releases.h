@@ -20,8 +20,8 @@ struct ReleaseCache {
 // Reads the documents that start-up needs, side by side. Others are read when they are first asked for.
 void read_documents();
 
-// What was stored, with the releases that were reviewed for this build where it knows better. A file that cannot be read
-// counts as empty.
+// What was stored, with the releases that were reviewed for this build where it knows better. A file that cannot be
+// read counts as empty.
 ReleaseCache load_release_cache(files::Path file);
 
 // Whether it was checked in the last five minutes.

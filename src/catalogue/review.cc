@@ -25,7 +25,8 @@ bool same_dependency(const std::optional<ReviewedDependency>& reviewed, const st
 }
 
 const DistributionReview& distribution_review() {
-    static const auto read_once = read_document<DistributionReview>("distribution-review.json", "Invalid bundled distribution review");
+    static const auto read_once =
+        read_document<DistributionReview>("distribution-review.json", "Invalid bundled distribution review");
     return read_once;
 }
 
@@ -45,14 +46,17 @@ bool is_reviewed_release_asset(const Game& game, std::string_view tag, const Rel
 const std::string* reviewed_asset_sha256(std::string_view game, std::string_view tag, std::uint64_t asset_id,
                                          std::string_view url, std::string_view name, std::uint64_t size) {
     for (const ReviewedAsset& reviewed : reviewed_assets(game))
-        if (reviewed.tag == tag && reviewed.asset_id == asset_id && reviewed.url == url && reviewed.name == name && reviewed.size == size)
+        if (reviewed.tag == tag && reviewed.asset_id == asset_id && reviewed.url == url && reviewed.name == name &&
+            reviewed.size == size)
             return &reviewed.sha256;
     return nullptr;
 }
 
 void normalize_release_assets(ReleaseInfo& release) {
     const Game* game = find_game(release.game_id);
-    std::erase_if(release.assets, [&](const ReleaseAsset& asset) { return !game || !is_reviewed_release_asset(*game, release.tag, asset); });
+    std::erase_if(release.assets, [&](const ReleaseAsset& asset) {
+        return !game || !is_reviewed_release_asset(*game, release.tag, asset);
+    });
 }
 
 }

@@ -29,7 +29,8 @@ TEST_CASE("the three dumps of a cartridge become the same image") {
 
 TEST_CASE("a cartridge can be chosen unless the player wrote arguments of another kind") {
     using Words = std::vector<std::string>;
-    const auto free = *cartridge_port("pc-tesmarik-automobililamborghini-raradu"), pinned = *cartridge_port("pc-brisquel-paxdino"),
+    const auto free = *cartridge_port("pc-tesmarik-automobililamborghini-raradu"),
+               pinned = *cartridge_port("pc-brisquel-paxdino"),
                bare = *cartridge_port("pc-marrowquint-bombermanraradu");
     const std::uint64_t build = std::get<PinnedN64Image>(pinned.verification).build_asset_id;
     CHECK(check_cartridge_arguments(free, 1, {}, {}));

@@ -4,25 +4,38 @@
 #include "support/local_service.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 
 using namespace catalogue;
 
 namespace {
 
+// The newest release of ares as the host tells it: its page and its file may lie in other repositories.
+support::Reply release_of_ares(std::string_view tag, std::string_view page, std::string_view files) {
+    return {200, fmt::format(R"({{"id": 5, "tag_name": "{0}", "html_url": "https://github.com/{1}/releases/tag/{0}",
+        "assets": [{{"id": 7, "name": "ares-windows-x64.zip", "size": 10, "digest": "sha256:{3}",
+                     "browser_download_url": "https://github.com/{2}/releases/download/{0}/ares-windows-x64.zip"}}]}})",
+                             tag, page, files, std::string(64, 'a'))};
+}
+
+const std::string ares = "ares-emulator/ares",
+                  latest_ares = "GET https://api.github.com/repos/ares-emulator/ares/releases/latest";
+
 struct Library : Profile {
     support::LocalService service{{.folder = folder.path, .hosts = {"api.github.com"}}};
     net::Client client{service.endpoints()};
 
-    Library() { states.add(client); }
-    void publish(std::string repository, std::string tag) {
-        const std::string page = "https://github.com/" + repository + "/releases/";
-        service.script("GET https://api.github.com/repos/" + repository + "/releases/latest", support::Reply{200,
-            R"({"id": 5, "tag_name": ")" + tag + R"(", "html_url": ")" + page + "tag/" + tag + R"(", "assets": [{"id": 7, "name": "ares-windows-x64.zip",
-                "size": 10, "digest": "sha256:)" + std::string(64, 'a') + R"(", "browser_download_url": ")" + page + "download/" + tag + R"(/a.zip"}]})"});
+    Library() {
+        states.add(client);
+        service.script(latest_ares, release_of_ares("v149", ares, ares));
     }
     void prefer(auto change) { CHECK((*store.lock())->preferences->change(change)); }
+    std::string check_ares() { return ask(states, "check_release", R"({"gameId": "ares"})"); }
     std::string stored(std::string_view game) {
-        return *store.read([&](const Core& core) { auto* release = core.releases->find(game); return release ? release->tag : std::string("-"); });
+        return *store.read([&](const Core& core) {
+            const ReleaseInfo* release = core.releases->find(game);
+            return release ? release->tag : "-";
+        });
     }
 };
 
@@ -30,13 +43,12 @@ struct Library : Profile {
 
 TEST_CASE("releases are checked only with the player's leave, and what was checked is remembered") {
     Library library;
-    library.publish("ares-emulator/ares", "v149");
-    CHECK(ask(library.states, "check_release", R"({"gameId": "ares"})") == "! Enable online features in Settings to contact GitHub.");
+    CHECK(library.check_ares() == "! Enable online features in Settings to contact GitHub.");
     CHECK(ask(library.states, "check_followed_releases") == "! Enable online features to check followed projects.");
     library.prefer([](preferences::PreferencesDocument& next) { next.settings.offline = false; });
     CHECK(ask(library.states, "check_followed_releases") == R"({"checked":0,"available":0,"errors":[]})");
 
-    auto release = json::read<ReleaseInfo>(ask(library.states, "check_release", R"({"gameId": "ares"})"));
+    auto release = json::read<ReleaseInfo>(library.check_ares());
     REQUIRE(release);
     CHECK(release->assets.at(0).managed);
     CHECK(library.stored("ares") == "v149");
@@ -45,29 +57,21 @@ TEST_CASE("releases are checked only with the player's leave, and what was check
 
 TEST_CASE("a release host that answers wrongly changes nothing that was stored") {
     Library library;
-    library.publish("ares-emulator/ares", "v149");
     library.prefer([](preferences::PreferencesDocument& next) { next.settings.offline = false; });
-    CHECK(ask(library.states, "check_release", R"({"gameId": "ares"})").starts_with("{"));
-    const std::string latest = "GET https://api.github.com/repos/ares-emulator/ares/releases/latest",
-                      stored = text_in(library.folder / "releases-v1.json");
-    const auto published = [](std::string page, std::string files) {
-        return support::Reply{200, R"({"id": 6, "tag_name": "v150", "html_url": "https://github.com/)" + page +
-            R"(/releases/tag/v150", "assets": [{"id": 8, "name": "ares-windows-x64.zip", "size": 10, "digest": "sha256:)" +
-            std::string(64, 'b') + R"(", "browser_download_url": "https://github.com/)" + files + R"(/releases/download/v150/a.zip"}]})"};
-    };
-    const std::string own = "ares-emulator/ares", other = "somebody/else";
+    CHECK(library.check_ares().starts_with("{"));
+    const std::string stored = text_in(library.folder / "releases-v1.json");
     const std::string foreign = "! The release does not match its bundled repository.",
                       unreachable = "! Could not reach GitHub. Check the connection and try again.";
     struct Case { support::Reply reply; std::string answer; };
     for (auto& [reply, answer] : {
-             Case{published(other, own), foreign},
-             Case{published(own, other), R"({"gameId":"ares","releaseId":6,"tag":"v150")"},       // told, but it has no file
-             Case{{302, "", {{"Location", "https://api.github.com.example/repos/ares-emulator/ares/releases/latest"}}}, unreachable},
+             Case{release_of_ares("v150", "somebody/else", ares), foreign},
+             Case{release_of_ares("v150", ares, "somebody/else"), R"({"gameId":"ares","releaseId":5,"tag":"v150")"},
+             Case{{302, "", {{"Location", "https://api.github.com.example/repos/ares/releases/latest"}}}, unreachable},
              Case{{200, "<html>"}, "! GitHub returned invalid release information."},
              Case{{.fault = support::Reply::Fault::headless}, unreachable},
              Case{{.fault = support::Reply::Fault::hangs_up}, unreachable}}) {
-        library.service.script(latest, reply);
-        CHECK(ask(library.states, "check_release", R"({"gameId": "ares"})").starts_with(answer));
+        library.service.script(latest_ares, reply);
+        CHECK(library.check_ares().starts_with(answer));
         CHECK(text_in(library.folder / "releases-v1.json") == stored);
         CHECK(library.stored("ares") == "v149");
     }
@@ -75,20 +79,22 @@ TEST_CASE("a release host that answers wrongly changes nothing that was stored")
 
 TEST_CASE("one followed game that cannot be checked does not keep the others waiting") {
     Library library;
-    library.publish("ares-emulator/ares", "v149");
     library.prefer([](preferences::PreferencesDocument& next) {
         next.settings.offline = false;
         for (auto game : {"angband", "ares", "stella"}) next.games[game].followed = game != std::string_view("stella");
     });
-    CHECK(ask(library.states, "check_followed_releases") == R"({"checked":1,"available":0,"errors":["angband: The developer has not published a )"
-        R"(release on this project's selected channel yet."]})");
+    CHECK(ask(library.states, "check_followed_releases") ==
+          R"({"checked":1,"available":0,"errors":["angband: The developer has not published a release on this )"
+          R"(project's selected channel yet."]})");
     CHECK(library.stored("ares") == "v149");
     CHECK(library.stored("stella") == "-");
 
-    library.service.script("GET https://api.github.com/repos/angband/angband/releases/latest", [&](const support::Asked&) {
+    const char* latest_angband = "GET https://api.github.com/repos/angband/angband/releases/latest";
+    library.service.script(latest_angband, [&](const support::Asked&) {
         library.prefer([](preferences::PreferencesDocument& next) { next.settings.offline = true; });
         return support::Reply{502};
     });
     CHECK(ask(library.states, "check_followed_releases") ==
-          R"({"checked":0,"available":0,"errors":["angband: GitHub returned HTTP 502.","Stopped: offline mode was enabled."]})");
+          R"({"checked":0,"available":0,"errors":["angband: GitHub returned HTTP 502.",)"
+          R"("Stopped: offline mode was enabled."]})");
 }

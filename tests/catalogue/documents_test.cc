@@ -65,7 +65,8 @@ TEST_CASE("reviewed files are named in full, and their games are in the catalogu
 
 TEST_CASE("the official builds are the newest reviewed ones") {
     struct Case { const char* name; const char* title; };
-    for (auto& [name, title] : {Case{"dolphin", "Dolphin 2609b"}, Case{"retroarch", "RetroArch 1.22.2"}, Case{"openttd", "OpenTTD 15.3"}}) {
+    for (auto& [name, title] : {Case{"dolphin", "Dolphin 2609b"}, Case{"retroarch", "RetroArch 1.22.2"},
+                                Case{"openttd", "OpenTTD 15.3"}}) {
         auto release = reviewed_official_release(name);
         REQUIRE(release);
         CHECK(release->name == title);
@@ -96,17 +97,23 @@ TEST_CASE("tables of the program name games that exist") {
 }
 
 TEST_CASE("odd entries of the project index are passed over") {
-    CHECK(read_project_ids(R"([{"id": "b"}, 5, {}, {"id": 7}, {"id": "a", "more": []}, {"id": "b"}])") == ProjectIds{"a", "b"});
+    CHECK(read_project_ids(R"([{"id": "b"}, 5, {}, {"id": 7}, {"id": "a", "more": []}, {"id": "b"}])") ==
+          ProjectIds{"a", "b"});
     CHECK(read_project_ids(R"({"id": "a"})").empty());
 }
 
 TEST_CASE("only reviewed files of games are offered") {
     ReviewedAsset reviewed = distribution_review().game_assets.find("nanosaur")->second.at(0);
     const Game& nanosaur = *find_game("nanosaur");
-    const ReleaseAsset file{.id = reviewed.asset_id, .name = reviewed.name, .size = reviewed.size, .url = reviewed.url, .sha256 = reviewed.sha256};
+    const ReleaseAsset file{.id = reviewed.asset_id, .name = reviewed.name, .size = reviewed.size, .url = reviewed.url,
+                            .sha256 = reviewed.sha256};
     CHECK(is_reviewed_release_asset(nanosaur, reviewed.tag, file));
     CHECK_FALSE(is_reviewed_release_asset(nanosaur, "v1.4.5", file));
-    auto changed = [&](auto change) { ReleaseAsset other = file; change(other); return is_reviewed_release_asset(nanosaur, reviewed.tag, other); };
+    auto changed = [&](auto change) {
+        ReleaseAsset other = file;
+        change(other);
+        return is_reviewed_release_asset(nanosaur, reviewed.tag, other);
+    };
     CHECK_FALSE(changed([](ReleaseAsset& a) { a.url += "?"; }));
     CHECK_FALSE(changed([](ReleaseAsset& a) { a.sha256.reset(); }));
     CHECK_FALSE(changed([](ReleaseAsset& a) { a.dependency.emplace(); }));
@@ -114,12 +121,13 @@ TEST_CASE("only reviewed files of games are offered") {
     CHECK_FALSE(is_reviewed_release_asset({.category = "Other"}, "", file));
     CHECK_FALSE(has_reviewed_distribution(*find_game("angband")));
 
-    const std::string url = "https://github.com/freedoom/freedoom/releases/download/v0.13.0/freedoom-0.13.0.zip";
+    const std::string name = "freedoom-0.13.0.zip",
+                      url = "https://github.com/freedoom/freedoom/releases/download/v0.13.0/" + name;
     for (auto game : {"freedoom-1", "freedoom-2"}) {
-        const std::string* digest = reviewed_asset_sha256(game, "v0.13.0", 148625434, url, "freedoom-0.13.0.zip", 24143781);
+        const std::string* digest = reviewed_asset_sha256(game, "v0.13.0", 148625434, url, name, 24143781);
         REQUIRE(digest);
         CHECK(digest->starts_with("3f9b264f"));
-        CHECK_FALSE(reviewed_asset_sha256(game, "v0.13.0", 148625434, url, "freedoom-0.13.0.zip", 24143780));
+        CHECK_FALSE(reviewed_asset_sha256(game, "v0.13.0", 148625434, url, name, 24143780));
     }
     CHECK(json::read<DistributionReview>("{}").error().text == "missing field `gameAssets`");
 }

@@ -12,7 +12,8 @@ TEST_CASE("games are found by their exact id") {
 }
 
 TEST_CASE("a game needs id, title and source; as a list also its setup guide") {
-    auto game = json::read<Game>(R"({"id": "a", "title": "A", "source": "", "gameData": {"deep": [1]}, "setupGuide": null})");
+    auto game =
+        json::read<Game>(R"({"id": "a", "title": "A", "source": "", "gameData": {"deep": [1]}, "setupGuide": null})");
     REQUIRE(game);
     CHECK(game->genre.empty());
     CHECK_FALSE(game->setup_guide);

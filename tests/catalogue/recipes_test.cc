@@ -63,7 +63,10 @@ TEST_CASE("a registry that breaks a rule keeps the program from starting") {
     CHECK(problem("nanosaur", "engine", "-", with([](Recipe& r) { r.channel = "weekly"; })) == bad_recipe);
     CHECK(problem("nanosaur", "engine", "-", with([](Recipe& r) { r.executable = "bin/Game.exe"; })) == bad_recipe);
     auto pinned = [&](const char* executable, const char* format) {
-        return problem("nanosaur", "engine", "-", with([&](Recipe& r) { r.format = format; r.pins = {{.executable = executable}}; }));
+        return problem("nanosaur", "engine", "-", with([&](Recipe& r) {
+                           r.format = format;
+                           r.pins = {{.executable = executable}};
+                       }));
     };
     CHECK(pinned("GAME.EXE", "zip") == "");
     CHECK(pinned("GAME.EXE", "exe") == "Invalid pinned archive executable.");
@@ -95,13 +98,15 @@ TEST_CASE("a companion package belongs to one release, or to all that no other n
 TEST_CASE("recipes read in both forms") {
     auto read = json::read<Support>(R"({"mode": "engine", "notes": "-", "playablePackage": true, "recipe": {
         "executable": "a.exe", "format": "zip", "includes": [], "excludes": [], "channel": "stable", "arguments": [],
-        "setup": "", "pins": [[1, 2, "a.zip", 3, "ff"]], "managedProfile": "zararadu", "cpuRequirement": {"avx2": null}}})");
+        "setup": "", "pins": [[1, 2, "a.zip", 3, "ff"]], "managedProfile": "zararadu",
+        "cpuRequirement": {"avx2": null}}})");
     REQUIRE(read);
     CHECK(read->recipe->managed_profile == ManagedProfile::lararadu);
     CHECK(read->recipe->cpu_requirement == CpuRequirement::avx2);
     CHECK(read->recipe->pins[0].bytes == 3);
     CHECK(json::read<Recipe>(R"([null, "a.exe", null, null, null, null, "zip", [], [], "stable", [], "", [], null])"));
-    CHECK(json::read<Recipe>(R"([null, "a.exe", null, null, null, null, "zip", [], [], "stable", [], "", []])").error().text ==
-          "invalid length 13, expected struct Recipe with 15 elements");
+    auto short_one =
+        json::read<Recipe>(R"([null, "a.exe", null, null, null, null, "zip", [], [], "stable", [], "", []])");
+    CHECK(short_one.error().text == "invalid length 13, expected struct Recipe with 15 elements");
     CHECK(json::read<ManagedProfile>(R"("Dolphin")").error().text.ends_with("`lararadu`, `zararadu`, `kartraradu`"));
 }

@@ -13,7 +13,11 @@ namespace {
 const std::string digest(64, 'a');
 
 GitHubAsset file(std::string name, std::optional<std::string> said = "sha256:" + digest) {
-    return {.id = 7, .name = name, .size = 10, .browser_download_url = "https://github.com/team/game/releases/download/v1/" + name, .digest = said};
+    return {.id = 7,
+            .name = name,
+            .size = 10,
+            .browser_download_url = "https://github.com/team/game/releases/download/v1/" + name,
+            .digest = said};
 }
 
 Recipe recipe() {
@@ -28,15 +32,18 @@ Recipe recipe() {
 std::string offered(const GitHubAsset& asset, const Recipe* recipe, std::string_view game = "some-game") {
     auto chosen = select_release_asset({game, "team/game", recipe, 5, "v1"}, asset);
     if (!chosen) return "-";
-    return fmt::format("{}{}{}{}", chosen->managed ? "managed " : "", chosen->integrity_source, chosen->sha256 ? " " + chosen->sha256->substr(0, 2) : "",
+    return fmt::format("{}{}{}{}", chosen->managed ? "managed " : "", chosen->integrity_source,
+                       chosen->sha256 ? " " + chosen->sha256->substr(0, 2) : "",
                        chosen->dependency ? " + " + chosen->dependency->name : "");
 }
 
 // A release of Nanosaur as the host tells it.
 std::string release(std::string tag, std::string more = "", std::string repository = "jorio/Nanosaur") {
-    return fmt::format(R"({{"id": 5, "tag_name": "{0}", "html_url": "https://github.com/{2}/releases/tag/{0}", "author": {{"id": 1}}, "assets": [
-        {{"id": 7, "name": "Nanosaur-{0}-windows-x64.zip", "size": 10, "browser_download_url": "https://github.com/{2}/releases/download/{0}/Nanosaur-{0}-windows-x64.zip"}}]{1}}})",
-                       tag, more, repository);
+    const std::string file = "Nanosaur-" + tag + "-windows-x64.zip",
+                      releases = "https://github.com/" + repository + "/releases";
+    return fmt::format(R"({{"id": 5, "tag_name": "{0}", "html_url": "{1}/tag/{0}", "author": {{"id": 1}}, "assets": [
+        {{"id": 7, "name": "{2}", "size": 10, "browser_download_url": "{1}/download/{0}/{2}"}}]{3}}})",
+                       tag, releases, file, more);
 }
 
 }
@@ -92,10 +99,11 @@ TEST_CASE("a file is installed only with the companion package that belongs to i
 TEST_CASE("an address belongs to a repository's releases or not") {
     auto is_page = [](const char* address) { return is_repository_release_url(address, "Team/Game", "tag/"); };
     CHECK(is_page("https://github.com/team/GAME/releases/tag/v1"));
-    for (auto odd : {"https://github.com/team/game/releases/tag/v1?a", "https://github.com/team/game/releases/tag/v1#a",
-                     "https://github.com:444/team/game/releases/tag/v1", "https://github.com/team/games/releases/tag/v1",
-                     "https://github.com/team/game/releases/download/v1", "https://github.com/team/game/releases/tag/../../../x",
-                     "https://example.org/team/game/releases/tag/v1", "http://github.com/team/game/releases/tag/v1", "github.com"})
+    for (auto odd :
+         {"https://github.com/team/game/releases/tag/v1?a", "https://github.com/team/game/releases/tag/v1#a",
+          "https://github.com:444/team/game/releases/tag/v1", "https://github.com/team/games/releases/tag/v1",
+          "https://github.com/team/game/releases/download/v1", "https://github.com/team/game/releases/tag/../../../x",
+          "https://example.org/team/game/releases/tag/v1", "http://github.com/team/game/releases/tag/v1", "github.com"})
         CHECK_FALSE(is_page(odd));
 }
 
@@ -127,20 +135,24 @@ TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence
     CHECK(asked.header("x-github-api-version") == "2022-11-28");
     CHECK(asked.header("user-agent") == "tolvu/0.36.223 (+" + service.endpoints()->site + ")");
 
-    const std::string limit = "GitHub's public request limit was reached. Cached release information is still available.";
+    const std::string limit =
+        "GitHub's public request limit was reached. Cached release information is still available.";
     const std::string foreign = "The release does not match its bundled repository.";
     struct Case { support::Reply reply; std::string answer; };
-    for (auto& [reply, answer] : {
-             Case{{403}, limit}, Case{{429}, limit}, Case{{502}, "GitHub returned HTTP 502."},
-             Case{{404}, "The developer has not published a release on this project's selected channel yet."},
-             Case{{200, "[]"}, "GitHub returned invalid release information."},
-             Case{{200, release("v2", R"(, "draft": true)")}, "Draft releases cannot be installed."},
-             Case{{200, release("v2", "", "other/project")}, foreign},
-             Case{{200, release(std::string(161, 'v'))}, foreign},
-             Case{{302, "", {{"Location", "https://github.com/jorio/Nanosaur"}}}, "Could not reach GitHub. Check the connection and try again."},
-             Case{{200, release("v2", ", \"x\": \"" + std::string(2'097'152, ' ') + "\"")}, "Release metadata exceeds its size limit."},
-             Case{{200, release("v2"), {}, support::Reply::Fault::cut_off}, "Could not read release information."}})
+    for (auto& [reply, answer] :
+         {Case{{403}, limit}, Case{{429}, limit}, Case{{502}, "GitHub returned HTTP 502."},
+          Case{{404}, "The developer has not published a release on this project's selected channel yet."},
+          Case{{200, "[]"}, "GitHub returned invalid release information."},
+          Case{{200, release("v2", R"(, "draft": true)")}, "Draft releases cannot be installed."},
+          Case{{200, release("v2", "", "other/project")}, foreign},
+          Case{{200, release(std::string(161, 'v'))}, foreign},
+          Case{{302, "", {{"Location", "https://github.com/jorio/Nanosaur"}}},
+               "Could not reach GitHub. Check the connection and try again."},
+          Case{{200, release("v2", ", \"x\": \"" + std::string(2'097'152, ' ') + "\"")},
+               "Release metadata exceeds its size limit."},
+          Case{{200, release("v2"), {}, support::Reply::Fault::cut_off}, "Could not read release information."}})
         CHECK(fetch(reply) == answer);
     CHECK(fetch_latest_release(client, "dolphin")->tag == "2609b");       // asks nobody
-    CHECK(fetch_latest_release(client, "zelda64").error() == Error("This project does not have a supported GitHub repository."));
+    CHECK(fetch_latest_release(client, "zelda64").error() ==
+          Error("This project does not have a supported GitHub repository."));
 }

@@ -32,7 +32,8 @@ TEST_CASE("a stored release stays, but its promises are checked again") {
     TemporaryFolder folder;
     const auto file = folder / "releases-v1.json";
     auto store = [&](int version, Releases releases) {
-        write_text(file, "{\"version\": " + std::to_string(version) + ", \"releases\": " + json::compact(releases) + "}");
+        write_text(file,
+                   "{\"version\": " + std::to_string(version) + ", \"releases\": " + json::compact(releases) + "}");
         return load_release_cache(file);
     };
     Releases old;

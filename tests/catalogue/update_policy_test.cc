@@ -18,7 +18,10 @@ library::Entry installed(std::string version = "v1.2.9") {
 }
 
 ReleaseInfo release(std::string tag = "V1.3", std::uint64_t id = 2) {
-    return {.game_id = "ares", .release_id = id, .tag = std::move(tag), .assets = {{.id = 10, .sha256 = "aa", .managed = true}}};
+    return {.game_id = "ares",
+            .release_id = id,
+            .tag = std::move(tag),
+            .assets = {{.id = 10, .sha256 = "aa", .managed = true}}};
 }
 
 downloads::Job job(Origin origin, ReleaseInfo what = release()) {
@@ -43,8 +46,9 @@ TEST_CASE("a held game takes only the version that is installed") {
 TEST_CASE("a policy admits the jobs that come no later than itself") {
     library::Entry entry = installed();
     struct Case { UpdateMode mode; bool on_launch, automatic; };
-    for (auto& [mode, on_launch, automatic] : {Case{UpdateMode::manual, false, false}, Case{UpdateMode::on_launch, true, false},
-                                               Case{UpdateMode::automatic, true, true}, Case{UpdateMode::priority, true, true}}) {
+    for (auto& [mode, on_launch, automatic] :
+         {Case{UpdateMode::manual, false, false}, Case{UpdateMode::on_launch, true, false},
+          Case{UpdateMode::automatic, true, true}, Case{UpdateMode::priority, true, true}}) {
         entry.updates.mode = mode;
         CHECK_FALSE(policy_block_reason(&entry, job(Origin::manual)));
         CHECK(!policy_block_reason(&entry, job(Origin::on_launch)) == on_launch);
@@ -84,7 +88,8 @@ TEST_CASE("versions are compared number by number, when they are written alike")
     CHECK_FALSE(is_newer("v1.2", "1.3"));
     CHECK_FALSE(is_newer("1.2.3.4", "1.2.3.4"));
     CHECK_FALSE(is_newer("1.3", "1.2.9"));
-    for (auto odd : {"1.2.3-beta", "1..2", "1.2.", "1.2.3.4.5", "latest", "1.18446744073709551616"}) CHECK_FALSE(parse_dotted_version(odd));
+    for (auto odd : {"1.2.3-beta", "1..2", "1.2.", "1.2.3.4.5", "latest", "1.18446744073709551616"})
+        CHECK_FALSE(parse_dotted_version(odd));
 }
 
 TEST_CASE("an update comes by itself only when there is one file to take") {

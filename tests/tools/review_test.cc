@@ -19,9 +19,11 @@ support::Reply answer(const support::Asked& asked) {
          R"("sha256:c04feca63c00fd4c381c53cce8444a2bb520020be38368ce80da60484c94f2ab")"}};
     for (auto& one : all)
         if (asked.path == fmt::format("/repos/{}/releases/tags/{}", one.repository, one.tag))
-            return {200, fmt::format(R"({{"id": {4}, "tag_name": "{1}", "html_url": "https://github.com/{0}/releases/tag/{1}", "prerelease": false,
-                "assets": [{{"id": {5}, "name": "{2}", "size": {3}, "digest": {6}, "browser_download_url": "https://github.com/{0}/releases/download/{1}/{2}"}}]}})",
-                one.repository, one.tag, one.file, one.size, one.release, one.asset, one.digest)};
+            return {200, fmt::format(R"({{"id": {4}, "tag_name": "{1}", "prerelease": false,
+                "html_url": "https://github.com/{0}/releases/tag/{1}", "assets": [{{
+                    "id": {5}, "name": "{2}", "size": {3}, "digest": {6},
+                    "browser_download_url": "https://github.com/{0}/releases/download/{1}/{2}"}}]}})",
+                                     one.repository, one.tag, one.file, one.size, one.release, one.asset, one.digest)};
     return {404};
 }
 
@@ -35,8 +37,11 @@ TEST_CASE("a reviewed project gets what the launcher needs to install it") {
     std::filesystem::copy(build / "data", folder.path);
     support::WebServer host({}, 0, answer);
     auto review = [&](std::string_view ids) {
-        return std::system(fmt::format("DATA='{}' GITHUB_API=http://127.0.0.1:{} node '{}' {} > '{}' 2>&1", folder.path.native(), host.port(),
-                                       (build.parent_path() / "tools/review.mjs").native(), ids, (folder / "said").native()).c_str());
+        const auto command = fmt::format("DATA='{}' GITHUB_API=http://127.0.0.1:{} node '{}' {} > '{}' 2>&1",
+                                         folder.path.native(), host.port(),
+                                         (build.parent_path() / "tools/review.mjs").native(), ids,
+                                         (folder / "said").native());
+        return std::system(command.c_str());
     };
     CHECK(review("freedoom-1") == 0);
     CHECK(text_in(folder / "said") == "freedoom-1: reviewed v0.13.0\n");
@@ -52,11 +57,13 @@ TEST_CASE("a reviewed project gets what the launcher needs to install it") {
     CHECK(reviewed[0].dependency->archive_sha256 == file.dependency->sha256);
 
     // The launcher makes the same of the host's answer.
-    auto offered = select_release_asset({"freedoom-1", "freedoom/freedoom", &recipe, release.release_id, release.tag},
-                                        {.id = file.id, .name = file.name, .size = file.size, .browser_download_url = file.url});
+    auto offered =
+        select_release_asset({"freedoom-1", "freedoom/freedoom", &recipe, release.release_id, release.tag},
+                             {.id = file.id, .name = file.name, .size = file.size, .browser_download_url = file.url});
     REQUIRE(offered);
     CHECK(json::compact(*offered) == json::compact(file));
 
     CHECK(review("nanosaur zelda64") != 0);                   // this host does not know them
-    CHECK(text_in(folder / "said") == "nanosaur: jorio/Nanosaur: the release host answers 404\nzelda64: the catalogue has no release for it\n");
+    CHECK(text_in(folder / "said") ==
+          "nanosaur: jorio/Nanosaur: the release host answers 404\nzelda64: the catalogue has no release for it\n");
 }
