@@ -7,6 +7,7 @@ int install_once(const char* digest, const char* package);
 void json_benchmarks();
 void launch_benchmarks();
 void preferences_benchmarks();
+void request_benchmarks();
 
 int main(int count, char** words) {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
@@ -14,5 +15,6 @@ int main(int count, char** words) {
     json_benchmarks();
     launch_benchmarks();
     preferences_benchmarks();
+    request_benchmarks();
     install_benchmarks();
 }

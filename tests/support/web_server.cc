@@ -6,6 +6,7 @@
 #include <csignal>
 #include <fmt/format.h>
 #include <map>
+#include <netinet/tcp.h>
 #include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/ssl.h>
@@ -218,6 +219,8 @@ WebServer::~WebServer() {
 
 void WebServer::accept() {
     for (int socket; (socket = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;) {
+        const int on = 1;                                     // a body does not wait until its head has been confirmed
+        ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         std::lock_guard lock(mutex);
         open.insert(socket);
         std::thread([this, socket] {
