@@ -58,9 +58,9 @@ template <auto member> Result<std::remove_cvref_t<decltype(WindowState().*member
     return TRY(find(shell, caller, label)).*member;
 }
 // What holds for every window of this program.
-template <bool answer> Result<bool> always(Shell& shell, const Window& caller, Label label) {
+Result<bool> always(Shell& shell, const Window& caller, Label label) {
     TRY(find(shell, caller, label));
-    return answer;
+    return true;
 }
 Result<Position> position(Shell& shell, const Window& caller, Label label) {
     auto window = TRY(find(shell, caller, label));
@@ -276,9 +276,9 @@ constexpr Command rows[] = {
     command<tell<&WindowState::resizable>>("plugin:window|is_resizable", at_once, "label"),
     command<tell<&WindowState::resizable>>("plugin:window|is_maximizable", at_once, "label"),
     command<tell<&WindowState::above_others>>("plugin:window|is_always_on_top", at_once, "label"),
-    command<always<true>>("plugin:window|is_minimizable", at_once, "label"),
-    command<always<true>>("plugin:window|is_closable", at_once, "label"),
-    command<always<true>>("plugin:window|is_enabled", at_once, "label"),
+    command<always>("plugin:window|is_minimizable", at_once, "label"),
+    command<always>("plugin:window|is_closable", at_once, "label"),
+    command<always>("plugin:window|is_enabled", at_once, "label"),
     command<position>("plugin:window|inner_position", at_once, "label"),
     command<position>("plugin:window|outer_position", at_once, "label"),
     command<size>("plugin:window|inner_size", at_once, "label"),

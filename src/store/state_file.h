@@ -36,8 +36,8 @@ template <class T> Result<> write_state_file(const Path& path, const T& document
 }
 
 // As `read_state_file`; a file that does not exist, and only that, is the default document.
-template <class T> Result<T> load_state_file(const Path& path, std::uint64_t limit, T otherwise = {}) {
-    if (files::kind_of(path) == files::Kind::missing) return otherwise;
+template <class T> Result<T> load_state_file(const Path& path, std::uint64_t limit) {
+    if (files::kind_of(path) == files::Kind::missing) return T{};
     return read_state_file<T>(path, limit);
 }
 
