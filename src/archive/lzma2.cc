@@ -114,7 +114,7 @@ public:
     static constexpr std::size_t largest_step = 1 << 21, slack = 16;            // copies may run a little too far
 
     History(std::uint64_t reach, const files::Path& folder) : reach(reach) {
-        constexpr std::uint64_t usual = 4 << 20;
+        constexpr std::uint64_t usual = 6 << 20;
         if (reach > usual && !folder.empty())
             if (auto file = files::unnamed(folder)) older = std::move(*file);
         kept = older ? usual : reach;

@@ -187,7 +187,7 @@ bool SevenZipBlock::is_encrypted() const {
 }
 
 std::uint64_t SevenZipBlock::memory() const {
-    constexpr std::uint64_t of_lzma2 = 8 * 1'048'576;
+    constexpr std::uint64_t of_lzma2 = 10 * 1'048'576;
     std::uint64_t bytes = 0;
     for (auto& coder : coders) {
         if (coder.method == lzma) bytes += std::min(dictionary(coder), coder.size);

@@ -166,6 +166,7 @@ void Stream::Transfer::choose_way(const std::string* target) {
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_BUFFERSIZE, 262'144L);                        // packages arrive quicker than in its usual small pieces
     set(CURLOPT_QUICK_EXIT, 1L);                              // a name that is still being looked up holds nobody back
     const bool has_limit = profile.connect > Seconds::zero();
     set(CURLOPT_CONNECTTIMEOUT_MS, has_limit ? static_cast<long>(profile.connect.count() * 1000) : long{INT_MAX});

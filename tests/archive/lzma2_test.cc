@@ -6,17 +6,33 @@
 
 using archive::Input;
 
+namespace {
+
+// The chunks of a text that is not packed.
+std::string stored(std::string_view text) {
+    std::string chunks;
+    for (char control = 1; !text.empty(); control = 2) {
+        const auto piece = text.substr(0, 65'536);
+        chunks += {control, char((piece.size() - 1) >> 8), char(piece.size() - 1)};
+        chunks += piece;
+        text.remove_prefix(piece.size());
+    }
+    return chunks;
+}
+
+}
+
 TEST_CASE("what is older than the memory is found in a file") {
-    std::string text;
-    for (std::mt19937 random; text.size() < 5'000'000;) append_number<std::uint32_t>(text, random());
-    text += text.substr(0, 4'999'000) + "something else" + text.substr(100, 4'000'000);
-    const std::string packed = lzma2(text);
-    CHECK(packed.size() < 6'000'000);
+    std::string noise;
+    for (std::mt19937 random; noise.size() < 9'000'000;) append_number<std::uint32_t>(noise, random());
+    const std::string rest = noise.substr(0, 8'999'000) + "something else" + noise.substr(100, 4'000'000);
+    const std::string packed = stored(noise) + lzma2(rest, false, noise);
+    CHECK(packed.size() < 9'100'000);
     TemporaryFolder folder;
     for (const files::Path& place : {folder.path, files::Path()}) {
         auto all = std::make_unique<archive::Stretch>(Input(packed), 0, packed.size());
         auto source = archive::undo_lzma2(std::move(all), lzma2_dictionary, place);
-        CHECK((archive::read_rest(*source, text.size()) == text));
+        CHECK((archive::read_rest(*source, 30'000'000) == noise + rest));
         CHECK(std::filesystem::is_empty(folder.path));
     }
 }

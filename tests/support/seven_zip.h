@@ -24,13 +24,15 @@ struct SevenZipPacking {
 
 inline SevenZipPacking store(const std::string& contents) { return {std::string("\1\1\0", 3), contents}; }
 
-constexpr std::uint32_t lzma2_dictionary = 6'000'000;
+constexpr std::uint32_t lzma2_dictionary = 12'000'000;
 
-// With a filter for x86 programs before it, if wanted.
-inline std::string lzma2(std::string_view text, bool filtered = false) {
+// With a filter for x86 programs before it, if wanted, and references to a text before it.
+inline std::string lzma2(std::string_view text, bool filtered = false, std::string_view before = {}) {
     lzma_options_lzma options;
     lzma_lzma_preset(&options, 1);
     options.dict_size = lzma2_dictionary;
+    options.preset_dict = reinterpret_cast<const std::uint8_t*>(before.data());
+    options.preset_dict_size = std::uint32_t(before.size());
     lzma_filter filters[] = {{LZMA_FILTER_X86, nullptr}, {LZMA_FILTER_LZMA2, &options}, {LZMA_VLI_UNKNOWN, nullptr}};
     std::string packed(text.size() * 2 + 1000, '\0');
     std::size_t size = 0;
