@@ -3,7 +3,6 @@
 #include "base/relay.h"
 #include "base/workers.h"
 #include <algorithm>
-#include <cstring>
 #include <isa-l/igzip_lib.h>
 
 namespace archive {

@@ -103,6 +103,9 @@ private:
     bool has_ended = false;
 };
 
+constexpr std::uint64_t largest_chunk = 2 * 1'048'576;        // of LZMA2, unpacked
+constexpr std::size_t most_runs = 4096;                       // of a block: what begins anew more often gains nothing
+
 std::uint64_t dictionary(const Coder& coder) {
     Cursor properties(coder.properties);
     const unsigned form = properties.number<std::uint8_t>();
@@ -168,8 +171,9 @@ struct Decoding {
         case lzma: return decoder_kib(coder) > most_kib ? nullptr : undo_lzma(coder, std::move(inputs[0]));
         case lzma2: {
             if (decoder_kib(coder) > most_kib) return nullptr;
-            // Nothing can refer to what lies before the run.
-            const std::uint64_t reach = std::min({dictionary(coder), coder.size, run.skipped + run.size});
+            // Nothing refers to what lies before the run. A run may end inside a chunk, which is unpacked whole.
+            const std::uint64_t near = run.skipped + run.size + largest_chunk;
+            const std::uint64_t reach = std::min({dictionary(coder), coder.size, near});
             auto source = undo_lzma2(std::move(inputs[0]), reach, folder);
             return skip(*source, run.skipped) ? std::move(source) : nullptr;
         }
@@ -228,13 +232,14 @@ std::vector<SevenZipRun> SevenZip::runs(const SevenZipBlock& block) const {
     if (packing.method != lzma2 || block.coders.size() != 1u + is_filtered) return whole;
 
     std::vector<SevenZipRun> runs = whole;
+    std::size_t beginnings = 0;
     for (std::uint64_t packed = 0, offset = 0; offset < last.size;) {
         const auto head = input.text(block.packed[0].offset + packed, 5);
-        if (!head) return whole;
+        if (!head || packed >= block.packed[0].size) return whole;
         auto byte = [&](int i) { return std::uint32_t(std::uint8_t((*head)[i])); };
         const bool is_packed = byte(0) & 0x80, has_properties = byte(0) >= 0xc0;
         if (!is_packed && byte(0) != 1 && byte(0) != 2) return whole;
-        if (const bool forgets = byte(0) >= 0xe0 || byte(0) == 1; forgets && offset > 0) {
+        if (const bool forgets = byte(0) >= 0xe0 || byte(0) == 1; forgets && offset > 0 && ++beginnings < most_runs) {
             SevenZipRun next{offset, last.size - offset, packed};
             if (auto skipped = is_filtered ? settled(block, next) : 0; skipped && *skipped < next.size) {
                 next = {offset + *skipped, next.size - *skipped, packed, *skipped};

@@ -2,7 +2,6 @@
 #include "archive/staging.h"
 #include "base/digest.h"
 #include "base/parallel.h"
-#include "base/relay.h"
 #include "files/guards.h"
 #include <algorithm>
 #include <condition_variable>

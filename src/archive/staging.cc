@@ -1,4 +1,5 @@
 #include "archive/staging.h"
+#include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "files/guards.h"
@@ -38,7 +39,7 @@ Result<> Staging::make_folders(const Layout& layout) const {
 
 Result<> Staging::tell() {
     if (answer && progress) answer = progress(begun, entries);
-    told = std::chrono::steady_clock::now();
+    told = steady_now();
     return answer;
 }
 
@@ -51,7 +52,7 @@ Result<> Staging::begin() {
 
 Result<> Staging::go_on() {
     std::lock_guard lock(mutex);
-    return std::chrono::steady_clock::now() - told < std::chrono::milliseconds(100) ? answer : tell();
+    return steady_now() - told < std::chrono::milliseconds(100) ? answer : tell();
 }
 
 Result<files::File> Staging::create(const std::string& path) const {

@@ -77,6 +77,17 @@ TEST_CASE("a block that begins anew in places is unpacked from each of them, fil
     }
 }
 
+TEST_CASE("a short run ends in a chunk that refers further back than the run is long") {
+    const std::string part = program(30'000), code = part + part + part;
+    const auto text = make_7z({{"code.exe", code}}, [&](auto& contents) { return pack(contents, {1000}, true); });
+    const auto archive = SevenZip::open(Input(text), usual);
+    REQUIRE(archive);
+    const auto& block = archive->blocks()[0];
+    const auto runs = archive->runs(block);
+    REQUIRE(runs.size() == 2);
+    CHECK(content(*archive, block, runs[0]) + content(*archive, block, runs[1]) == code);
+}
+
 TEST_CASE("a decoder gets no more memory than allowed") {
     auto with_dictionary = [](char size) {                    // in steps of LZMA2: 30 is 128 MiB
         return make_7z({{"a", "content"}}, [=](auto& contents) {
