@@ -1,6 +1,5 @@
 #include "community/account.h"
 #include "base/clock.h"
-#include "base/digest.h"
 #include "base/text.h"
 #include "base/uuid.h"
 #include "preferences/document.h"
@@ -32,8 +31,6 @@ bool is_usable(const Remembered& account) {
            Uuid::parse(account.authorization_id);
 }
 
-bool is_offline_mode(const Core& core) { return core.preferences->document().settings.offline; }
-
 std::optional<OfflineReceipt> offline_receipt(const TokenAnswer& answer, std::uint64_t now) {
     if (!answer.refresh_token) return std::nullopt;
     OfflineReceipt receipt{answer.authorization_id, answer.account_key, answer.display_name, now, answer.offline_until};
@@ -50,7 +47,7 @@ void Account::State::drop_browser_sign_in() {
 }
 
 bool Account::State::is_offline(const Core& core) const {
-    return is_offline_mode(core) && !checking && !browser && receipt &&
+    return core.preferences->is_offline() && !checking && !browser && receipt &&
            offline_receipt_valid_at(*receipt, now_unix_ms());
 }
 
@@ -165,7 +162,7 @@ Result<> Account::remember(const TokenAnswer& answer, const std::optional<Offlin
 
 // Who signs in wants to be online; in offline mode the new account could do nothing.
 Result<> Account::leave_offline_mode(Core& core) {
-    if (!is_offline_mode(core)) return {};
+    if (!core.preferences->is_offline()) return {};
     auto left = core.preferences->change([](auto& next) { next.settings.offline = false; });
     if (!left) (void)files.forget_remembered_account();
     return left;
@@ -243,7 +240,7 @@ void Account::start_watching() {
 // Works for the attempt that the state was made with, so that a player who is quicker with the browser wins.
 void Account::check_remembered_account() {
     constexpr std::uint64_t attempt = 0;
-    const bool is_offline = store.read(is_offline_mode).value_or(true);
+    const bool is_offline = store.read([](const Core& core) { return core.preferences->is_offline(); }).value_or(true);
     auto account = files.load_remembered_account();
     const bool has_usable = account && *account && is_usable(**account);
 
@@ -297,7 +294,7 @@ void Account::renew_session_if_due() {
     std::uint64_t attempt = 0;
     {
         auto core = store.lock();
-        if (!core || is_offline_mode(**core) || !(*core)->sessions->account) return;
+        if (!core || (*core)->preferences->is_offline() || !(*core)->sessions->account) return;
         const AccountSession& session = *(*core)->sessions->account;
         if (session.until - steady_now() > renewal_window || (session.is_live() && !session.refresh_token)) return;
         auto account = state.lock();

@@ -2,7 +2,6 @@
 #include "base/base64.h"
 #include "base/text.h"
 #include "store/state_files.h"
-#include <algorithm>
 
 namespace community {
 

@@ -43,7 +43,7 @@ Result<> check_session_claims(const Core& core, const AccountSession* account, c
 Result<Token> prepare(const Core& core, std::string_view action, json::Value& data) {
     if (action == "progress")
         return fail("Achievements unlock from game progress. Manual claims are no longer accepted.");
-    if (core.preferences->document().settings.offline) {
+    if (core.preferences->is_offline()) {
         if (action == "snapshot") return std::nullopt;
         return fail("Enable online features in Settings to use cloud cards and trading.");
     }

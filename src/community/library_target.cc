@@ -92,19 +92,17 @@ bool fits(const DiscussionTarget& target) {
 }
 
 bool fits(const MarketplaceSearch& search) {
-    using Words = std::initializer_list<std::string_view>;
-    auto one_of = [](const std::string& value, Words words) { return std::ranges::find(words, value) != words.end(); };
     for (auto& [key, value] : search.filters) {
         if (!text_within(value, 1, 96) || trim(value) != value) return false;
         const bool allowed =
             key == "q" ? count_characters(value) <= 80
             : key == "version" ? count_characters(value) <= 80 && search.filters.contains("project")
             : key == "project" ? is_catalogue_slug(value)
-            : key == "type" ? one_of(value, {"mod", "game", "tool", "soundtrack"})
-            : key == "sort" ? one_of(value, {"title", "oldest", "rating"})
-            : key == "release" ? one_of(value, {"released", "development", "unconfirmed"})
-            : key == "platform" ? one_of(value, {"Linux", "macOS", "Windows"})
-            : key == "originalData" ? one_of(value, {"required", "optional"})
+            : key == "type" ? is_one_of(value, {"mod", "game", "tool", "soundtrack"})
+            : key == "sort" ? is_one_of(value, {"title", "oldest", "rating"})
+            : key == "release" ? is_one_of(value, {"released", "development", "unconfirmed"})
+            : key == "platform" ? is_one_of(value, {"Linux", "macOS", "Windows"})
+            : key == "originalData" ? is_one_of(value, {"required", "optional"})
             : false;
         if (!allowed) return false;
     }

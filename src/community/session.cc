@@ -9,7 +9,7 @@ bool Session::is_live() const { return steady_now() < until; }
 
 Result<Token> community_session(Store& store) {
     auto core = TRY(store.lock());
-    if (core->preferences->document().settings.offline)
+    if (core->preferences->is_offline())
         return fail("Turn off offline mode in Settings to use community features.");
     auto* account = core->sessions->signed_in();
     return account ? Token(account->token) : std::nullopt;

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "community/browser_sign_in.h"
-#include "community/connection.h"
 #include "json/read.h"
 
 namespace community {

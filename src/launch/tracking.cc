@@ -58,7 +58,7 @@ Result<std::uint32_t> track(Core& core, const std::string& game, platform::Proce
             return std::unexpected(std::move(recorded.error()));
         }
     const auto* account = core.sessions->signed_in();
-    if (counts_time && account && !core.preferences->document().settings.offline)
+    if (counts_time && account && !core.preferences->is_offline())
         tracked.account = {account->account_key, Uuid::random()};
     const auto pid = tracked.process.id();
     core.launch->games.insert_or_assign(game, std::move(tracked));
