@@ -19,14 +19,14 @@ const pages = {
     'pin': 'Pinned panel',
 };
 
-const page = (name, title, script, style) => `<!doctype html>
+const page = (name, title, script, styles) => `<!doctype html>
 <html lang="en" data-page="${name}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>${title.replace('&', '&amp;')}</title>
 <link rel="icon" href="/icon.svg">
-<link rel="stylesheet" href="${style}">
+${styles.map(style => `<link rel="stylesheet" href="${style}">`).join('\n')}
 <script defer src="${script}"></script>
 </head>
 <body></body>
@@ -50,11 +50,14 @@ export const bundle = out => ({
 
 /// Writes what the bundles need around them: the pages themselves, fonts and drawings.
 export async function finish(out, metafile) {
-    const address = {};
-    for (const [file, {entryPoint}] of Object.entries(metafile.outputs))
-        if (entryPoint) address[basename(entryPoint).replace('.tsx', '')] = `/assets/${basename(file)}`;
-    for (const [name, title] of Object.entries(pages))
-        await writeFile(join(out, `${name}.html`), page(name, title, address[name], address['style.css']));
+    const entry = name => Object.entries(metafile.outputs).find(([, {entryPoint}]) => entryPoint === name);
+    const address = file => `/assets/${basename(file)}`;
+    const [style] = entry('src/style.css');
+    for (const [name, title] of Object.entries(pages)) {
+        const [script, {cssBundle}] = entry(`src/pages/${name}.tsx`);
+        const styles = [style, cssBundle].filter(Boolean).map(address);
+        await writeFile(join(out, `${name}.html`), page(name, title, address(script), styles));
+    }
     await cp(join(root, 'static'), out, {recursive: true});
     await mkdir(join(out, 'data'), {recursive: true});
     const projects = await projectsForPages(process.env.DOCUMENTS ?? join(root, '../build/data'));

@@ -13,7 +13,7 @@ import {createInterface} from 'node:readline';
 import {context} from 'esbuild';
 import {bundle, finish, root} from './build.mjs';
 
-const port = 1420;
+const port = Number(process.env.PORT ?? 1420);
 const program = resolve(process.env.INIT_CWD ?? '.', process.argv[2] ?? join(root, '../build/launcher-headless'));
 const built = await mkdtemp(join(tmpdir(), 'launcher-pages-'));
 process.on('exit', () => rmSync(built, {recursive: true, force: true}));

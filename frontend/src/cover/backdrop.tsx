@@ -1,5 +1,6 @@
 import {pictures} from '../core/state';
 import {draw} from './draw';
+import './backdrop.css';
 
 /// Wide and quiet, behind a game's name: the player's own picture, or the one of its drawn cover.
 export function Backdrop({id, title, category}: {id: string; title: string; category: string}) {

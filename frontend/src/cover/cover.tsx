@@ -1,6 +1,7 @@
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {pictures} from '../core/state';
 import {draw} from './draw';
+import './cover.css';
 
 /// The drawing's own measure; it is scaled to the room that the cover has.
 const width = 300, height = 400;

@@ -7,13 +7,22 @@ import {isGoing, share} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';
+import './side.css';
 
-const pages: [string, string, IconName][] = [
+type Row = [to: string, text: string, icon: IconName];
+
+/// What the player has and wants, and below it what there is.
+const library: Row[] = [
     ['/', 'Library', 'library'],
-    ['/catalogue', 'Catalogue', 'catalogue'],
     ['/wishlist', 'Wishlist', 'wishlist'],
+];
+const community: Row[] = [
+    ['/catalogue', 'Catalogue', 'catalogue'],
+];
+const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads'],
     ['/storage', 'Storage', 'storage'],
+    ['/settings', 'Settings', 'settings'],
 ];
 
 function Item({to, text, icon, aside}: {to: string; text: string; icon: IconName; aside?: string}) {
@@ -50,15 +59,22 @@ function Running() {
     );
 }
 
+function Rows({rows}: {rows: Row[]}) {
+    return (
+        <div class="side-pages">
+            {rows.map(([to, text, icon]) => (
+                <Item key={to} to={to} text={text} icon={icon}
+                    aside={to === '/downloads' ? downloadShare() : undefined} />
+            ))}
+        </div>
+    );
+}
+
 export function Side() {
     return (
         <nav class="side" aria-label="Main">
-            <div class="side-pages">
-                {pages.map(([to, text, icon]) => (
-                    <Item key={to} to={to} text={text} icon={icon}
-                        aside={to === '/downloads' ? downloadShare() : undefined} />
-                ))}
-            </div>
+            <Rows rows={library} />
+            <Rows rows={community} />
             <div class="side-collections">
                 <h2>
                     <a href="#/collections">Collections</a>
@@ -74,9 +90,7 @@ export function Side() {
                 ))}
             </div>
             <Running />
-            <div class="side-pages">
-                <Item to="/settings" text="Settings" icon="settings" />
-            </div>
+            <Rows rows={thisComputer} />
         </nav>
     );
 }

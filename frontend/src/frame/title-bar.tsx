@@ -5,6 +5,7 @@ import {Button} from '../parts/button';
 import {ask, closeDialog} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {Search} from './search';
+import './title-bar.css';
 
 /// A press that moves drags the window; a press that stays may become a double click, which maximises it.
 const dragDistance = 3;

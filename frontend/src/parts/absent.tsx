@@ -1,5 +1,6 @@
 import {render} from 'preact';
 import {Empty} from './controls';
+import './absent.css';
 
 /// A window whose feature is still to come says so.
 export function showAbsent(what: string) {

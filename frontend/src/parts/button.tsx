@@ -4,6 +4,7 @@ import {placeOf} from '../core/keyboard';
 import {refresh} from '../core/state';
 import {Icon, type IconName} from './icon';
 import {say} from './refusal';
+import './button.css';
 
 type Props = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'icon' | 'action'> & {
     kind?: 'primary' | 'plain' | 'quiet' | 'danger';

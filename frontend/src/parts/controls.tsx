@@ -2,6 +2,7 @@ import type {ComponentChildren, TargetedEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {Icon, type IconName} from './icon';
 import {say} from './refusal';
+import './controls.css';
 
 /// Saves a change at once. A refusal appears beside the control, which then shows again what still holds.
 async function save(control: HTMLElement, change: () => unknown, restore?: () => void) {

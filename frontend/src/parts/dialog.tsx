@@ -2,6 +2,7 @@ import type {ComponentChildren} from 'preact';
 import {signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {Button} from './button';
+import './dialog.css';
 
 interface Open {
     title: string;

@@ -6,6 +6,7 @@ import type {Game} from '../library/games';
 import {share, statusWords, updateFor} from '../library/jobs';
 import {Button} from './button';
 import {Progress} from './controls';
+import './game-card.css';
 
 /// What sort of game it is.
 export const sortOf = ({project}: Game) => joined(' · ', project?.kind || project?.category, project?.original);

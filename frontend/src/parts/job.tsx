@@ -4,6 +4,7 @@ import {count, duration, joined, size} from '../core/words';
 import {isFinished, isGoing, isStopped, secondsLeft, share, statusWords} from '../library/jobs';
 import {Button} from './button';
 import {Progress} from './controls';
+import './job.css';
 
 /// How far a download is: "120 MB of 412 MB · 14 MB/s · 21 s left".
 function progressText(job: Job): string {

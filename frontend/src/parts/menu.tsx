@@ -2,6 +2,7 @@ import type {ComponentChildren, TargetedKeyboardEvent, TargetedToggleEvent} from
 import {useId, useRef} from 'preact/hooks';
 import {Button} from './button';
 import type {IconName} from './icon';
+import './menu.css';
 
 interface Props {
     label: string;

@@ -1,5 +1,6 @@
 import {signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
+import './refusal.css';
 
 /// What the core answered last, beside what the player had pressed.
 const said = signal<{text: string; beside: Element} | null>(null);

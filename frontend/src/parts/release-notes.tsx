@@ -1,5 +1,6 @@
 // Release notes as their developers write them: the common part of Markdown, shown without trusting it.
 import type {ComponentChildren} from 'preact';
+import './release-notes.css';
 
 export type Block =
     | {kind: 'heading' | 'text' | 'code'; text: string}

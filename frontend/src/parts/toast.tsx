@@ -1,5 +1,6 @@
 import {signal} from '@preact/signals';
 import {Button} from './button';
+import './toast.css';
 
 interface Told {
     text: string;

@@ -3,6 +3,7 @@ import type {ComponentChildren} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {keepEqual} from '../core/equal';
+import './window.css';
 
 interface Props<Item> {
     items: readonly Item[];

@@ -7,6 +7,7 @@ import {projects, valuesOf, type Project} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Select, Tick} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
+import './collection-form.css';
 
 const colours: CollectionColour[] = ['violet', 'amber', 'mint', 'blue', 'rose'];
 

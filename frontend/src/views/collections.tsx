@@ -14,6 +14,7 @@ import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {editCollection, newCollection} from './collection-form';
 import {GameList, ViewChoice} from './game-list';
+import './collections.css';
 
 const ids = computed(() => collections.value.map(({id}) => id));
 

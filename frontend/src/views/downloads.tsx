@@ -10,6 +10,7 @@ import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
+import './downloads.css';
 
 async function lookForUpdates() {
     const {checked, available, errors} = await invoke('check_all_updates');

@@ -10,6 +10,7 @@ import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
+import './game-files.css';
 
 const modes = [
     ['manual', 'When I ask'], ['on-launch', 'When I start the game'], ['automatic', 'By itself'],

@@ -9,6 +9,7 @@ import type {Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
+import './game-launch.css';
 
 function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchProfileChange) => Promise<void>}) {
     const name = useSignal(old?.name ?? ''), words = useSignal(old?.arguments ?? '');

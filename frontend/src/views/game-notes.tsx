@@ -5,6 +5,7 @@ import type {Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Select, Setting, Text, Tick} from '../parts/controls';
 import {backlogNames} from './collection-form';
+import './game-notes.css';
 
 const roles: [ArtworkRole, string][] =
     [['card', 'Cover'], ['hero', 'Banner'], ['background', 'Background'], ['logo', 'Logo']];

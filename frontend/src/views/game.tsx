@@ -19,6 +19,7 @@ import {tell} from '../parts/toast';
 import {GameFiles} from './game-files';
 import {GameLaunch} from './game-launch';
 import {GameNotes} from './game-notes';
+import './game.css';
 
 const importProgram = ({id}: Game) => () => invoke('import_executable', {gameId: id});
 const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});

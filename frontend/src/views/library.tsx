@@ -11,6 +11,7 @@ import {Choice, Empty, Select} from '../parts/controls';
 import {tell} from '../parts/toast';
 import {addGame} from './add-game';
 import {Covers, GameList, ViewChoice} from './game-list';
+import './library.css';
 
 type Part = 'all' | 'installed' | 'favourites' | 'updates' | 'hidden';
 

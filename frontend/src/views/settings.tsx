@@ -6,6 +6,7 @@ import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import {shelves, sortNames} from './library';
 import {cancelSignIn, signIn, signOut} from './sign-in';
+import './settings.css';
 
 /// Downloads limited to so many MB a second; 0 lifts the limit.
 const limits = [0, 1, 2, 5, 10, 20, 50].map(speed =>

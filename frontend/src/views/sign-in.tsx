@@ -6,6 +6,7 @@ import {Cover} from '../cover/cover';
 import {projects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
+import './sign-in.css';
 
 async function openSignIn() {
     await invoke('plugin:opener|open_url', {url: await invoke('native_auth_link')});

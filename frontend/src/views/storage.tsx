@@ -6,6 +6,7 @@ import {entries} from '../core/state';
 import {path, size} from '../core/words';
 import {Button} from '../parts/button';
 import {Empty, Row} from '../parts/controls';
+import './storage.css';
 
 /// A drive at a glance: the library's share, what else is on it, and what is free.
 function Drive({location}: {location: StorageLocation}) {

@@ -11,6 +11,7 @@ import {Empty} from '../parts/controls';
 import {Icon} from '../parts/icon';
 import {say} from '../parts/refusal';
 import {tell} from '../parts/toast';
+import './wishlist.css';
 
 const wished = computed(() => {
     const games = preferences.value?.games ?? {}, ranked = preferences.value?.wishlistOrder ?? [];
