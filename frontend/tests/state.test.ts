@@ -1,5 +1,6 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
+import {Refusal} from '../src/core/api';
 import {account, checkRelease, choicesOf, choose, refresh, releases} from '../src/core/state';
 
 test('changes that are made at once all hold, though each sends the whole record', async () => {
@@ -50,4 +51,11 @@ test('a session that ends without a word does not leave the player before a dead
     Object.assign(globalThis, {window: {}, fetch});
     await refresh();
     deepEqual(account.value, {phase: 'offline'});
+});
+
+test('a refusal with a code is read as its sentence', () => {
+    const told = (text: string) => [new Refusal(text).message, new Refusal(text).code];
+    const changed = '{"code":"account_changed","message":"The connected account changed.","status":409}';
+    deepEqual(told(changed), ['The connected account changed.', 'account_changed']);
+    for (const text of ['Library busy.', '{a brace}', '{"code":"x"}']) deepEqual(told(text), [text, '']);
 });

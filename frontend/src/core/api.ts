@@ -14,8 +14,24 @@ declare global {
     }
 }
 
-/// What the core answers when it does not do what was asked: one sentence for the player.
-export class Refusal extends Error {}
+/// What the core answers when it does not do what was asked: one sentence for the player. The community's refusals come
+/// as the text of an object, whose code tells pages what they can do about it.
+export class Refusal extends Error {
+    readonly code: string = '';
+
+    constructor(text: string) {
+        super(text);
+        if (!text.startsWith('{')) return;
+        try {
+            const {message, code} = JSON.parse(text);
+            if (typeof message !== 'string') return;
+            this.message = message;
+            this.code = String(code ?? '');
+        } catch {
+            // A sentence that only looks like an object is shown as it is.
+        }
+    }
+}
 
 async function call(command: string, args: unknown): Promise<Response> {
     let answer: Response;

@@ -1,5 +1,5 @@
 import {invoke} from '../core/api';
-import {path} from '../core/route';
+import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
 import {duration} from '../core/words';
 import {gameOf} from '../library/games';
@@ -27,7 +27,7 @@ const thisComputer: Row[] = [
 
 function Item({to, text, icon, aside}: {to: string; text: string; icon: IconName; aside?: string}) {
     return (
-        <a href={`#${to}`} aria-current={path.value === to ? 'page' : undefined}>
+        <a href={`#${to}`} aria-current={`/${place.value}` === to ? 'page' : undefined}>
             <Icon name={icon} />
             <span>{text}</span>
             {aside && <small>{aside}</small>}

@@ -4,13 +4,14 @@ import {settings} from '../core/state';
 import {Button} from '../parts/button';
 import {ask, closeDialog} from '../parts/dialog';
 import {Icon} from '../parts/icon';
+import {Player} from './player';
 import {Search} from './search';
 import './title-bar.css';
 
 /// A press that moves drags the window; a press that stays may become a double click, which maximises it.
 const dragDistance = 3;
 
-const isFree = (event: Event) => !(event.target as Element).closest('button, input, a');
+const isFree = (event: Event) => !(event.target as Element).closest('button, input, a, .menu');
 
 function startDragging(down: PointerEvent) {
     if (down.button !== 0 || !isFree(down)) return;
@@ -78,6 +79,9 @@ export function TitleBar({hasLibrary}: {hasLibrary: boolean}) {
                     {settings.value?.offline && (
                         <a class="offline-mark" href="#/settings"><Icon name="offline" /> Offline mode</a>
                     )}
+                    <div class="title-bar-end">
+                        <Player />
+                    </div>
                 </>
             )}
             <WindowButtons />

@@ -12,7 +12,7 @@ import {Button} from '../parts/button';
 import {Dialog} from '../parts/dialog';
 import {Empty} from '../parts/controls';
 import {Refusal, say} from '../parts/refusal';
-import {Toast} from '../parts/toast';
+import {Toasts} from '../parts/toast';
 import {Catalogue} from '../views/catalogue';
 import {CollectionPage, Collections} from '../views/collections';
 import {Downloads} from '../views/downloads';
@@ -50,7 +50,8 @@ function Page({name}: {name: string}) {
 /// Whoever goes by the keyboard goes on where they came from, or at the page's main button; for others the keys scroll.
 function takeFocus(room: HTMLElement, from: string) {
     if (isTyping() || isByKeyboard() && document.activeElement !== document.body) return;
-    const next = isByKeyboard() && (room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`)
+    const back = room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`);
+    const next = isByKeyboard() && (back?.closest('.tabs')?.querySelector<HTMLElement>('[aria-current]') ?? back
         ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, a'));
     (next || room).focus({preventScroll: true});
 }
@@ -94,7 +95,7 @@ function App() {
                 </div>
             ) : phase === 'offline' ? <Offline /> : <SignIn />}
             <Dialog />
-            <Toast />
+            <Toasts />
             <Refusal />
         </>
     );

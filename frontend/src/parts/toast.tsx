@@ -1,37 +1,55 @@
-import {signal} from '@preact/signals';
+import {signal, useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
 import {Button} from './button';
 import './toast.css';
 
+/// What a message offers besides reading it: a way back, or a way there.
+interface Offer {
+    word: string;
+    act: () => unknown;
+}
+
 interface Told {
     text: string;
-    undo?: () => Promise<unknown>;
+    offer?: Offer;
 }
 
-const told = signal<Told | null>(null);
-let ends = 0;
+const told = signal<Told[]>([]);
+const most = 4;
 
-/// Says briefly what was done, with a way back where there is one.
-export function tell(text: string, undo?: () => Promise<unknown>) {
-    told.value = {text, undo};
-    clearTimeout(ends);
-    ends = setTimeout(() => (told.value = null), undo ? 10_000 : 6_000);
+const dismiss = (one: Told) => void (told.value = told.value.filter(other => other !== one));
+
+/// Says briefly what was done or has happened. Messages stand above each other and go by themselves, but never from
+/// under the pointer; the same one is not shown twice.
+export function tell(text: string, offer?: Offer) {
+    told.value = [...told.value.filter(one => one.text !== text), {text, offer}].slice(-most);
 }
 
-export function Toast() {
-    const now = told.value;
-    const takeBack = async () => {
-        await now!.undo!();
-        told.value = null;
+function Message({one}: {one: Told}) {
+    const {text, offer} = one, isHeld = useSignal(false);
+    useEffect(() => {
+        if (isHeld.value) return;
+        const ends = setTimeout(() => dismiss(one), Math.max(offer ? 10_000 : 6_000, text.length * 60));
+        return () => clearTimeout(ends);
+    }, [one, isHeld.value]);
+    const hold = () => void (isHeld.value = true), letGo = () => void (isHeld.value = false);
+    const take = async () => {
+        await offer!.act();
+        dismiss(one);
     };
     return (
-        <div class="toast" role="status">
-            {now && (
-                <div>
-                    {now.text}
-                    {now.undo && <Button act={takeBack}>Undo</Button>}
-                    <Button kind="quiet" icon="close" aria-label="Dismiss" onClick={() => (told.value = null)} />
-                </div>
-            )}
+        <div onPointerEnter={hold} onPointerLeave={letGo} onFocusIn={hold} onFocusOut={letGo}>
+            <span>{text}</span>
+            {offer && <Button act={take}>{offer.word}</Button>}
+            <Button kind="quiet" icon="close" aria-label="Dismiss" onClick={() => dismiss(one)} />
+        </div>
+    );
+}
+
+export function Toasts() {
+    return (
+        <div class="toasts" role="log" aria-label="Messages">
+            {told.value.map(one => <Message key={one.text} one={one} />)}
         </div>
     );
 }

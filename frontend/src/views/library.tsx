@@ -77,7 +77,8 @@ function Shelf({name}: {name: string}) {
     const before = settings.value!.homeShelves;
     const takeAway = async () => {
         await saveSettings({homeShelves: before.filter(one => one !== name)});
-        tell(`“${title}” is off this page. The settings bring it back.`, () => saveSettings({homeShelves: before}));
+        tell(`“${title}” is off this page. The settings bring it back.`,
+            {word: 'Undo', act: () => saveSettings({homeShelves: before})});
     };
     return games.length > 0 && (
         <section class="shelf">

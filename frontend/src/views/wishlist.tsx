@@ -21,8 +21,8 @@ const wished = computed(() => {
 
 async function take({id, title, choices}: Game, rank: number) {
     await choose(id, {wishlist: false});
-    tell(`${title} is off your wishlist.`,
-        () => invoke('restore_wishlist', {gameId: id, rank, addedAt: choices.wishlistAddedAt}));
+    const putBack = () => invoke('restore_wishlist', {gameId: id, rank, addedAt: choices.wishlistAddedAt});
+    tell(`${title} is off your wishlist.`, {word: 'Undo', act: putBack});
 }
 
 const move = (gameId: string, rank: number) => invoke('rank_wishlist', {gameId, rank});

@@ -1,0 +1,75 @@
+import {invoke} from '../core/api';
+import type {ProjectPage} from '../core/commands';
+import {checkRelease, choose, releases} from '../core/state';
+import type {Game} from '../library/games';
+import {installable} from '../library/jobs';
+import {Button} from '../parts/button';
+import {Menu} from '../parts/menu';
+import {tell} from '../parts/toast';
+
+export const importProgram = ({id}: Game) => () => invoke('import_executable', {gameId: id});
+export const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});
+
+async function lookForRelease(id: string) {
+    const release = await checkRelease(id);
+    tell(`The newest release is ${release.tag}.${installable(release).length ? ''
+        : ' It holds nothing that can be installed from here.'}`);
+}
+
+/// What one does often with a game, beside its main button.
+export function GameMenu({game}: {game: Game}) {
+    const {id, choices, project} = game;
+    const toggle = (name: 'favorite' | 'wishlist' | 'pinned' | 'hidden' | 'followed' | 'librarySaved') =>
+        () => choose(id, {[name]: !choices[name]});
+    const isMissing = !game.entry, [file] = installable(releases.value[id]);
+    return (
+        <>
+            <Button icon="star" aria-pressed={choices.favorite}
+                act={toggle('favorite')} aria-label="Favourite"
+                title={choices.favorite ? 'No longer a favourite' : 'Make it a favourite'} />
+            {isMissing && (
+                <Button icon="wishlist" aria-pressed={choices.wishlist}
+                    act={toggle('wishlist')} aria-label="Wishlist"
+                    title={choices.wishlist ? 'Take off the wishlist' : 'Put on the wishlist'} />
+            )}
+            <Menu label="More" icon="more" kind="plain">
+                <Button act={toggle('pinned')}>{choices.pinned ? 'Unpin' : 'Pin to the library’s top'}</Button>
+                <Button act={toggle('followed')}>
+                    {choices.followed ? 'Stop following its releases' : 'Follow its releases'}
+                </Button>
+                {isMissing && (
+                    <Button act={toggle('librarySaved')}>
+                        {choices.librarySaved ? 'Take out of the library' : 'Keep in the library'}
+                    </Button>
+                )}
+                <Button act={toggle('hidden')}>{choices.hidden ? 'Show in the library' : 'Hide in the library'}</Button>
+                {project?.source && (
+                    <>
+                        <hr />
+                        <Button act={() => lookForRelease(id)}>Look for a new release</Button>
+                        <Button act={openProject(game)}>Open the project’s page</Button>
+                        {project.guide && (
+                            <Button act={openProject(game, {setupGuide: true})}>Open the setup guide</Button>
+                        )}
+                        {project.browser && (
+                            <Button act={openProject(game, {browserEdition: true})}>Open the browser edition</Button>
+                        )}
+                    </>
+                )}
+                {project && (
+                    <>
+                        <hr />
+                        <Button act={importProgram(game)}>
+                            {isMissing ? 'Add your own copy…' : 'Use another copy…'}
+                        </Button>
+                        {isMissing && file && (
+                            <Button act={() => invoke('queue_adopt_game', {gameId: id, assetId: file.id})}>
+                                Take over an installed copy…
+                            </Button>
+                        )}
+                    </>
+                )}
+            </Menu>
+        </>
+    );
+}

@@ -1,0 +1,75 @@
+import type {ComponentChildren} from 'preact';
+import type {PlaySession} from '../core/records';
+import {releases} from '../core/state';
+import {ago, date, duration, joined, size} from '../core/words';
+import type {Game} from '../library/games';
+import {ReleaseNotes} from '../parts/release-notes';
+import './game-overview.css';
+
+function Facts({game}: {game: Game}) {
+    const {project, entry} = game, release = releases.value[game.id], site = project?.homepage ?? project?.source;
+    const facts: [string, ComponentChildren][] = [
+        ['You need', project?.requirements],
+        ['Developer', project?.developer],
+        ['Website', site && <a href={site}>{new URL(site).host.replace('www.', '')}</a>],
+        ['Licence', project?.license],
+        ['Latest release', release && joined(', ', release.tag, release.publishedAt && date(release.publishedAt))],
+        ['Size', !!entry?.installedBytes && size(entry.installedBytes)],
+        ['Added', entry && date(entry.addedAt)],
+    ];
+    return (
+        <dl class="facts">
+            {facts.map(([name, value]) => value && (
+                <div key={name}>
+                    <dt>{name}</dt>
+                    <dd>{value}</dd>
+                </div>
+            ))}
+        </dl>
+    );
+}
+
+/// A game that the player stops from here ends with 1.
+const endedBadly = (exitCode: number | null) => exitCode !== null && exitCode !== 0 && exitCode !== 1;
+
+/// The last sessions, each as long as its bar.
+function Sessions({sessions}: {sessions: PlaySession[]}) {
+    const longest = Math.max(...sessions.map(session => session.seconds), 1);
+    return sessions.length > 0 && (
+        <section>
+            <h2>Played</h2>
+            <ol class="sessions">
+                {sessions.map(({startedAt, seconds, exitCode}) => (
+                    <li key={startedAt}>
+                        <small>{ago(startedAt)}</small>
+                        <i style={{width: `${(seconds / longest) * 100}%`}} />
+                        <small title={endedBadly(exitCode) ? `It ended with code ${exitCode}` : undefined}>
+                            {duration(seconds)}{endedBadly(exitCode) && ', then a fault'}
+                        </small>
+                    </li>
+                ))}
+            </ol>
+        </section>
+    );
+}
+
+export function GameOverview({game}: {game: Game}) {
+    const release = releases.value[game.id], sessions = game.activity?.sessions.slice(0, 8) ?? [];
+    const hasNotes = !!release?.body.trim();
+    return (
+        <div class="columns">
+            {(hasNotes || sessions.length > 0) && (
+                <div>
+                    <Sessions sessions={sessions} />
+                    {hasNotes && (
+                        <section>
+                            <h2>What is new in {release.tag}</h2>
+                            <ReleaseNotes notes={release.body} />
+                        </section>
+                    )}
+                </div>
+            )}
+            <Facts game={game} />
+        </div>
+    );
+}

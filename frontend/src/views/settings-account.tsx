@@ -1,0 +1,34 @@
+import {account, saveSettings, settings} from '../core/state';
+import {Button} from '../parts/button';
+import {Row, Setting, Switch} from '../parts/controls';
+import {cancelSignIn, signIn, signOut} from './sign-in';
+
+/// Who plays here, and for how long the launcher knows them.
+function Player() {
+    const {displayName, remembered, pending, error} = account.value!;
+    const known = error ?? `Signed in ${remembered ? 'on this computer' : 'until you close Tolvu'}`;
+    return (
+        <Row label={displayName} hint={pending ? 'Finish in your browser.' : known}>
+            <span class="buttons">
+                {pending ? <Button act={cancelSignIn}>Cancel</Button>
+                    : !remembered && <Button act={() => signIn(true)}>Remember me</Button>}
+                <Button act={signOut}>Sign out</Button>
+            </span>
+        </Row>
+    );
+}
+
+export function AccountSettings() {
+    const now = settings.value!;
+    return (
+        <section class="settings">
+            <h2>Account</h2>
+            <Player />
+            <Setting label="Offline mode"
+                hint={`Nothing is fetched from the network. Installed games can be played${
+                    account.value!.remembered ? '' : ' until you close Tolvu'}.`}>
+                <Switch isOn={now.offline} change={offline => saveSettings({offline})} />
+            </Setting>
+        </section>
+    );
+}

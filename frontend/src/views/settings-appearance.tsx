@@ -1,0 +1,58 @@
+import {collections, saveSettings, settings} from '../core/state';
+import {Button} from '../parts/button';
+import {Choice, Row, Select, Setting} from '../parts/controls';
+import {shelves, sortNames} from './library';
+import './settings-appearance.css';
+
+function Shelves() {
+    const chosen = settings.value!.homeShelves;
+    const nameOf = (id: string) => shelves[id]?.title ?? collections.value.find(one => one.id === id)?.name;
+    const others = [...Object.keys(shelves), ...collections.value.map(({id}) => id)].filter(id => !chosen.includes(id));
+    const shift = (at: number) => () => {
+        const order = [...chosen];
+        order.splice(at - 1, 2, order[at], order[at - 1]);
+        return saveSettings({homeShelves: order});
+    };
+    return (
+        <Row label="Shelves" hint="They stand above your games; “Ready to install” stands below.">
+            <ol class="shelf-order">
+                {chosen.map((id, at) => (
+                    <li key={id}>
+                        <span>{nameOf(id)}</span>
+                        <Button kind="quiet" icon="up" disabled={!at} aria-label={`Move ${nameOf(id)} up`}
+                            act={shift(at)} />
+                        <Button kind="quiet" icon="close" aria-label={`Remove ${nameOf(id)}`}
+                            act={() => saveSettings({homeShelves: chosen.filter(one => one !== id)})} />
+                    </li>
+                ))}
+                {others.length > 0 && (
+                    <li>
+                        <Select label="Add a shelf" value="" change={id => saveSettings({homeShelves: [...chosen, id]})}
+                            options={[['', 'Add a shelf…'], ...others.map(id => [id, nameOf(id)!] as const)]} />
+                    </li>
+                )}
+            </ol>
+        </Row>
+    );
+}
+
+export function AppearanceSettings() {
+    const now = settings.value!;
+    return (
+        <section class="settings">
+            <h2>Appearance</h2>
+            <Row label="Games as" hint="In the library, the catalogue and your collections">
+                <Choice label="Games as" value={now.view} options={[['grid', 'Covers'], ['list', 'List']]}
+                    change={view => saveSettings({view})} />
+            </Row>
+            <Row label="Size">
+                <Choice label="Size" value={now.density} change={density => saveSettings({density})}
+                    options={[['comfortable', 'Comfortable'], ['compact', 'Compact']]} />
+            </Row>
+            <Setting label="Order">
+                <Select value={now.sort} options={sortNames} change={sort => saveSettings({sort})} />
+            </Setting>
+            <Shelves />
+        </section>
+    );
+}
