@@ -6,7 +6,7 @@
 
 namespace launch {
 
-// The token of a game's shortcut, when the launcher was started by one or with its file.
+// The token of a game's shortcut, when the launcher was started by one.
 std::optional<Uuid> parse_shortcut_arguments(const std::vector<std::string>& arguments);
 
 // Shortcuts that the player used and that no page has played yet, oldest first.

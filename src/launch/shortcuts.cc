@@ -1,11 +1,12 @@
 #include "launch/shortcuts.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "platform/desktop_entry.h"
 #include "platform/folders.h"
-#include "platform/shell_link.h"
 #include "shell/configuration.h"
 #include "store/state_files.h"
 #include <algorithm>
+#include <cstring>
 #include <fmt/format.h>
 
 namespace launch {
@@ -23,8 +24,8 @@ constinit const json::Record Record::table = {"ShortcutRecord", json::strict, {
     json::required("sha256", &Record::sha256)}};
 using Index = std::map<std::string, std::map<ShortcutLocation, Record>, std::less<>>;         // by game
 
-constexpr std::size_t most_records = 1000, largest_file = 65'536;
-constexpr std::string_view index_name = "local shortcut index", extension = ".lnk";
+constexpr std::size_t most_records = 1000, largest_file = 65'536, longest_name = 255;
+constexpr std::string_view index_name = "local shortcut index", extension = ".desktop";
 
 Result<Index> read_index(const Path& data_folder) {
     const auto& [name, limit] = store::game_shortcuts_file;
@@ -53,7 +54,7 @@ Result<Path> folder_of(ShortcutLocation location) {
     return folder;
 }
 
-// The title as Windows takes it for a name.
+// The title as a name that every file system takes.
 std::string file_stem(std::string_view title) {
     std::string stem(first_characters(title, 100));
     for (std::size_t i = 0; i < stem.size(); ++i) {
@@ -74,7 +75,7 @@ std::string file_stem(std::string_view title) {
 Result<Path> path_of(const Path& folder, std::string_view name) {
     std::string_view stem = name;
     while (stem.ends_with(extension)) stem.remove_suffix(extension.size());
-    if (name.size() < 4 || name.size() > 450 || fmt::format("{}{}", file_stem(stem), extension) != name)
+    if (name.size() > longest_name || fmt::format("{}{}", file_stem(stem), extension) != name)
         return fail("A saved shortcut filename is invalid.");
     return folder / name;
 }
@@ -89,8 +90,10 @@ Result<ShortcutStatus> status_of(const Record* record, ShortcutLocation location
 
 // A name that is free, with a part of the token when the plain one is taken.
 Result<Path> free_path(const Path& folder, std::string_view title, const Uuid& token) {
-    const std::string stem(first_characters(file_stem(title), 70));
     const auto& product = shell::identity.name;
+    std::string stem(first_characters(file_stem(title), 70));
+    for (std::size_t most = 70; stem.size() + product.size() + std::strlen(" ( 12345678).desktop") > longest_name;)
+        stem = first_characters(stem, --most);
     const Path path = TRY(path_of(folder, fmt::format("{} ({}){}", stem, product, extension)));
     if (files::kind_of(path) == files::Kind::missing) return path;
     return path_of(folder, fmt::format("{} ({} {}){}", stem, product, token.text().substr(0, 8), extension));
@@ -121,10 +124,11 @@ Result<> create_shortcut(const Path& data_folder, const std::string& game, std::
     files::Failure failure;
     const Path program = std::filesystem::read_symlink("/proc/self/exe", failure);
     if (failure) return fail("Could not find the current Tolvu executable.");
-    const std::string link = platform::write_shell_link(
-        {program, program.parent_path(), "--play-library-shortcut " + record.token.text()});
+    const std::string link = platform::write_desktop_entry(
+        {std::string(title), program, {"--play-library-shortcut", record.token.text()},
+         std::string(shell::identity.program)});
     const Path temporary = folder / fmt::format(".tolvu-shortcut-{}{}", Uuid::random().text().substr(0, 6), extension);
-    if (const auto failed = files::place(path, link, temporary)) {
+    if (const auto failed = files::place(path, link, temporary, 0755)) {
         if (failed == files::Step::create) return fail("Could not write to that Windows shortcut folder.");
         if (failed == files::Step::rename) return fail("The shortcut destination is already occupied or unavailable.");
         return fail("Windows could not create that Tolvu shortcut.");

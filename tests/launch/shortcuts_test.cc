@@ -14,9 +14,11 @@ std::string change(Player& player, std::string_view action, std::string_view loc
 
 std::string status(Player& player) { return player("library_shortcut_status", R"({"gameId":"openttd"})"); }
 
-// What the desktop does when the player opens the file.
+// What the desktop does when the player opens the file: it starts the command that stands in it.
 std::string open(Player& player, const std::filesystem::path& shortcut) {
-    Launcher second(player.home, {"file://" + shortcut.parent_path().string() + "/Open%20TTD%20(Tolvu%20Rarozuv).lnk"});
+    const std::string entry = text_in(shortcut);
+    const auto token = entry.find("\"--play-library-shortcut\" \"") + 27;
+    Launcher second(player.home, {"--play-library-shortcut", entry.substr(token, 36)});
     CHECK(second.wait() == 0);
     player.launcher->event("tolvu-library-shortcut");
     return player("play_pending_library_shortcut");
@@ -34,10 +36,11 @@ TEST_CASE("a shortcut on the desktop starts its game, as long as the library kno
     player("import_executable", R"({"gameId":"openttd"})");
     player("set_local_game_title", R"({"gameId":"openttd","title":"Open/TTD? ."})");
 
-    const auto shortcut = player.home / "Desktop/Open TTD (Tolvu Rarozuv).lnk";
+    const auto shortcut = player.home / "Desktop/Open TTD (Tolvu Rarozuv).desktop";
     CHECK(change(player, "create") == "null");
     const std::string first = text_in(shortcut);
-    CHECK(first.starts_with("L"));
+    CHECK(std::system(("desktop-file-validate '" + shortcut.string() + "'").c_str()) == 0);
+    CHECK(access(shortcut.c_str(), X_OK) == 0);
     CHECK(change(player, "create") == "null");
     CHECK(text_in(shortcut) == first);
     CHECK(status(player) == R"({"desktop":"ready","start-menu":"absent"})");
@@ -60,13 +63,19 @@ TEST_CASE("a shortcut on the desktop starts its game, as long as the library kno
     CHECK(change(player, "remove") == "null");
     CHECK(std::distance(std::filesystem::directory_iterator(player.home / "Desktop"), {}) == 1);
     CHECK(change(player, "create", "start-menu") == "null");
-    CHECK(std::filesystem::exists(player.home / "data/applications/Open TTD (Tolvu Rarozuv).lnk"));
+    CHECK(std::filesystem::exists(player.home / "data/applications/Open TTD (Tolvu Rarozuv).desktop"));
+
+    std::string long_title;
+    while (long_title.size() < 400) long_title += "😀";         // no file system takes so long a name
+    player("set_local_game_title", fmt::format(R"({{"gameId":"openttd","title":"{}"}})", long_title));
+    CHECK(change(player, "create") == "null");
+    CHECK(status(player) == R"({"desktop":"ready","start-menu":"ready"})");
 }
 
 TEST_CASE("a list of shortcuts that somebody edited leads to no other files") {
     Player player;
     std::filesystem::create_directory(player.home / "Desktop");
-    for (std::string name : {"../x.lnk", " x.lnk", "x.lnk.lnk", "x", ".lnk"}) {
+    for (std::string name : {"../x.desktop", " x.desktop", "x.desktop.desktop", "x", ".desktop"}) {
         const std::string record =
             fmt::format(R"({{"token":"0b7c1f4e-8a51-4d0e-9c3b-2f6a7d8e9a10","name":"{}","sha256":""}})", name);
         write_text(player.data() / "game-shortcuts-v1.json", R"({"openttd":{"desktop":)" + record + "}}");
