@@ -2,7 +2,7 @@
 import type {
     Account, ArtworkRole, CheckSummary, Collection, CollectionRules, Entry, ExecutableBinding, GamePreferences,
     GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion,
-    OfflineGame, Release, Settings, Snapshot, StorageOverview, UpdatePolicy,
+    OfflineGame, Release, Settings, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, UpdatePolicy,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -29,6 +29,10 @@ export type Commands = {
     launch_offline_game: (args: OneGame) => number;
 
     take_social_library_target: () => LibraryTarget | null;
+    library_shortcut_status: (args: OneGame) => Record<ShortcutLocation, ShortcutStatus>;
+    change_library_shortcut: (
+        args: OneGame & {location: ShortcutLocation; action: 'create' | 'remove' | 'forget'},
+    ) => null;
     play_pending_library_shortcut: () => {error: string | null} | null;
 
     snapshot: (args: {includeReleases: boolean}) => Snapshot;

@@ -284,6 +284,9 @@ export interface CheckSummary {
 }
 
 /// A page that something outside the library's pages asks for.
+export type ShortcutLocation = 'desktop' | 'start-menu';
+export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';
+
 export type LibraryTarget =
     | {screen: 'game' | 'section'; value: string}
     | {screen: 'library-collection'; value: {id: string}}

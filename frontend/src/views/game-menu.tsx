@@ -6,6 +6,7 @@ import {installable} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
+import {GameShortcuts} from './game-shortcuts';
 
 export const importProgram = ({id}: Game) => () => invoke('import_executable', {gameId: id});
 export const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});
@@ -43,6 +44,7 @@ export function GameMenu({game}: {game: Game}) {
                     </Button>
                 )}
                 <Button act={toggle('hidden')}>{choices.hidden ? 'Show in the library' : 'Hide in the library'}</Button>
+                {game.entry && <GameShortcuts gameId={id} />}
                 {project?.source && (
                     <>
                         <hr />
