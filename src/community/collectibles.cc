@@ -39,12 +39,12 @@ Result<> check_session_claims(const Core& core, const AccountSession* account, c
     return fail("Open a completed session from your library history.");
 }
 
-// What can be decided here. Answers the session to ask with; none: nobody is connected.
-Result<Token> prepare(const Core& core, std::string_view action, json::Value& data) {
+// What can be decided here. Answers who asks; none: nobody is connected.
+Result<Caller> prepare(const Core& core, std::string_view action, json::Value& data) {
     if (action == "progress")
         return fail("Achievements unlock from game progress. Manual claims are no longer accepted.");
     if (core.preferences->is_offline()) {
-        if (action == "snapshot") return std::nullopt;
+        if (action == "snapshot") return Caller();
         return fail("Enable online features in Settings to use cloud cards and trading.");
     }
     const AccountSession* account = core.sessions->signed_in();
@@ -52,8 +52,8 @@ Result<Token> prepare(const Core& core, std::string_view action, json::Value& da
         if (!std::holds_alternative<json::Object>(data)) return fail("Choose a supported game series.");
         TRY(action == "drop" ? name_play_session(core, account, data) : check_session_claims(core, account, data));
     }
-    if (account) return account->token;
-    if (action == "snapshot") return std::nullopt;
+    if (account) return Caller{account->token, core.sessions->identity};
+    if (action == "snapshot") return Caller();
     return fail("Connect your collection account first.");
 }
 
@@ -67,13 +67,13 @@ Result<json::Value> collectible_request(Store& store, net::Client& client, Accou
         if (TRY(store.lock())->sessions->account) TRY(account.sign_out());
         return disconnected;
     }
-    const Token session = TRY(prepare(*TRY(store.lock()), action, data));
-    if (!session) return disconnected;
+    Caller caller = TRY(prepare(*TRY(store.lock()), action, data));
+    if (!caller.token) return disconnected;
 
     if (!std::holds_alternative<json::Object>(data)) data = json::Object();
-    auto answer = call_community_area(client, store, collectibles, {action, std::move(data), session});
+    auto answer = call_community_area(client, store, collectibles, caller, action, std::move(data));
     if (answer || answer.error().code != "session_expired") return answer;
-    if (!TRY(account.end_session(*session))) return std::unexpected(account_changed_view_error());
+    if (!TRY(account.end_session(*caller.token))) return std::unexpected(account_changed_view_error());
     if (action != "snapshot") return answer;
     return json::Object{{"connected", false}, {"sessionEnded", true}};
 }

@@ -8,9 +8,9 @@ namespace community {
 namespace {
 
 // By this, pages tell which session an answer belongs to.
-void add_native_context(json::Value& answer, const Token& session) {
+void add_native_context(json::Value& answer, const Caller& caller) {
     json::Value context = nullptr;
-    if (session) context = json::Object{{"sessionTag", session_tag(*session)}};
+    if (caller.token) context = json::Object{{"sessionTag", session_tag(*caller.token)}};
     std::get<json::Object>(answer)["nativeContext"] = std::move(context);
 }
 
@@ -41,44 +41,44 @@ Result<> prove_running_game(Core& core, json::Value& data) {
 
 }
 
-Result<json::Value> PageCall::ask(const Area& area, std::string action, json::Value data) const {
-    return call_community_area(client, store, area, {std::move(action), std::move(data), session});
+Result<json::Value> PageCall::ask(const Area& area, std::string action, json::Value data) {
+    return call_community_area(client, store, area, caller, std::move(action), std::move(data));
 }
 
-Result<json::Value> friend_request(const PageCall& call, std::string action, json::Value data) {
-    if (action == "presence" && !call.session) return json::Object{{"enabled", false}};
+Result<json::Value> friend_request(PageCall& call, std::string action, json::Value data) {
+    if (action == "presence" && !call.caller.token) return json::Object{{"enabled", false}};
     auto* operation = data.find<std::string>("operation");
     const bool stops = operation && *operation == "stop";
     if (action == "presence-game" && !stops) TRY(prove_running_game(*TRY(call.store.lock()), data));
     return call.ask(friends, std::move(action), std::move(data));
 }
 
-Result<json::Value> hub_request(const PageCall& call, std::string action, json::Value data) {
+Result<json::Value> hub_request(PageCall& call, std::string action, json::Value data) {
     const bool lists_media = is_one_of(action, {"profile-videos", "featured-media"}) && !data.find("operation");
     auto answer = TRY(call.ask(hub, std::move(action), std::move(data)));
-    if (!lists_media || !call.session) return answer;
+    if (!lists_media || !call.caller.token) return answer;
     if (answer == json::Value(nullptr)) answer = json::Object();
     if (!std::holds_alternative<json::Object>(answer)) return fail("The community connection was interrupted.");
-    add_native_context(answer, call.session);
+    add_native_context(answer, call.caller);
     return answer;
 }
 
-Result<json::Value> message_request(const PageCall& call, std::string action, json::Value data) {
-    const bool may_show_clips = is_one_of(action, {"watch", "thread"}) && call.session;
+Result<json::Value> message_request(PageCall& call, std::string action, json::Value data) {
+    const bool may_show_clips = is_one_of(action, {"watch", "thread"}) && call.caller.token;
     auto answer = TRY(call.ask(messages, std::move(action), std::move(data)));
-    if (may_show_clips && is_true(answer.find("clipSharingEnabled"))) add_native_context(answer, call.session);
+    if (may_show_clips && is_true(answer.find("clipSharingEnabled"))) add_native_context(answer, call.caller);
     return answer;
 }
 
-Result<json::Value> project_media_request(const PageCall& call, std::string action, json::Value data) {
+Result<json::Value> project_media_request(PageCall& call, std::string action, json::Value data) {
     auto answer = TRY(call.ask(project_media, std::move(action), std::move(data)));
     if (auto* connected = answer.find("connected"))
-        add_native_context(answer, is_true(connected) ? call.session : std::nullopt);
+        add_native_context(answer, is_true(connected) ? call.caller : Caller());
     return answer;
 }
 
-Result<json::Value> support_request(const PageCall& call, std::string action, json::Value data) {
-    if (action == "notifications" && !call.session) return json::Object{{"status", "disconnected"}};
+Result<json::Value> support_request(PageCall& call, std::string action, json::Value data) {
+    if (action == "notifications" && !call.caller.token) return json::Object{{"status", "disconnected"}};
     return call.ask(support, std::move(action), std::move(data));
 }
 

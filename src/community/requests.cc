@@ -86,10 +86,11 @@ Result<json::Value> send_community_request(net::Client& client, const Area& area
     return answer;
 }
 
-Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, const Request& request) {
-    auto answer = TRY(send_community_request(client, area, request));
-    if (TRY(community_session(store)) != request.session) return std::unexpected(area.account_changed());
-    return answer;
+Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, Caller& caller,
+                                        std::string action, json::Value data) {
+    return for_same_caller(store, caller, area.account_changed, [&] {
+        return send_community_request(client, area, {std::move(action), std::move(data), caller.token});
+    });
 }
 
 Result<std::string> download_cloud_save_archive(net::Client& client, const std::string& game,

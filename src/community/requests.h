@@ -9,15 +9,16 @@ namespace community {
 struct Request {
     std::string action;
     json::Value data = json::Object();
-    Token session = {};                                       // none: asked by nobody in particular
+    std::optional<std::string> session = {};                  // none: asked by nobody in particular
     std::optional<net::Seconds> patience = {};                // in place of the route's own
 };
 
 // The service's answer. A picture becomes {"dataUrl": …}.
 Result<json::Value> send_community_request(net::Client& client, const Area& area, const Request& request);
 
-// The same for a page: the answer counts only while the account that asked is still signed in.
-Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, const Request& request);
+// The same for a caller: the answer counts only while the account that asked is still signed in.
+Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, Caller& caller,
+                                        std::string action, json::Value data);
 
 // All saves of a game in one ZIP file. `largest` is the most bytes that it may have.
 Result<std::string> download_cloud_save_archive(net::Client& client, const std::string& game,

@@ -7,12 +7,12 @@ namespace community {
 
 bool Session::is_live() const { return steady_now() < until; }
 
-Result<Token> community_session(Store& store) {
+Result<Caller> community_caller(Store& store) {
     auto core = TRY(store.lock());
     if (core->preferences->is_offline())
         return fail("Turn off offline mode in Settings to use community features.");
     auto* account = core->sessions->signed_in();
-    return account ? Token(account->token) : std::nullopt;
+    return account ? Caller{account->token, core->sessions->identity} : Caller();
 }
 
 Result<std::string> discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner) {

@@ -31,18 +31,33 @@ struct Sessions {
 // Whose discovery this is, when it is still that of `expected_owner`.
 Result<std::string> discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner = {});
 
-using Token = std::optional<std::string>;                     // none: nobody is signed in
+// For whom a call is made: taken when it begins, and compared when it ends. A renewal in between changes the token, but
+// not who is signed in.
+struct Caller {
+    std::optional<std::string> token;                         // for the requests; none: nobody is signed in
+    std::uint64_t identity = 0;
+    bool operator==(const Caller& other) const {
+        return token.has_value() == other.token.has_value() && (!token || identity == other.identity);
+    }
+};
 
-// The token that community requests are sent with now. Refused in offline mode.
-Result<Token> community_session(Store& store);
+// Who is calling now. Refused in offline mode.
+Result<Caller> community_caller(Store& store);
 
-// Sends a request that was prepared under the session `expected`, unless another one took its place.
+// Does `work` for the caller, whose token is the newest before and after it, and answers its result. The answer is
+// `changed` when somebody else has signed in before it or meanwhile, or nobody is left.
 template <class F>
-auto with_session_check(Store& store, const Token& expected, F&& request) -> std::invoke_result_t<F> {
-    auto current = community_session(store);
-    if (!current) return std::unexpected(std::move(current.error()));
-    if (*current != expected) return std::unexpected(account_changed_listing_error());
-    return request();
+auto for_same_caller(Store& store, Caller& caller, Error (*changed)(), F&& work) -> std::invoke_result_t<F> {
+    auto check = [&]() -> Result<> {
+        auto now = TRY(community_caller(store));
+        if (now != caller) return std::unexpected(changed());
+        caller = std::move(now);
+        return {};
+    };
+    TRY(check());
+    auto result = work();
+    if (result) TRY(check());
+    return result;
 }
 
 // Tells sessions apart without giving the token away.

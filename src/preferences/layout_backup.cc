@@ -34,8 +34,7 @@ Result<std::string> library_fingerprint(const Core& core) {
     const auto* account = core.sessions->signed_in();
     return sha256_hex(fmt::format(
         "[{},{},{}]", json::compact(layout), json::compact(unknown_games),
-        account ? fmt::format("[\"{}\",{},\"{}\"]", account->account_key, core.sessions->identity, account->token)
-                : "null"));
+        account ? fmt::format("[\"{}\",{}]", account->account_key, core.sessions->identity) : "null"));
 }
 
 Result<PreferencesDocument> document_with(const Core& core, const Layout& layout) {

@@ -88,7 +88,7 @@ TEST_CASE("a player signs in, is still signed in after a restart, and signs out 
         player.account.check_remembered_account();
         CHECK(player.status().error ==
               "Sign in online with Remember me to use your installed games after restarting offline.");
-        CHECK(community_session(player.store).error().text ==
+        CHECK(community_caller(player.store).error().text ==
               "Turn off offline mode in Settings to use community features.");
 
         auto status = player.sign_in();
@@ -98,7 +98,7 @@ TEST_CASE("a player signs in, is still signed in after a restart, and signs out 
         CHECK_FALSE(status.error);
         CHECK(player.tells_account("\"" + *status.account_key + "\""));
         CHECK(player.account.phase() == "signed-in");
-        token = community_session(player.store).value().value();
+        token = community_caller(player.store)->token.value();
         CHECK(player.connection.identity().connection_tag == session_tag(token));
     }
     for (auto& secret : {token, service.asked("POST /api/native/token").back().body.substr(20, 64)})
@@ -107,11 +107,11 @@ TEST_CASE("a player signs in, is still signed in after a restart, and signs out 
     Player player(service, folder);
     player.account.check_remembered_account();
     CHECK(player.status().phase == Phase::signed_in);
-    CHECK(community_session(player.store).value() != token);
+    CHECK(community_caller(player.store)->token != token);
 
     CHECK(player.account.sign_out());
     CHECK(player.status().phase == Phase::signed_out);
-    CHECK(community_session(player.store).value() == std::nullopt);
+    CHECK(community_caller(player.store)->token == std::nullopt);
     CHECK(player.tells_account("null"));
     CHECK(soon([&] { return service.asked("POST /api/native/revoke").size() == 1; }));
     CHECK(everything_in(folder.path).find("native-") == std::string::npos);
@@ -282,20 +282,20 @@ TEST_CASE("a session is renewed in time, and ends when that is refused") {
     LocalService service({outside.path});
     Player player(service, folder);
     player.sign_in();
-    const auto token = community_session(player.store).value();
+    const auto token = community_caller(player.store)->token;
     const auto identity = player.identity();
     auto look_after_session_with = [&](std::chrono::seconds left) {
         (*player.store.lock())->sessions->account->until = steady_now() + left;
         player.account.renew_session_if_due();
     };
     look_after_session_with(301s);
-    CHECK(community_session(player.store).value() == token);
+    CHECK(community_caller(player.store)->token == token);
     player.set_offline(true);
     look_after_session_with(300s);
     player.set_offline(false);
-    CHECK(community_session(player.store).value() == token);
+    CHECK(community_caller(player.store)->token == token);
     look_after_session_with(300s);
-    CHECK(community_session(player.store).value() != token);
+    CHECK(community_caller(player.store)->token != token);
     CHECK(player.status().phase == Phase::signed_in);
     CHECK(player.identity() == identity);
 

@@ -70,7 +70,7 @@ TEST_CASE("an answer is dropped when another account took over while it was on i
              std::tuple{"creator", "GET /api/creators/snapshot", "Check the original Creator result"},
              std::tuple{"project_media", "GET /api/project-media/account", "Review this media again."}}) {
         pages.service.script(path, [&](const Asked&) {
-            (*pages.store.lock())->sessions->account->token += "x";
+            (*pages.store.lock())->sessions->identity++;
             return Reply{200, "{}"};
         });
         const auto answer = pages(area, std::string_view(path).substr(std::string_view(path).rfind('/') + 1));
@@ -109,6 +109,12 @@ TEST_CASE("pages learn by a tag which session some answers belong to, never the 
     }
     pages.service.script("GET /api/project-media/account", {200, R"({"connected":1,"nativeContext":2})"});
     CHECK(pages("project_media", "account") == R"({"connected":1,"nativeContext":null})");
+    const std::string renewed(64, 'c');
+    pages.service.script("GET /api/hub/featured-media", [&](const Asked&) {
+        pages.core->sessions->account->token = renewed;
+        return Reply{200, "{}"};
+    });
+    CHECK(pages("hub", "featured-media").contains(community::session_tag(renewed)));
     pages.service.script("POST /api/hub/profile-videos", {200, "{}"});
     CHECK(pages("hub", "profile-videos", R"({"operation":null})") == "{}");
 }
