@@ -11,11 +11,21 @@ struct Method {
     const char* fields = "";                                  // only for data with one of these; all else is a GET
 };
 
-inline constexpr std::size_t usual_answer = 524'288;
-enum class Trait : std::uint8_t {
-    none,
-    picture,                                                  // a GET is answered with a WebP picture
-    for_everybody,                                            // never sent with the player's session
+struct Header {
+    const char *name = nullptr, *value = nullptr;
+    bool needs_session = false;                               // goes along with one only
+};
+
+// What is special about some actions.
+struct Special {
+    std::size_t largest_answer = 524'288;                     // bytes of an answer of 200 to 299
+    std::uint8_t seconds = 30;                                // from the start to the last byte of the answer
+    bool is_picture = false;                                  // a GET is answered with a WebP picture
+    bool for_everybody = false;                               // never sent with the player's session,
+    const char* public_view = nullptr;                        // nor is a GET of this `view`
+    const char* path = nullptr;                               // in place of the action's name
+    Header header = {};
+    const char* unconfirmed = nullptr;                        // in place of the area's wording
 };
 
 // Actions that are sent in the same way. (Text views in an initializer list are no constants to g++ 12.)
@@ -23,11 +33,20 @@ struct Route {
     Method method;
     std::size_t largest_request;                              // bytes of the data
     const char* actions;                                      // with blanks between them
-    std::size_t largest_answer = usual_answer;
-    Trait trait = Trait::none;
-    std::uint8_t seconds = 30;                                // from the start to the last byte of the answer
+    Special special = {};
 
     const char* method_for(const json::Value& data) const;
+};
+
+// A GET has no body: these fields of its data, in this order, go into its address.
+struct Question {
+    const char* actions;                                      // "" for all that no earlier row names
+    const char* fields;
+    struct {
+        struct { const char *field = nullptr, *value = nullptr; } when = {};    // only for data with this value
+        struct { const char* beginning = nullptr; std::size_t size = 0; } long_cursor = {};     // in `after`
+        const char* always = "";                              // goes along in any case
+    } special = {};
 };
 
 // How a service words what goes wrong.
@@ -38,12 +57,15 @@ struct Wording {
 extern const Wording community_wording, collection_wording;
 
 struct Area {
-    std::string_view name;
+    const char* name;
     const char* unknown_action;                               // what is said to an action without a route
-    std::string_view codes;                                   // of the refusals that pages act on; "*" is any
-    std::initializer_list<Route> routes;
+    const char* codes = "";                                   // of the refusals that pages act on; "*" is any
     Error (*account_changed)() = account_changed_view_error;
     const Wording& wording = community_wording;
+    bool is_strict = false;                                   // refuses fields that its questions do not have
+    const char* numbers = "";                                 // fields of questions that need not be texts
+    std::initializer_list<Route> routes;
+    std::initializer_list<Question> questions;
 
     const Route* route(std::string_view action) const;
 };

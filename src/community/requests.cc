@@ -7,28 +7,15 @@
 namespace community {
 namespace {
 
-// What is said when no answer came.
-const char* without_answer(const Area& area, std::string_view action, net::Failure why) {
-    if (why == net::Failure::unsendable) return area.wording.unopened;
-    if (&area != &project_media) return area.wording.unconfirmed;
-    if (has_word("upload-complete upload-reserve upload-token", action))
-        return "The media service could not confirm this transfer. "
-               "Use the original upload record to retry or check the result.";
-    return "The media service could not confirm this request. "
-           "Keep your current work and use its recovery controls before submitting again.";
-}
-
 // Whether the answer is the same for all, so that nobody's session goes out.
-bool is_for_everybody(const Area& area, const Route& route, const Request& asked, std::string_view method) {
-    if (route.trait == Trait::for_everybody) return true;
-    auto* view = asked.data.find<std::string>("view");
-    const bool is_index = view && *view == "discovery-index" && method == "GET";
-    return is_index && &area == &hub && asked.action == "community-game-tags";
+bool is_for_everybody(const Special& special, std::string_view method, const json::Value& data) {
+    auto* view = data.find<std::string>("view");
+    return special.for_everybody ||
+           (special.public_view && method == "GET" && view && *view == special.public_view);
 }
 
-std::string address_of(const net::Client& client, const Area& area, std::string_view action) {
-    if (&area == &overlay_notes) action = "notebook";         // the same for reading and writing
-    return client.endpoints().community + "/api/" + std::string(area.name) + "/" + std::string(action);
+std::string address_of(const net::Client& client, const Area& area, std::string_view path) {
+    return client.endpoints().community + "/api/" + area.name + "/" + std::string(path);
 }
 
 Result<net::Request> write_request(const net::Client& client, const Area& area, const Route& route,
@@ -37,19 +24,19 @@ Result<net::Request> write_request(const net::Client& client, const Area& area, 
     std::string body = json::compact(asked.data);
     if (body.size() > route.largest_request) return fail(area.wording.too_large_request);
 
-    net::Request request{.method = route.method_for(asked.data), .address = address_of(client, area, asked.action)};
+    const Special& special = route.special;
+    net::Request request{.method = route.method_for(asked.data),
+                         .address = address_of(client, area, special.path ? special.path : asked.action)};
     if (request.method == "GET") {
         TRY(append_allowed_query(request.address, area, asked.action, asked.data));
     } else {
         request.headers.emplace_back("Content-Type", "application/json");
         request.body = std::move(body);
     }
-    if (asked.session && !is_for_everybody(area, route, asked, request.method)) {
-        request.headers.emplace_back("X-Quellspire-Session", *asked.session);
-        if (&area == &friends) request.headers.emplace_back("X-Tolvu-Friend-Activity", "gallery-v1");
-    }
-    if (&area == &marketplace_packages && asked.action != "workshop-download-complete")
-        request.headers.emplace_back("X-Tolvu-Archive-Delivery", "vps-v1");
+    const bool has_session = asked.session && !is_for_everybody(special, request.method, asked.data);
+    if (has_session) request.headers.emplace_back("X-Quellspire-Session", *asked.session);
+    auto& header = special.header;
+    if (header.name && (has_session || !header.needs_session)) request.headers.emplace_back(header.name, header.value);
     return request;
 }
 
@@ -67,12 +54,14 @@ Result<json::Value> send_community_request(net::Client& client, const Area& area
     if (!route) return fail(area.unknown_action);
     auto request = TRY(write_request(client, area, *route, asked));
 
-    const bool has_pictures = route->trait == Trait::picture, asks_picture = has_pictures && request.method == "GET";
-    const net::Profile profile{.connect = {}, .head = {}, .read = {},
-                               .whole = asked.patience.value_or(net::Seconds(route->seconds)),
-                               .largest_answer = has_pictures && !asks_picture ? usual_answer : route->largest_answer};
+    const Special& special = route->special;
+    const bool asks_picture = special.is_picture && request.method == "GET";
+    const net::Profile profile{
+        .connect = {}, .head = {}, .read = {}, .whole = asked.patience.value_or(net::Seconds(special.seconds)),
+        .largest_answer = special.is_picture && !asks_picture ? Special().largest_answer : special.largest_answer};
     auto stream = client.open(profile, std::move(request));
-    if (!stream) return fail(without_answer(area, asked.action, stream.error()));
+    if (!stream && stream.error() == net::Failure::unsendable) return fail(area.wording.unopened);
+    if (!stream) return fail(special.unconfirmed ? special.unconfirmed : area.wording.unconfirmed);
     const net::Head& head = stream->head();
     const bool is_picture = asks_picture && head.good();
     if (is_picture && head.header("content-type") != "image/webp")
