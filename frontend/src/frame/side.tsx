@@ -1,3 +1,4 @@
+import type {ComponentType} from 'preact';
 import {invoke} from '../core/api';
 import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
@@ -9,7 +10,15 @@ import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';
 import './side.css';
 
-type Row = [to: string, text: string, icon: IconName];
+/// How far all downloads that go on are together; else how many need the player.
+function DownloadMark() {
+    const jobs = downloads.value.filter(isGoing), failed = downloads.value.filter(job => job.status === 'failed');
+    if (!jobs.length) return failed.length > 0 && <small class="reason">{failed.length} failed</small>;
+    return <small>{Math.round((jobs.reduce((sum, job) => sum + (share(job) ?? 1), 0) / jobs.length) * 100)} %</small>;
+}
+
+/// Some bear a mark while something goes on there.
+type Row = [to: string, text: string, icon: IconName, Mark?: ComponentType];
 
 /// What the player has and wants, and below it what there is.
 const library: Row[] = [
@@ -20,27 +29,10 @@ const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
 ];
 const thisComputer: Row[] = [
-    ['/downloads', 'Downloads', 'downloads'],
+    ['/downloads', 'Downloads', 'downloads', DownloadMark],
     ['/storage', 'Storage', 'storage'],
     ['/settings', 'Settings', 'settings'],
 ];
-
-function Item({to, text, icon, aside}: {to: string; text: string; icon: IconName; aside?: string}) {
-    return (
-        <a href={`#${to}`} aria-current={`/${place.value}` === to ? 'page' : undefined}>
-            <Icon name={icon} />
-            <span>{text}</span>
-            {aside && <small>{aside}</small>}
-        </a>
-    );
-}
-
-/// How far all downloads that go on are together.
-function downloadShare(): string | undefined {
-    const jobs = downloads.value.filter(isGoing);
-    if (!jobs.length) return undefined;
-    return `${Math.round((jobs.reduce((sum, job) => sum + (share(job) ?? 1), 0) / jobs.length) * 100)} %`;
-}
 
 function Running() {
     return running.value.length > 0 && (
@@ -62,9 +54,12 @@ function Running() {
 function Rows({rows}: {rows: Row[]}) {
     return (
         <div class="side-pages">
-            {rows.map(([to, text, icon]) => (
-                <Item key={to} to={to} text={text} icon={icon}
-                    aside={to === '/downloads' ? downloadShare() : undefined} />
+            {rows.map(([to, text, icon, Mark]) => (
+                <a key={to} href={`#${to}`} aria-current={`/${place.value}` === to ? 'page' : undefined}>
+                    <Icon name={icon} />
+                    <span>{text}</span>
+                    {Mark && <Mark />}
+                </a>
             ))}
         </div>
     );

@@ -5,13 +5,15 @@ import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
 import {leaveAt, page, place, returnTo} from '../core/route';
 import {account, follow, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
 import {receive} from '../frame/arrivals';
+import {watchEndings} from '../frame/endings';
 import {Side} from '../frame/side';
 import {TitleBar} from '../frame/title-bar';
 import {loadProjects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Dialog} from '../parts/dialog';
 import {Empty} from '../parts/controls';
-import {Refusal, say} from '../parts/refusal';
+import {Hint} from '../parts/hint';
+import {Refusal, say, unsay} from '../parts/refusal';
 import {Toasts} from '../parts/toast';
 import {Catalogue} from '../views/catalogue';
 import {CollectionPage, Collections} from '../views/collections';
@@ -62,6 +64,7 @@ function View() {
     useLayoutEffect(() => {
         const from = before.current;
         before.current = now;
+        unsay();
         void (async () => {
             await nextFrame();
             if (room.current) room.current.scrollTop = returnTo();
@@ -97,6 +100,7 @@ function App() {
             <Dialog />
             <Toasts />
             <Refusal />
+            <Hint />
         </>
     );
 }
@@ -112,4 +116,5 @@ addEventListener('click', event => {
 follow();
 void loadProjects();
 receive();
+watchEndings();
 render(<App />, document.body);

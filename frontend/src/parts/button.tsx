@@ -3,23 +3,26 @@ import {useSignal} from '@preact/signals';
 import {placeOf} from '../core/keyboard';
 import {refresh} from '../core/state';
 import {Icon, type IconName} from './icon';
-import {say} from './refusal';
+import {say, unsay} from './refusal';
 import './button.css';
 
 type Props = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'icon' | 'action'> & {
     kind?: 'primary' | 'plain' | 'quiet' | 'danger';
     icon?: IconName;
+    /// What it does, told when the pointer rests on it. A button without words tells its label.
+    title?: string;
     /// What the button asks of the core. While it runs the button waits; a refusal appears beside it.
     act?: () => Promise<unknown>;
     children?: ComponentChildren;
 };
 
-export function Button({kind = 'plain', icon, act, children, ...rest}: Props) {
+export function Button({kind = 'plain', icon, title, act, children, ...rest}: Props) {
     const isBusy = useSignal(false);
     const press = async (event: TargetedMouseEvent<HTMLButtonElement>) => {
         const button = event.currentTarget, goOn = placeOf(button);
         if (isBusy.value) return;
         isBusy.value = true;
+        unsay();
         try {
             await act!();
             await refresh();
@@ -31,7 +34,7 @@ export function Button({kind = 'plain', icon, act, children, ...rest}: Props) {
         }
     };
     return (
-        <button type="button" onClick={act && press} {...rest} aria-busy={isBusy.value}
+        <button type="button" onClick={act && press} {...rest} data-hint={title ?? (children ? undefined : rest['aria-label'])} aria-busy={isBusy.value}
             class={`button ${kind} ${children ? '' : 'only-icon'} ${rest.class ?? ''}`}>
             {icon && <Icon name={icon} />}
             {children && <span>{children}</span>}

@@ -1,11 +1,12 @@
 import type {ComponentChildren, TargetedEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {Icon, type IconName} from './icon';
-import {say} from './refusal';
+import {say, unsay} from './refusal';
 import './controls.css';
 
 /// Saves a change at once. A refusal appears beside the control, which then shows again what still holds.
 async function save(control: HTMLElement, change: () => unknown, restore?: () => void) {
+    unsay();
     try {
         await change();
     } catch (refusal) {
@@ -88,7 +89,7 @@ export function Select<Value extends string>({value, options, change, label}: Se
     const pick = ({currentTarget: control}: TargetedEvent<HTMLSelectElement>) =>
         save(control, () => change(control.value as Value), () => (control.value = value));
     return (
-        <select aria-label={label} title={label} value={value} onChange={pick}>
+        <select aria-label={label} data-hint={label} value={value} onChange={pick}>
             {options.map(([option, text]) => <option key={option} value={option}>{text}</option>)}
         </select>
     );
@@ -106,7 +107,7 @@ export function Choice<Value extends string>({value, options, change, label}: Ch
     return (
         <div class="choice" role="group" aria-label={label}>
             {options.map(([option, text, icon]) => (
-                <button key={option} type="button" aria-pressed={option === value} title={icon && text}
+                <button key={option} type="button" aria-pressed={option === value} data-hint={icon && text}
                     aria-label={icon && text}
                     onClick={event => save(event.currentTarget, () => change(option))}>
                     {icon ? <Icon name={icon} /> : text}

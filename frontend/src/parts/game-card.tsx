@@ -1,9 +1,9 @@
-import {play} from '../library/play';
-import {entryOf, jobOf, releases, runningOf} from '../core/state';
+import {jobOf, releases, runningOf} from '../core/state';
 import {ago, duration, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import type {Game} from '../library/games';
-import {share, statusWords, updateFor} from '../library/jobs';
+import {canInstall, share, statusWords, updateFor} from '../library/jobs';
+import {install, play} from '../library/play';
 import {Button} from './button';
 import {Progress} from './controls';
 import './game-card.css';
@@ -11,50 +11,71 @@ import './game-card.css';
 /// What sort of game it is.
 export const sortOf = ({project}: Game) => joined(' · ', project?.kind || project?.category, project?.original);
 
+interface Props {
+    game: Game;
+    /// It stands among the player's own games, where one that is not installed says so.
+    isOwn?: boolean;
+}
+
 /// Where a game stands: what it does now, else how it was played. Only what is news has a colour.
-function standing({id, entry, activity}: Game): [text: string, tone?: 'good' | 'news' | 'reason'] {
+function standing({game: {id, entry, activity}, isOwn}: Props): [text: string, tone?: 'good' | 'news' | 'reason'] {
     const running = runningOf.value.get(id), job = jobOf.value.get(id);
     if (running) return [`Playing for ${duration(running.seconds)}`, 'good'];
     if (job) return [statusWords[job.status], job.status === 'failed' ? 'reason' : 'news'];
-    if (entry && updateFor(entry, releases.value[id])) return ['Update available', 'news'];
-    if (activity?.totalSeconds) return [`${duration(activity.totalSeconds)} played`];
-    return entry ? ['Installed', 'good'] : [''];
+    if (!entry) return [isOwn ? 'Not installed' : ''];
+    if (updateFor(entry, releases.value[id])) return ['Update available', 'news'];
+    return activity?.totalSeconds ? [`${duration(activity.totalSeconds)} played`] : ['Installed', 'good'];
 }
 
-/// A cover to open, with a short cut to play what is installed.
-export function GameCard({game}: {game: Game}) {
-    const {id, title, category} = game;
-    const job = jobOf.value.get(id), [text, tone] = standing(game);
+const missing = ({game, isOwn}: Props) => (isOwn && !game.entry ? 'missing' : '');
+
+/// Plays what is installed, and installs what can be: whoever sees it need not open the game's page to know.
+function ShortCut({game: {id, title, entry, project}}: Props) {
+    if (runningOf.value.has(id) || jobOf.value.has(id) && !entry) return null;
+    const shared = {kind: 'primary', tabIndex: -1} as const;
+    if (entry)
+        return <Button key={id} {...shared} icon="play" class="short-cut" aria-label={`Play ${title}`} title="Play"
+            act={() => play(id)} />;
+    return project && canInstall(project, releases.value[id]) && (
+        <Button key={id} {...shared} icon="downloads" class="short-cut ready" aria-label={`Install ${title}`}
+            title="Install" act={() => install(id)} />
+    );
+}
+
+/// A cover to open.
+export function GameCard(props: Props) {
+    const {game} = props, {id, title, category} = game;
+    const job = jobOf.value.get(id), [text, tone] = standing(props);
     return (
-        <div class="card">
+        <div class={`card ${missing(props)}`}>
             <a href={`#/game/${id}`}>
                 <Cover id={id} title={title} category={category} />
                 {job && <Progress share={share(job)} label={`${title}: ${statusWords[job.status]}`} />}
                 <span class="card-title">{title}</span>
                 <small class={tone}>{text || sortOf(game)}</small>
             </a>
-            {entryOf.value.has(id) && !runningOf.value.has(id) && (
-                <Button key={id} kind="primary" icon="play" class="card-play" aria-label={`Play ${title}`} title="Play"
-                    tabIndex={-1} act={() => play(id)} />
-            )}
+            <ShortCut {...props} />
         </div>
     );
 }
 
 /// The same as one row of a list.
-export function GameRow({game}: {game: Game}) {
-    const {id, title, category, project, activity} = game, [text, tone] = standing(game);
+export function GameRow(props: Props) {
+    const {game} = props, {id, title, category, project, activity} = game, [text, tone] = standing(props);
     return (
-        <a class="row" href={`#/game/${id}`}>
-            <Cover id={id} title={title} category={category} />
-            <span class="row-title">{title}</span>
-            <small>{sortOf(game)}</small>
-            {text ? (
-                <>
-                    <small class={tone}>{text}</small>
-                    <small>{activity?.lastPlayed ? ago(activity.lastPlayed) : ''}</small>
-                </>
-            ) : <small class="about">{project?.text}</small>}
-        </a>
+        <div class={`row ${missing(props)}`}>
+            <a href={`#/game/${id}`}>
+                <Cover id={id} title={title} category={category} />
+                <span class="row-title">{title}</span>
+                <small>{sortOf(game)}</small>
+                {text ? (
+                    <>
+                        <small class={tone}>{text}</small>
+                        <small>{activity?.lastPlayed ? ago(activity.lastPlayed) : ''}</small>
+                    </>
+                ) : <small class="about">{project?.text}</small>}
+            </a>
+            <ShortCut {...props} />
+        </div>
     );
 }

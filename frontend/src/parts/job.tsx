@@ -32,16 +32,17 @@ export function JobButtons({job}: {job: Job}) {
     );
 }
 
-/// Where a download stands, with the reason when it does not go on.
+/// Where a download stands, or the reason why it does not go on. That takes the same room, so that nothing moves.
 export function JobProgress({job}: {job: Job}) {
+    const reason = !isFinished(job) && job.error;
     return (
         <div class={`job-progress ${job.status}`}>
             {!isFinished(job) && <Progress share={share(job)} label={`${job.title}: ${statusWords[job.status]}`} />}
             <small>
-                <strong>{statusWords[job.status]}</strong> {progressText(job)}
+                <strong>{statusWords[job.status]}</strong>{' '}
+                {reason ? <span class={job.status === 'failed' ? 'reason' : ''}>{reason}</span> : progressText(job)}
                 {job.retry.attempts > 0 && isGoing(job) && ` · ${count(job.retry.attempts, 'retry', 'retries')}`}
             </small>
-            {job.error && <small class="reason">{job.error}</small>}
         </div>
     );
 }

@@ -2,6 +2,7 @@ import type {ComponentChildren, TargetedKeyboardEvent, TargetedToggleEvent} from
 import {useId, useRef} from 'preact/hooks';
 import {Button} from './button';
 import type {IconName} from './icon';
+import {placeBeside} from './place';
 import './menu.css';
 
 interface Props {
@@ -18,11 +19,7 @@ export function Menu({label, icon, kind = 'quiet', shown, children}: Props) {
     const list = useRef<HTMLDivElement>(null), id = useId();
     const place = (event: TargetedToggleEvent<HTMLDivElement>) => {
         if (event.newState !== 'open') return;
-        const own = list.current!.getBoundingClientRect();
-        const at = list.current!.previousElementSibling!.getBoundingClientRect();
-        const fitsBelow = at.bottom + own.height + 12 < innerHeight;
-        list.current!.style.top = `${fitsBelow ? at.bottom + 6 : Math.max(8, at.top - own.height - 6)}px`;
-        list.current!.style.left = `${Math.max(8, Math.min(at.left, innerWidth - own.width - 12))}px`;
+        placeBeside(list.current!, list.current!.previousElementSibling!);
         list.current!.querySelector<HTMLElement>('button:not(:disabled), input, a')?.focus();
     };
     const steer = (event: TargetedKeyboardEvent<HTMLDivElement>) => {
@@ -34,7 +31,8 @@ export function Menu({label, icon, kind = 'quiet', shown, children}: Props) {
     };
     return (
         <>
-            <Button kind={kind} icon={icon} popovertarget={id} aria-label={shown ? undefined : label} title={label}>
+            <Button kind={kind} icon={icon} popovertarget={id} aria-label={shown ? undefined : label}
+                title={shown ? undefined : label}>
                 {shown}
             </Button>
             <div ref={list} id={id} popover="auto" class="menu" aria-label={label} onToggle={place} onKeyDown={steer}

@@ -1,5 +1,6 @@
 import {signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
+import {placeBeside} from './place';
 import './refusal.css';
 
 /// What the core answered last, beside what the player had pressed.
@@ -11,6 +12,18 @@ export function say(button: Element, text: string) {
     said.value = {text, beside: pressed.isConnected ? pressed : document.querySelector('main .primary') ?? pressed};
 }
 
+/// The next try takes it back, and so does another page.
+export const unsay = () => void (said.value = null);
+
+/// No other control lies there, which the player may want to press next.
+function isFree(room: DOMRect): boolean {
+    return ![...document.querySelectorAll('button, input, select, textarea, main a')].some(one => {
+        const {left, right, top, bottom} = one.getBoundingClientRect();
+        return left < room.right && right > room.left && top < room.bottom && bottom > room.top;
+    });
+}
+
+/// A click takes it away, also one on the refusal itself.
 export function Refusal() {
     const bubble = useRef<HTMLDivElement>(null);
     const now = said.value;
@@ -18,14 +31,12 @@ export function Refusal() {
         const shown = bubble.current;
         if (!now || !shown) return;
         shown.showPopover();
-        const at = now.beside.getBoundingClientRect(), own = shown.getBoundingClientRect();
-        const fitsBelow = at.bottom + own.height + 12 < innerHeight;
-        shown.style.left = `${Math.min(at.left, innerWidth - own.width - 12)}px`;
-        shown.style.top = `${fitsBelow ? at.bottom + 8 : at.top - own.height - 8}px`;
+        placeBeside(shown, now.beside, isFree);
     }, [now]);
     return now && (
         <div ref={bubble} class="refusal" role="alert" popover="auto"
-            onToggle={event => event.newState === 'closed' && (said.value = null)}>
+            onClick={event => event.currentTarget.hidePopover()}
+            onToggle={event => event.newState === 'closed' && unsay()}>
             {now.text}
         </div>
     );

@@ -20,8 +20,8 @@ interface SheetsProps<Props> {
     props: Props;
 }
 
-/// The tabs below a page's head, and the one that the address names. An address whose sheet has nothing to show leads to
-/// the first; a single sheet needs no tabs.
+/// The tabs below a page's head, and the sheet that the address names. One that has nothing to show leads to the first; a
+/// single sheet needs no tabs.
 export function Sheets<Props extends object>({under, label, sheets, props}: SheetsProps<Props>) {
     const shown = sheets.filter(({shows}) => shows?.(props) ?? true);
     const [wanted = ''] = path.value.slice(under.length + 1).split('/');

@@ -16,7 +16,7 @@ function AddGame() {
     };
     return (
         <>
-            <p>For a game that is neither in the catalogue nor installed from here.</p>
+            <p>For a Windows game that the catalogue does not install. You choose its .exe file.</p>
             <label class="field">
                 Title
                 <input type="text" maxLength={120} autofocus
@@ -24,7 +24,7 @@ function AddGame() {
             </label>
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>
-                <Button kind="primary" act={choose}>Choose its program…</Button>
+                <Button kind="primary" act={choose}>Choose its .exe…</Button>
             </footer>
         </>
     );

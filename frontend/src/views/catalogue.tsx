@@ -13,7 +13,6 @@ const system = signal('');
 const kind = signal('');
 const genre = signal('');
 const isReady = signal(false);
-const order = signal<'title' | 'newest'>('title');
 
 const isFiltered = computed(() => isReady.value || [category, system, kind, genre].some(filter => filter.value !== ''));
 
@@ -22,16 +21,13 @@ function clear() {
     isReady.value = false;
 }
 
-const published = ({id}: Project) => Date.parse(releases.value[id]?.publishedAt ?? '') || 0;
-
 const found = computed(() => {
     const fits = projects.value.filter(project =>
         (!category.value || project.category === category.value)
         && (!system.value || project.original === system.value) && (!kind.value || project.kind === kind.value)
         && (!genre.value || project.genre === genre.value)
         && (!isReady.value || canInstall(project, releases.value[project.id])));
-    const sorted = order.value === 'newest' ? fits.sort((a, b) => published(b) - published(a)) : fits;
-    return search(sorted, queries.catalogue.value);
+    return search(fits, queries.catalogue.value);
 });
 
 const inCategory = computed(() => projects.value.filter(one => !category.value || one.category === category.value));
@@ -60,8 +56,6 @@ export function Catalogue() {
             <header class="page-head">
                 <h1>Catalogue</h1>
                 <small>{count(found.value.length, 'project')}</small>
-                <Select label="Order" value={order.value} change={value => (order.value = value)}
-                    options={[['title', 'By title'], ['newest', 'Newest release']]} />
                 <ViewChoice />
             </header>
             <div class="filters">

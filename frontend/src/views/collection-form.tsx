@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {Backlog, Collection, CollectionColour, CollectionRules} from '../core/records';
 import {go} from '../core/route';
-import {refresh} from '../core/state';
+import {choose, refresh} from '../core/state';
 import {projects, valuesOf, type Project} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Select, Tick} from '../parts/controls';
@@ -43,7 +43,8 @@ function Rules({rules, change}: {rules: CollectionRules; change: (rules: Partial
     );
 }
 
-function CollectionForm({old}: {old?: Collection}) {
+/// Changes a collection or makes a new one, which may begin with a game.
+function CollectionForm({old, game}: {old?: Collection; game?: string}) {
     const name = useSignal(old?.name ?? '');
     const color = useSignal<CollectionColour>(old?.color ?? 'violet');
     const rules = useSignal<CollectionRules | null>(old?.rules ?? null);
@@ -52,9 +53,10 @@ function CollectionForm({old}: {old?: Collection}) {
         const {id} = old || rules.value
             ? await invoke('save_collection', {...what, id: old?.id, rules: rules.value})
             : await invoke('create_collection', what);
-        await refresh();
+        if (game) await choose(game, ({collections}) => ({collections: [...collections, id]}));
+        else await refresh();
         closeDialog();
-        go(`/collection/${id}`);
+        if (!game) go(`/collection/${id}`);
     };
     return (
         <form onSubmit={event => event.preventDefault()}>
@@ -69,10 +71,12 @@ function CollectionForm({old}: {old?: Collection}) {
                         checked={color.value === one} onChange={() => (color.value = one)} />
                 ))}
             </div>
-            <Tick isOn={!!rules.value} change={isOn => (rules.value = isOn ? noRules : null)}>
-                Fill by itself
-                <small>The games follow from rules instead of being picked by hand.</small>
-            </Tick>
+            {!game && (
+                <Tick isOn={!!rules.value} change={isOn => (rules.value = isOn ? noRules : null)}>
+                    Fill by itself
+                    <small>The games follow from rules instead of being picked by hand.</small>
+                </Tick>
+            )}
             {rules.value && (
                 <Rules rules={rules.value} change={part => (rules.value = {...rules.value!, ...part})} />
             )}
@@ -85,4 +89,5 @@ function CollectionForm({old}: {old?: Collection}) {
 }
 
 export const newCollection = () => ask('New collection', <CollectionForm />);
+export const newCollectionWith = (game: string) => ask('New collection', <CollectionForm game={game} />);
 export const editCollection = (old: Collection) => ask('Edit collection', <CollectionForm old={old} />);

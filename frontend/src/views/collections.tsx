@@ -134,7 +134,7 @@ export function CollectionPage() {
                     <Button kind="danger" onClick={remove}>Delete…</Button>
                 </Menu>
             </header>
-            {games.length ? <GameList items={games} read={game => game} label={name} /> : (
+            {games.length ? <GameList isOwn items={games} read={game => game} label={name} /> : (
                 <Empty title="No games here yet">
                     {!rules && <Button kind="primary" onClick={chooseGames}>Choose games</Button>}
                 </Empty>

@@ -1,11 +1,12 @@
-import type {ComponentChildren} from 'preact';
+import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
-import {downloads, entries, jobOf, refresh, releases} from '../core/state';
+import {downloads, entries, entryOf, jobOf, refresh, releases, runningOf} from '../core/state';
 import {count, size} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
 import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
+import {play} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
@@ -16,8 +17,8 @@ async function lookForUpdates() {
     const {checked, available, errors} = await invoke('check_all_updates');
     const followed = await invoke('check_followed_releases');
     await refresh(true);
-    const found = available ? count(available, 'update') : 'No updates';
-    tell([`${found} found for ${count(checked, 'game')}.`, ...errors, ...followed.errors].join('\n'));
+    const found = `${available ? count(available, 'update') : 'No updates'} found for ${count(checked, 'game')}.`;
+    tell([checked ? found : 'No game is installed from here yet.', ...errors, ...followed.errors].join('\n'));
 }
 
 const controlAll = (action: 'pause_all' | 'resume_all') => () => invoke('control_downloads', {action});
@@ -43,22 +44,33 @@ function JobRow({job}: {job: Job}) {
                 <Button kind="quiet" icon="up" aria-label="Download next" title="Download next"
                     act={() => invoke('prioritize_download', {id: job.id})} />
             )}
-            <div class="buttons"><JobButtons job={job} /></div>
+            <div class="buttons">
+                <JobButtons job={job} />
+                {job.status === 'complete' && entryOf.value.has(job.gameId) && !runningOf.value.has(job.gameId) && (
+                    <Button icon="play" act={() => play(job.gameId)}>Play</Button>
+                )}
+            </div>
         </li>
     );
 }
 
-function Jobs({title, jobs, children}: {title: string; jobs: Job[]; children?: ComponentChildren}) {
-    return jobs.length > 0 && (
-        <section>
-            <h2>{title}{children}</h2>
-            <ul class="jobs">{jobs.map(job => <JobRow key={job.id} job={job} />)}</ul>
-        </section>
-    );
+const Jobs = ({jobs}: {jobs: Job[]}) => <ul class="jobs">{jobs.map(job => <JobRow key={job.id} job={job} />)}</ul>;
+
+/// From the page's top: what goes on, what waits for its turn, what waits for the player, what is over.
+const placeOf = (job: Job) => (isFinished(job) ? 3 : isStopped(job) ? 2 : isWaiting(job) ? 1 : 0);
+
+/// All downloads in order, and apart from them those that were over before the page was opened. Until it is left each
+/// row stays where it is, so that the next press meets the download that it is meant for.
+function useRows() {
+    const places = useRef(new Map<string, number>()).current, jobs = downloads.value;
+    for (const job of jobs) if (!places.has(job.id)) places.set(job.id, placeOf(job));
+    const rows = jobs.toSorted((a, b) => places.get(a.id)! - places.get(b.id)!);
+    const isOver = ({id}: Job) => places.get(id) === 3;
+    return {rows: rows.filter(job => !isOver(job)), over: rows.filter(isOver)};
 }
 
 export function Downloads() {
-    const jobs = downloads.value;
+    const jobs = downloads.value, {rows, over} = useRows();
     const speed = jobs.reduce((sum, job) => sum + job.speed, 0);
     const isOnItsWay = (gameId: string) => (jobOf.value.get(gameId)?.status ?? 'failed') !== 'failed';
     const updates = entries.value.filter(
@@ -82,12 +94,16 @@ export function Downloads() {
                     <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>
                 )}
             </header>
-            <Jobs title="Now" jobs={jobs.filter(job => isGoing(job) && !isWaiting(job))} />
-            <Jobs title="Next" jobs={jobs.filter(isWaiting)} />
-            <Jobs title="Stopped" jobs={jobs.filter(isStopped)} />
-            <Jobs title="Finished" jobs={jobs.filter(isFinished)}>
-                <Button kind="quiet" act={() => invoke('clear_downloads')}>Clear</Button>
-            </Jobs>
+            <Jobs jobs={rows} />
+            {over.length > 0 && (
+                <section>
+                    <h2>
+                        Finished
+                        <Button kind="quiet" act={() => invoke('clear_downloads')}>Clear</Button>
+                    </h2>
+                    <Jobs jobs={over} />
+                </section>
+            )}
             {!jobs.length && (
                 <Empty title="Nothing to download">
                     <p>What you install appears here, with its progress.</p>

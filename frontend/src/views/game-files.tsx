@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
+import type {Entry, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {entryOf, inTurn} from '../core/state';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
@@ -138,15 +138,23 @@ function Place({gameId}: {gameId: string}) {
     );
 }
 
+/// The version that going back leads to. A repaired version keeps its old copy, which is no way back; a name without a
+/// number ("latest") is the same for every build.
+const earlierVersion = ({previousVersions, versionLabel}: Entry) =>
+    previousVersions.find(version => version !== versionLabel || !/\d/.test(version));
+
+/// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
+export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
+    `Uninstall ${title}?`, 'Its program files go. Saves, and files that you changed or added, stay where they are.',
+    'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: id})),
+) : confirm(
+    `Remove ${title}?`, 'It leaves the library. Nothing on the disk is deleted.', 'Remove',
+    () => invoke('remove_game', {gameId: id}),
+));
+
 /// The ways back: to an earlier version, or out of the library.
-function Leave({game: {id, title, entry}}: {game: Game}) {
-    const [earlier] = entry!.previousVersions;
-    const uninstall = () => confirm(
-        `Uninstall ${title}?`, 'Its program files go. Saves, and files that you changed or added, stay where they are.',
-        'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: id})));
-    const remove = () => confirm(
-        `Remove ${title}?`, 'It leaves the library. Nothing on the disk is deleted.', 'Remove',
-        () => invoke('remove_game', {gameId: id}));
+function Leave({game}: {game: Game}) {
+    const {id, entry} = game, earlier = earlierVersion(entry!);
     return (
         <>
             {earlier && (
@@ -157,11 +165,11 @@ function Leave({game: {id, title, entry}}: {game: Game}) {
             )}
             {entry!.managed ? (
                 <Row label="Uninstall" hint="Saves and files of your own stay.">
-                    <Button kind="danger" icon="trash" onClick={uninstall}>Uninstall…</Button>
+                    <Button kind="danger" icon="trash" onClick={() => leave(game)}>Uninstall…</Button>
                 </Row>
             ) : (
                 <Row label="Remove from the library" hint="Nothing on the disk is deleted.">
-                    <Button kind="danger" icon="trash" onClick={remove}>Remove…</Button>
+                    <Button kind="danger" icon="trash" onClick={() => leave(game)}>Remove…</Button>
                 </Row>
             )}
         </>

@@ -19,23 +19,25 @@ interface Props<Item> {
     /// Called only for what shows.
     read: (item: Item) => Game;
     label: string;
+    /// They are the player's own games.
+    isOwn?: boolean;
 }
 
 const isCompact = computed(() => settings.value?.density === 'compact');
 
 /// Covers side by side; with `most`, only so many rows of them.
-export function Covers<Item>({read, ...list}: Props<Item> & {most?: number}) {
+export function Covers<Item>({read, isOwn, ...list}: Props<Item> & {most?: number}) {
     return (
         <Window {...list} least={isCompact.value ? 104 : 140} gap={isCompact.value ? 16 : 20}
-            heightOf={width => (width * 4) / 3 + 50} draw={item => <GameCard game={read(item)} />} />
+            heightOf={width => (width * 4) / 3 + 50} draw={item => <GameCard game={read(item)} isOwn={isOwn} />} />
     );
 }
 
 /// Games as covers or as rows, as the player likes them.
 export function GameList<Item>(props: Props<Item>) {
-    const {read, ...list} = props;
+    const {read, isOwn, ...list} = props;
     return settings.value?.view !== 'list' ? <Covers {...props} /> : (
         <Window {...list} least={0} gap={2} heightOf={() => (isCompact.value ? 36 : 52)}
-            draw={item => <GameRow game={read(item)} />} />
+            draw={item => <GameRow game={read(item)} isOwn={isOwn} />} />
     );
 }

@@ -1,11 +1,13 @@
 import {invoke} from '../core/api';
 import type {ProjectPage} from '../core/commands';
-import {checkRelease, choose, releases} from '../core/state';
+import {checkRelease, choose, releases, saveSettings, settings} from '../core/state';
 import type {Game} from '../library/games';
 import {installable} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
+import {chooseCollections} from './game-collections';
+import {leave} from './game-files';
 import {GameShortcuts} from './game-shortcuts';
 
 export const importProgram = ({id}: Game) => () => invoke('import_executable', {gameId: id});
@@ -22,6 +24,12 @@ export function GameMenu({game}: {game: Game}) {
     const {id, choices, project} = game;
     const toggle = (name: 'favorite' | 'wishlist' | 'pinned' | 'hidden' | 'followed' | 'librarySaved') =>
         () => choose(id, {[name]: !choices[name]});
+    const pin = async () => {
+        await toggle('pinned')();
+        const {homeShelves} = settings.value!;
+        if (!choices.pinned && !homeShelves.includes('pinned'))
+            await saveSettings({homeShelves: ['pinned', ...homeShelves]});
+    };
     const isMissing = !game.entry, [file] = installable(releases.value[id]);
     return (
         <>
@@ -34,7 +42,9 @@ export function GameMenu({game}: {game: Game}) {
                     title={choices.wishlist ? 'Take off the wishlist' : 'Put on the wishlist'} />
             )}
             <Menu label="More" icon="more" kind="plain">
-                <Button act={toggle('pinned')}>{choices.pinned ? 'Unpin' : 'Pin to the library’s top'}</Button>
+                <Button onClick={() => chooseCollections(game)}>Collections…</Button>
+                {game.entry && <Button act={() => invoke('open_folder', {gameId: id})}>Open its folder</Button>}
+                <Button act={pin}>{choices.pinned ? 'Unpin' : 'Pin to the library’s top'}</Button>
                 <Button act={toggle('followed')}>
                     {choices.followed ? 'Stop following its releases' : 'Follow its releases'}
                 </Button>
@@ -69,6 +79,14 @@ export function GameMenu({game}: {game: Game}) {
                                 Take over an installed copy…
                             </Button>
                         )}
+                    </>
+                )}
+                {game.entry && (
+                    <>
+                        <hr />
+                        <Button kind="danger" onClick={() => leave(game)}>
+                            {game.entry.managed ? 'Uninstall…' : 'Remove from the library…'}
+                        </Button>
                     </>
                 )}
             </Menu>

@@ -1,10 +1,11 @@
 import {invoke} from '../core/api';
 import type {ArtworkRole} from '../core/records';
-import {choose, collections, inTurn, pictures, refreshPictures} from '../core/state';
+import {choose, inTurn, pictures, refreshPictures} from '../core/state';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
-import {Select, Setting, Text, Tick} from '../parts/controls';
+import {Select, Setting, Text} from '../parts/controls';
 import {backlogNames} from './collection-form';
+import {GameCollections} from './game-collections';
 import './game-notes.css';
 
 const roles: [ArtworkRole, string][] =
@@ -45,11 +46,6 @@ const tagsOf = (text: string) => text.split(',').map(tag => tag.trim()).filter(B
 
 export function GameNotes({game}: {game: Game}) {
     const {id, choices} = game;
-    const picked = collections.value.filter(({rules}) => !rules);
-    const flip = (collection: string, isIn: boolean) => choose(id, ({collections}) => {
-        const others = collections.filter(one => one !== collection);
-        return {collections: isIn ? [...others, collection] : others};
-    });
     return (
         <div class="columns">
             <div>
@@ -75,11 +71,7 @@ export function GameNotes({game}: {game: Game}) {
                 </Setting>
                 <section>
                     <h2>Collections</h2>
-                    {picked.map(({id: collection, name}) => (
-                        <Tick key={collection} isOn={choices.collections.includes(collection)}
-                            change={isOn => flip(collection, isOn)}>{name}</Tick>
-                    ))}
-                    {!picked.length && <small>You have none yet to pick games for.</small>}
+                    <GameCollections game={game} />
                 </section>
             </div>
         </div>

@@ -55,7 +55,8 @@ function hint({id, entry, project}: Game): string {
     if (entry) return `${entry.versionLabel || 'It'} is installed.`;
     if (file) return `${release.tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.`;
     if (!project || project.mode === 'manual') return project?.notes ?? '';
-    if (!project.reviewed) return 'Its distribution review is pending, so it cannot be installed from here yet.';
+    if (!project.reviewed)
+        return 'Its files are still to be checked. Until then, get it from its own page and add your copy.';
     return release ? 'Its newest release holds nothing that can be installed from here.' : project.notes ?? '';
 }
 
@@ -68,7 +69,7 @@ function Standing({game}: {game: Game}) {
     if (advice) return <p role="alert" class="reason">{advice}</p>;
     return (
         <small>
-            {activity?.lastPlayed ? `${duration(activity.totalSeconds)} played, last ${ago(activity.lastPlayed)}.`
+            {game.entry && activity?.lastPlayed ? `${duration(activity.totalSeconds)} played, last ${ago(activity.lastPlayed)}.`
                 : hint(game)}
         </small>
     );

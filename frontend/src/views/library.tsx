@@ -1,7 +1,7 @@
 import {computed, signal} from '@preact/signals';
 import type {Settings} from '../core/records';
 import {go} from '../core/route';
-import {collections, entryOf, releases, saveSettings, settings} from '../core/state';
+import {collections, releases, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {projects, queries, search, type Project} from '../library/catalogue';
 import {gameOf, gamesIn, library, orders, type Game} from '../library/games';
@@ -39,8 +39,13 @@ export const sortNames: [Settings['sort'], string][] = [
 ];
 
 const visible = computed(() => library.value.filter(parts.all.holds));
-const shown = computed(() =>
-    library.value.filter(parts[shownPart.value].holds).sort(orders[settings.value?.sort ?? 'title']));
+/// Few games are seen at a glance; shelves of our own would only repeat them.
+const hasMany = computed(() => visible.value.length > 6);
+const shown = computed(() => {
+    const inOrder = orders[settings.value?.sort ?? 'title'];
+    const pinnedFirst = (a: Game, b: Game) => Number(b.choices.pinned) - Number(a.choices.pinned) || inOrder(a, b);
+    return library.value.filter(parts[shownPart.value].holds).sort(hasMany.value ? inOrder : pinnedFirst);
+});
 const found = computed(() => search(visible.value, queries.library.value));
 
 /// A dozen of them, and others each day.
@@ -49,9 +54,10 @@ function ofToday(list: Project[]): Project[] {
     return list.filter((_, at) => at % step === today);
 }
 
-/// Some projects that can be installed at once, games first.
+/// Some projects that can be installed at once and are not in the library yet, games first.
 function featured(): Game[] {
-    const ready = projects.value.filter(one => canInstall(one, releases.value[one.id]) && !entryOf.value.has(one.id));
+    const own = new Set(library.value.map(({id}) => id));
+    const ready = projects.value.filter(one => canInstall(one, releases.value[one.id]) && !own.has(one.id));
     const isGame = ({category}: Project) => category === 'Games';
     return [...ofToday(ready.filter(isGame)), ...ofToday(ready.filter(one => !isGame(one)))].map(({id}) => gameOf(id));
 }
@@ -60,7 +66,7 @@ function featured(): Game[] {
 export const shelves: Record<string, {title: string; games: () => Game[]}> = {
     recent: {
         title: 'Go on playing',
-        games: () => visible.value.filter(game => game.activity?.lastPlayed).sort(orders.recent),
+        games: () => visible.value.filter(game => game.entry && game.activity?.lastPlayed).sort(orders.recent),
     },
     pinned: {title: 'Pinned', games: () => visible.value.filter(game => game.choices.pinned).sort(orders.title)},
     featured: {title: 'Ready to install', games: featured},
@@ -87,16 +93,14 @@ function Shelf({name}: {name: string}) {
                 <Button kind="quiet" icon="close" aria-label={`Take “${title}” off this page`}
                     title="Take off this page" act={takeAway} />
             </h2>
-            <Covers most={1} items={games} read={game => game} label={title} />
+            <Covers most={1} items={games} read={game => game} label={title} isOwn={name !== 'featured'} />
         </section>
     );
 }
 
 function Games() {
     const part = shownPart.value, isWhole = part === 'all', chosen = isWhole ? settings.value!.homeShelves : [];
-    // Few games are seen at a glance; shelves of our own would only repeat them.
-    const hasMany = visible.value.length > 6;
-    const above = chosen.filter(name => name !== 'featured' && (hasMany || !(name in shelves)));
+    const above = chosen.filter(name => name !== 'featured' && (hasMany.value || !(name in shelves)));
     return (
         <>
             <header class="page-head">
@@ -113,7 +117,7 @@ function Games() {
                     change={sort => saveSettings({sort})} />
                 <ViewChoice />
             </header>
-            {shown.value.length ? <GameList items={shown.value} read={game => game} label="Games" />
+            {shown.value.length ? <GameList isOwn items={shown.value} read={game => game} label="Games" />
                 : <Empty title={parts[part].nothing} />}
             {chosen.includes('featured') && <Shelf name="featured" />}
         </>
@@ -136,7 +140,7 @@ function Found() {
                 {found.value.length > 0 && further}
                 <ViewChoice />
             </header>
-            {found.value.length ? <GameList items={found.value} read={game => game} label="Games" />
+            {found.value.length ? <GameList isOwn items={found.value} read={game => game} label="Games" />
                 : <Empty title={`No “${query.trim()}” in your library`}>{further}</Empty>}
         </>
     );

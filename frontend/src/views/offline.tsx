@@ -23,14 +23,17 @@ export function Offline() {
         <main class="scroller">
             <div class="page">
                 <header class="page-head">
-                    <h1>Offline</h1>
+                    <h1>Offline mode</h1>
                     <small>{who?.displayName}</small>
                     <Button kind="quiet" act={signOut}>Sign out</Button>
                 </header>
                 <section class="sign-in-again">
-                    <p>Your installed games can be played. Sign in for everything else.</p>
+                    <p>
+                        Offline mode is on: your installed games can be played, and nothing is fetched from the network.
+                        Going online leads through your browser once more.
+                    </p>
                     {who?.error && <p role="alert" class="reason">{who.error}</p>}
-                    <SignInForm />
+                    <SignInForm word="Go online" />
                 </section>
                 {refusal.value && <p role="alert" class="reason">{refusal}</p>}
                 {games.value?.length ? (

@@ -1,7 +1,7 @@
 import {account, saveSettings, settings} from '../core/state';
 import {Button} from '../parts/button';
 import {Row, Setting, Switch} from '../parts/controls';
-import {cancelSignIn, signIn, signOut} from './sign-in';
+import {cancelSignIn, CopyAddress, signIn, signOut} from './sign-in';
 
 /// Who plays here, and for how long the launcher knows them.
 function Player() {
@@ -10,7 +10,7 @@ function Player() {
     return (
         <Row label={displayName} hint={pending ? 'Finish in your browser.' : known}>
             <span class="buttons">
-                {pending ? <Button act={cancelSignIn}>Cancel</Button>
+                {pending ? <><CopyAddress /><Button act={cancelSignIn}>Cancel</Button></>
                     : !remembered && <Button act={() => signIn(true)}>Remember me</Button>}
                 <Button act={signOut}>Sign out</Button>
             </span>

@@ -1,4 +1,6 @@
 import {useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Account} from '../core/records';
 import {account, accountRefusal, refreshAccount} from '../core/state';
@@ -6,6 +8,7 @@ import {Cover} from '../cover/cover';
 import {projects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
+import {tell} from '../parts/toast';
 import './sign-in.css';
 
 async function openSignIn() {
@@ -25,16 +28,29 @@ export async function signOut() {
     account.value = await invoke('native_auth_sign_out');
 }
 
-export function SignInForm({autofocus}: {autofocus?: boolean}) {
+/// For a browser that the launcher cannot open. Copying works only right at the click, so the address is there by then.
+export function CopyAddress() {
+    const {answer: address, look} = useAnswer(() => invoke('native_auth_link'));
+    useEffect(() => void look(), []);
+    const copy = async () => {
+        await navigator.clipboard.writeText(address.value!);
+        tell('The address is copied. Open it in any browser on this computer.');
+    };
+    return <Button kind="quiet" disabled={!address.value} act={copy}>Copy the address</Button>;
+}
+
+export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean}) {
     const remember = useSignal(true);
     return (
         <>
             <Button kind="primary" act={() => signIn(remember.value)} autofocus={autofocus}>
-                Sign in with your browser
+                {word}
             </Button>
             <Tick isOn={remember.value} change={isOn => (remember.value = isOn)}>
                 Remember me
-                <small>Stay signed in, and play installed games without a connection.</small>
+                <small>
+                    Before you go without a connection, switch on Offline mode: it keeps your installed games at hand.
+                </small>
             </Tick>
         </>
     );
@@ -53,7 +69,7 @@ function Phase({now}: {now: Account | null}) {
                     <h1>Your games, in&nbsp;one&nbsp;place</h1>
                     <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
                     {now.error && now.error !== known && <p role="alert">{now.error}</p>}
-                    <SignInForm autofocus />
+                    <SignInForm word="Sign in with your browser" autofocus />
                 </>
             );
         case 'waiting':
@@ -65,6 +81,7 @@ function Phase({now}: {now: Account | null}) {
                         <Button kind="primary" act={openSignIn}>Open the page again</Button>
                         <Button act={cancelSignIn}>Cancel</Button>
                     </div>
+                    <CopyAddress />
                 </>
             );
         default:
