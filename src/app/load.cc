@@ -3,6 +3,7 @@
 #include "catalogue/releases.h"
 #include "community/session.h"
 #include "downloads/queue.h"
+#include "launch/left_running.h"
 #include "launch/state.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -35,6 +36,7 @@ Result<Core> load(const files::Path& data_folder) {
     core.sessions = Owned<community::Sessions>::make();
     core.storage = Owned<storage::State>::make(storage::load_locations(data_folder));
     core.launch = Owned<launch::State>::make();
+    launch::take_up_running_games(core);
     if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;
 }

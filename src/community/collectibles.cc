@@ -1,6 +1,6 @@
 #include "community/collectibles.h"
 #include "community/account.h"
-#include "launch/state.h"
+#include "launch/tracking.h"
 #include "preferences/document.h"
 
 namespace community {
@@ -19,9 +19,9 @@ Result<> name_play_session(const Core& core, const AccountSession* account, json
     if (account && asking && *asking != account->account_key) return std::unexpected(account_changed_view_error());
     auto& members = std::get<json::Object>(data);
     members.erase("playSessionId");
-    const auto found = core.launch->games.find(text_in(data, "gameId"));
-    if (!account || found == core.launch->games.end()) return {};
-    auto& played = found->second.account;
+    const auto* game = launch::running_game(core, text_in(data, "gameId"));
+    if (!account || !game) return {};
+    auto& played = game->account;
     if (!played || played->account_key != account->account_key) return {};
     members["playSessionId"] = played->id.text();
     members["accountKey"] = played->account_key;

@@ -4,7 +4,7 @@
 #include "community/creator_images.h"
 #include "community/library_pages.h"
 #include "community/page_requests.h"
-#include "launch/state.h"
+#include "launch/tracking.h"
 #include "library/document.h"
 #include <algorithm>
 
@@ -41,7 +41,7 @@ Result<std::vector<OfflineGame>> offline_library(community::Account& account, Co
     std::vector<OfflineGame> games;
     for (auto& [id, entry] : core.library->stored->entries) {
         const bool is_wizard = entry->managed && catalogue::is_setup_mode(id);      // the game itself is not there yet
-        if (!is_wizard) games.push_back({id, entry->title, core.launch->games.contains(id)});
+        if (!is_wizard) games.push_back({id, entry->title, launch::running_game(core, id) != nullptr});
     }
     std::ranges::sort(games, {}, [](const OfflineGame& game) { return std::tie(game.title, game.game_id); });
     return games;

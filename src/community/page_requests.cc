@@ -1,7 +1,7 @@
 #include "community/page_requests.h"
 #include "base/text.h"
 #include "catalogue/games.h"
-#include "launch/state.h"
+#include "launch/tracking.h"
 #include "library/document.h"
 
 namespace community {
@@ -25,15 +25,14 @@ Result<> prove_running_game(Core& core, json::Value& data) {
     if ((entry && entry->custom) || !known || known->category != "Games")
         return fail("Choose a running catalogue game.");
 
-    const auto found = core.launch->games.find(*game);
-    if (found == core.launch->games.end()) return fail("This game session ended.");
-    launch::TrackedGame& tracked = found->second;
+    launch::TrackedGame* tracked = launch::running_game(core, *game);
+    if (!tracked) return fail("This game session ended.");
     auto names = [&](const char* field, std::uint64_t number) {
         auto* value = data.find(field);
         return value && value->whole() == number;
     };
-    const bool is_named = names("pid", tracked.process.id()) && names("startedAt", tracked.started_at);
-    if (!tracked.counts_time || !is_named || tracked.process.exit_code())
+    const bool is_named = names("pid", tracked->process.id().pid) && names("startedAt", tracked->started_at);
+    if (!tracked->launch.counts_time || !is_named || tracked->process.has_ended())
         return fail("This session cannot share game status.");
     for (const char* field : {"pid", "startedAt"}) std::get<json::Object>(data).erase(field);
     return {};

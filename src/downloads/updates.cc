@@ -7,7 +7,7 @@
 #include "library/document.h"
 #include "preferences/document.h"
 #include "preferences/download_window.h"
-#include "storage/state.h"
+#include "storage/busy.h"
 #include <algorithm>
 
 namespace downloads {
@@ -15,6 +15,7 @@ namespace {
 
 using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
 using library::Entry, library::UpdateMode;
+using enum storage::Busy::With;
 
 bool is_testing(const Entry& entry) { return entry.testing && entry.testing->selected; }
 
@@ -57,9 +58,8 @@ void reconcile_policy_pauses(Core& core) {
 Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin) {
     const Entry* entry = core.library->find(game);
     const ReleaseInfo* release = core.releases->find(game);
-    const bool is_busy = core.storage->operations.contains(game) || core.storage->moves.contains(game) ||
-                         core.launch->preparations.contains(game);
-    if (core.preferences->is_offline() || is_busy || !entry || entry->updates.hold || !release) return false;
+    const auto busy = storage::who_is_busy(core, game);
+    if (core.preferences->is_offline() || (busy && busy->with != play) || !entry || entry->updates.hold || !release) return false;
     const UpdateMode mode = entry->updates.mode;
     if (origin == Origin::automatic && mode != UpdateMode::automatic && mode != UpdateMode::priority) return false;
     if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || is_testing(*entry) || is_in_use(core, game)))
@@ -125,7 +125,8 @@ Result<> require_reviewed_update_before_play(Store& store, net::Client& client, 
 }
 
 bool is_in_use(const Core& core, std::string_view game) {
-    return core.launch->games.contains(game) || core.launch->preparations.contains(game);
+    const auto busy = storage::who_is_busy(core, game);
+    return busy && (busy->with == play || busy->with == original_data);
 }
 
 bool downloads_pause_for_play(const Core& core) {

@@ -22,9 +22,9 @@ constexpr net::Seconds longest_wait{3600};
 const Job* pick(const Core& core) {
     const auto& jobs = core.downloads->jobs();
     const auto can_run = [&](const Job& job) {
-        return is_waiting(job.status) && job.retry.next_at <= now_unix_ms() &&
-               storage::ensure_game_can_download(core, job.game_id) && !job_hold_reason(core, job) &&
-               !storage::is_played_untracked(core, job.game_id);
+        if (!is_waiting(job.status) || job.retry.next_at > now_unix_ms() || job_hold_reason(core, job)) return false;
+        const auto busy = storage::who_has_files(core, job.game_id);
+        return !busy || busy->with == storage::Busy::With::download;
     };
     auto found = std::ranges::find_if(jobs, [&](const Job& job) {
         const auto* entry = core.library->find(job.game_id);

@@ -5,7 +5,6 @@
 #include "launch/launch_command.h"
 #include "launch/profiles.h"
 #include "launch/retroarch.h"
-#include "launch/state.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "platform/runner.h"
@@ -39,7 +38,7 @@ bool keeps_from_playing(const Core& core, const downloads::Job& job) {
 }
 
 Result<> check_playable(const Core& core, std::string_view game) {
-    TRY(storage::ensure_game_can_download(core, game));
+    if (auto busy = storage::who_is_busy(core, game)) return fail(busy->sentence());
     const bool waits = std::ranges::any_of(core.downloads->jobs(), [&](const downloads::Job& job) {
         return job.game_id == game && is_active(job.status) && keeps_from_playing(core, job);
     });
@@ -81,7 +80,7 @@ Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {
     return apply_launch_profile(core.data_folder, *entry);
 }
 
-Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry) {
+Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launch launch) {
     const std::string& game = entry.game_id;
     TRY(check_playable(core, game));
     if (entry.managed) {
@@ -90,11 +89,12 @@ Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry) {
         if (recipe && (recipe->setup == "jak1" || recipe->setup == "jak2") && !entry.managed->current.data_prepared)
             return fail("Prepare your original PS2 ISO before launching this managed OpenGOAL copy.");
     }
-    const auto command = TRY(build_launch_command(core.data_folder, entry));
+    platform::Command& command = launch.command = TRY(build_launch_command(core.data_folder, entry));
     if (entry.managed) TRY(check_disc_data(entry, command));
-    const bool is_wizard = entry.managed && catalogue::is_setup_mode(game);
-    return track(core, game, TRY(platform::start_windows_program(command, core.launch->configuration_folder)),
-                 !is_wizard);
+    command.arguments.insert(command.arguments.end(), launch.engine_arguments.begin(), launch.engine_arguments.end());
+    launch.counts_time = !(entry.managed && catalogue::is_setup_mode(game));             // a wizard is no game
+    auto process = TRY(platform::start_windows_program(command, core.launch->configuration_folder));
+    return track(core, game, std::move(process), std::move(launch));
 }
 
 }

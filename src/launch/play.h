@@ -1,5 +1,6 @@
 #pragma once
 #include "community/account.h"
+#include "launch/launch.h"
 #include "library/records.h"
 #include "net/client.h"
 
@@ -16,6 +17,6 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
 
 // The game's library entry as Play starts it.
 Result<library::Entry> entry_to_start(const Core& core, std::string_view game);
-Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry);
+Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launch launch = {});
 
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "base/clock.h"
 #include "base/uuid.h"
-#include "platform/processes.h"
+#include "launch/launch.h"
 
 namespace launch {
 
@@ -14,10 +14,10 @@ struct AccountSession {
 // A game that the launcher started and that still runs.
 struct TrackedGame {
     platform::Process process;
+    Launch launch;
     std::uint64_t started_at = 0;                             // Unix ms
     std::chrono::steady_clock::time_point start = steady_now();
-    bool counts_time = false;                                 // towards the player's history
-    std::uint64_t counted_seconds = 0;                        // that are in it already
+    std::uint64_t counted_seconds = 0;                        // that are in the player's history already
     std::optional<AccountSession> account;
 
     std::uint64_t seconds() const {
@@ -27,6 +27,7 @@ struct TrackedGame {
 
 // A program that sets up a game's original data.
 struct Preparation {
+    platform::Process process;
     std::uint64_t started_at = 0;
 };
 

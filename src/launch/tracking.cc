@@ -1,6 +1,6 @@
 #include "launch/tracking.h"
 #include "community/session.h"
-#include "launch/state.h"
+#include "launch/left_running.h"
 #include "preferences/activity.h"
 
 namespace launch {
@@ -40,7 +40,7 @@ void record(Core& core, std::span<const PlayReport> reports) {
     if (reports.empty()) return;
     if (auto recorded = record_play(*core.preferences, reports); recorded) {
         for (auto& report : reports)
-            core.launch->games.find(report.game)->second.counted_seconds = report.session_seconds;
+            running_game(core, report.game)->counted_seconds = report.session_seconds;
     } else if (reports.size() == 1) {
         core.warning = recorded.error().text;
     } else {
@@ -50,8 +50,9 @@ void record(Core& core, std::span<const PlayReport> reports) {
 
 }
 
-Result<std::uint32_t> track(Core& core, const std::string& game, platform::Process process, bool counts_time) {
-    TrackedGame tracked{.process = std::move(process), .started_at = now_unix_ms(), .counts_time = counts_time};
+Result<std::uint32_t> track(Core& core, const std::string& game, platform::Process process, Launch launch) {
+    TrackedGame tracked{.process = std::move(process), .launch = std::move(launch), .started_at = now_unix_ms()};
+    const bool counts_time = tracked.launch.counts_time;
     if (counts_time)
         if (auto recorded = record_launch(*core.preferences, game, tracked.started_at); !recorded) {
             tracked.process.stop();
@@ -60,47 +61,53 @@ Result<std::uint32_t> track(Core& core, const std::string& game, platform::Proce
     const auto* account = core.sessions->signed_in();
     if (counts_time && account && !core.preferences->is_offline())
         tracked.account = {account->account_key, Uuid::random()};
-    const auto pid = tracked.process.id();
+    const auto pid = tracked.process.id().pid;
     core.launch->games.insert_or_assign(game, std::move(tracked));
+    remember_running_games(core);
     return pid;
+}
+
+TrackedGame* running_game(const Core& core, std::string_view game) {
+    const auto found = core.launch->games.find(game);
+    return found == core.launch->games.end() ? nullptr : &found->second;
 }
 
 void watch_tracked_games(Core& core) {
     std::vector<PlayReport> reports;
     std::vector<std::string> ended;
     for (auto& [game, tracked] : core.launch->games) {
-        const auto exit_code = tracked.process.exit_code();
-        if (exit_code) ended.push_back(game);
-        if (!tracked.counts_time) continue;
+        const bool has_ended = tracked.process.has_ended();
+        if (has_ended) ended.push_back(game);
+        if (!tracked.launch.counts_time) continue;
         const auto uncounted = tracked.seconds() - tracked.counted_seconds;
-        if (exit_code) reports.push_back(last_report_of(game, tracked, exit_code));
+        if (has_ended) reports.push_back(last_report_of(game, tracked, tracked.process.exit_code()));
         else if (uncounted >= seconds_between_reports) reports.push_back(report_of(game, tracked));
     }
     record(core, reports);
     for (auto& game : ended) core.launch->games.erase(game);
+    if (!ended.empty()) remember_running_games(core);
 }
 
 void end_sessions(Core& core) {
     watch_tracked_games(core);
     std::vector<PlayReport> reports;
     for (auto& [game, tracked] : core.launch->games)
-        if (tracked.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
+        if (tracked.launch.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
     record(core, reports);
     core.launch->games.clear();
 }
 
 Result<> stop_game(Core& core, std::string game) {
-    const auto tracked = core.launch->games.find(game);
-    if (tracked == core.launch->games.end() || tracked->second.process.exit_code())
-        return fail("The tracked process has already ended.");
-    if (!tracked->second.process.stop()) return fail("Could not stop the tracked process. Close its window instead.");
+    TrackedGame* tracked = running_game(core, game);
+    if (!tracked || tracked->process.has_ended()) return fail("The tracked process has already ended.");
+    if (!tracked->process.stop()) return fail("Could not stop the tracked process. Close its window instead.");
     return {};
 }
 
 std::vector<RunningGame> running_games(const Core& core) {
     std::vector<RunningGame> running;
     for (auto& [game, tracked] : core.launch->games)
-        running.push_back({tracked.counts_time, game, tracked.process.id(), tracked.started_at, tracked.seconds()});
+        running.push_back({tracked.launch.counts_time, game, tracked.process.id().pid, tracked.started_at, tracked.seconds()});
     return running;
 }
 

@@ -1,13 +1,16 @@
 #pragma once
 #include "core/core.h"
 #include "json/table.h"
-#include "platform/processes.h"
+#include "launch/state.h"
 
 // The games that run: how long they are played, and how they end. They go on when the launcher ends.
 namespace launch {
 
 // Answers the process's number.
-Result<std::uint32_t> track(Core& core, const std::string& game, platform::Process process, bool counts_time);
+Result<std::uint32_t> track(Core& core, const std::string& game, platform::Process process, Launch launch = {});
+
+// Nothing when it does not run.
+TrackedGame* running_game(const Core& core, std::string_view game);
 
 // Notes what has ended, and how long the others have been played. Called about once a second, and writes at most once.
 void watch_tracked_games(Core& core);

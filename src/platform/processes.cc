@@ -1,6 +1,7 @@
 #include "platform/processes.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include <charconv>
 #include <csignal>
 #include <fcntl.h>
 #include <spawn.h>
@@ -10,6 +11,11 @@
 #include <unistd.h>
 
 namespace platform {
+
+constinit const json::Record ProgramId::table = {"ProgramId", json::strict, {
+    json::required("pid", &ProgramId::pid),
+    json::required("started", &ProgramId::started)}};
+
 namespace {
 
 // The launcher's variables with the command's changes, each as NAME=VALUE.
@@ -54,11 +60,31 @@ struct Attributes {
     ~Attributes() { posix_spawnattr_destroy(&value); }
 };
 
-// "PID (NAME) STATE PARENT GROUP SESSION TERMINAL …", where the name may hold anything.
-bool has_terminal(const files::Path& process) {
-    const std::string status = files::read_whole(process / "stat", 4096).value_or("");
+struct Status {
+    ProgramId program;
+    bool has_ended = false;                                   // and nobody has taken note of it
+    bool has_terminal = false;
+};
+
+template <class Number> Number number_in(std::string_view text) {
+    Number number{};
+    std::from_chars(text.begin(), text.end(), number);
+    return number;
+}
+
+// "PID (NAME) STATE PARENT GROUP SESSION TERMINAL … STARTED …", where the name may hold anything.
+std::optional<Status> status_of(const std::string& pid) {
+    const std::string status = files::read_whole(files::Path("/proc") / pid / "stat", 4096).value_or("");
     const auto fields = split(std::string_view(status).substr(status.rfind(')') + 1), ' ');
-    return fields.size() > 5 && fields[5] != "0";
+    if (fields.size() <= 20) return std::nullopt;
+    return Status{{number_in<std::uint32_t>(pid), number_in<std::uint64_t>(fields[20])},
+                  fields[1] == "Z" || fields[1] == "X", fields[5] != "0"};
+}
+std::optional<Status> status_of(std::uint32_t pid) { return status_of(std::to_string(pid)); }
+
+bool runs(const ProgramId& program) {
+    const auto status = status_of(program.pid);
+    return status && status->program == program && !status->has_ended;
 }
 
 }
@@ -68,17 +94,27 @@ Result<Process> Process::start(const Command& command) {
     words.insert(words.begin(), command.program);
     const Actions actions(command.folder);
     const Attributes attributes;
-    Process process;
-    if (posix_spawnp(&process.pid, command.program.c_str(), &actions.value, &attributes.value, pointers(words).data(),
-                    pointers(variables).data()) != 0) {
-        process.pid = 0;
+    pid_t pid = 0;
+    if (posix_spawnp(&pid, command.program.c_str(), &actions.value, &attributes.value, pointers(words).data(),
+                    pointers(variables).data()) != 0)
         return fail("Could not start the game.");
-    }
+    Process process;
+    process.program.pid = std::uint32_t(pid);
+    process.is_child = true;
+    if (auto status = status_of(process.program.pid)) process.program = status->program;
+    return process;
+}
+
+std::optional<Process> Process::find(const ProgramId& program) {
+    if (program.pid <= 1 || !runs(program)) return std::nullopt;
+    Process process;
+    process.program = program;
     return process;
 }
 
 Process& Process::operator=(Process&& other) noexcept {
-    std::swap(pid, other.pid);
+    std::swap(program, other.program);
+    std::swap(is_child, other.is_child);
     std::swap(is_stopped, other.is_stopped);
     std::swap(code, other.code);
     return *this;
@@ -86,34 +122,39 @@ Process& Process::operator=(Process&& other) noexcept {
 
 // Somebody has to take note of its end, or the system keeps its number until the launcher ends.
 Process::~Process() {
-    if (!pid || exit_code()) return;
+    if (!is_child || has_ended()) return;
     try {
-        std::thread([pid = pid] { waitpid(pid, nullptr, 0); }).detach();
+        std::thread([pid = pid_t(program.pid)] { waitpid(pid, nullptr, 0); }).detach();
     } catch (const std::system_error&) {}
 }
 
+bool Process::has_ended() { return is_child ? exit_code().has_value() : !runs(program); }
+
 std::optional<int> Process::exit_code() {
     int status = 0;
-    if (pid && !code && waitpid(pid, &status, WNOHANG) == pid)
+    const pid_t pid = pid_t(program.pid);
+    if (is_child && !code && waitpid(pid, &status, WNOHANG) == pid)
         code = WIFEXITED(status) ? WEXITSTATUS(status) : is_stopped ? 1 : 128 + WTERMSIG(status);
     return code;
 }
 
 bool Process::stop() {
-    if (!pid || exit_code()) return true;
-    is_stopped = ::kill(-pid, SIGKILL) == 0;
+    if (has_ended()) return true;
+    is_stopped = ::kill(-pid_t(program.pid), SIGKILL) == 0;
     return is_stopped;
 }
 
-bool is_used_by_program(const files::Path& folder) {
+std::optional<ProgramId> find_program_in(const files::Path& folder) {
     files::Failure failure;
     for (std::filesystem::directory_iterator process("/proc", failure), end; process != end;
          process.increment(failure)) {
         files::Failure hidden;                                // ended, or somebody else's
         const files::Path place = std::filesystem::read_symlink(process->path() / "cwd", hidden);
-        if (!hidden && files::path_inside(folder, place) && !has_terminal(process->path())) return true;
+        if (hidden || !files::path_inside(folder, place)) continue;
+        const auto status = status_of(process->path().filename().native());
+        if (status && !status->has_ended && !status->has_terminal) return status->program;
     }
-    return false;
+    return std::nullopt;
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "files/files.h"
+#include "json/table.h"
 #include <map>
 #include <vector>
 
@@ -13,6 +14,14 @@ struct Command {
     std::map<std::string, std::optional<std::string>> environment;            // over the launcher's; none: taken away
 };
 
+// Tells a running program from every other, also from a later one that gets its number.
+struct ProgramId {
+    std::uint32_t pid = 0;
+    std::uint64_t started = 0;                                // in the system's ticks since the computer started
+    bool operator==(const ProgramId&) const = default;
+    static const json::Record table;
+};
+
 // A program that the launcher started. It has a session of its own, no part in the launcher's files and streams, and
 // goes on when this value, or the launcher, is gone.
 class Process {
@@ -24,21 +33,24 @@ public:
 
     // "Could not start the game."
     static Result<Process> start(const Command& command);
+    // One that an earlier launcher started. Nothing when it has ended.
+    static std::optional<Process> find(const ProgramId& program);
 
-    std::uint32_t id() const { return std::uint32_t(pid); }   // nobody else's while this value lives
-    // Nothing while it runs. Never waits. A program that a signal ended has ended, with 128 and the signal's number.
+    const ProgramId& id() const { return program; }
+    bool has_ended();                                         // never waits
+    // Nothing while it runs, and of a program that `find` found. After a signal it is 128 and the signal's number.
     std::optional<int> exit_code();
     // Ends it now, with all that it started and that stayed in its group. Its exit code is 1 then.
     bool stop();
 
 private:
-    int pid = 0;
+    ProgramId program;
+    bool is_child = false;
     bool is_stopped = false;
     std::optional<int> code;
 };
 
-// Whether a program works in the folder or below it, whoever started it: a game goes on when the launcher ends. What
-// runs in a terminal does not count.
-bool is_used_by_program(const files::Path& folder);
+// A program that works in the folder or below it, whoever started it. What runs in a terminal does not count.
+std::optional<ProgramId> find_program_in(const files::Path& folder);
 
 }

@@ -1,38 +1,45 @@
 #include "storage/busy.h"
 #include "downloads/queue.h"
-#include "launch/state.h"
+#include "launch/tracking.h"
 #include "library/document.h"
-#include "platform/processes.h"
 #include "storage/state.h"
 
 namespace storage {
-namespace {
 
-constexpr const char* is_played = "Close the tracked game before changing its files.";
+using enum Busy::With;
 
+const char* Busy::sentence() const {
+    switch (with) {
+        case storage: return "Wait for the library storage operation to finish.";
+        case original_data: return "Wait for original-data preparation to finish, or cancel it first.";
+        case play: return "Close the tracked game before changing its files.";
+        case download: break;
+    }
+    return "Finish or cancel this game's download first.";
 }
 
-Result<> ensure_game_can_download(const Core& core, std::string_view game) {
-    if (core.storage->operations.contains(game) || core.storage->moves.contains(game))
-        return fail("Wait for the library storage operation to finish.");
-    if (core.launch->preparations.contains(game))
-        return fail("Wait for original-data preparation to finish, or cancel it first.");
-    if (core.launch->games.contains(game)) return fail(is_played);
-    return {};
+std::optional<Busy> who_is_busy(const Core& core, std::string_view game) {
+    if (core.storage->operations.contains(game) || core.storage->moves.contains(game)) return Busy{storage, {}};
+    const auto& preparations = core.launch->preparations;
+    if (auto found = preparations.find(game); found != preparations.end())
+        return Busy{original_data, found->second.process.id()};
+    if (auto* running = launch::running_game(core, game)) return Busy{play, running->process.id()};
+    return std::nullopt;
+}
+
+std::optional<Busy> who_has_files(const Core& core, std::string_view game) {
+    if (auto busy = who_is_busy(core, game)) return busy;
+    const library::Entry* entry = core.library->find(game);
+    const auto* installed = entry ? library::installation(*entry) : nullptr;
+    if (installed)
+        if (auto program = platform::find_program_in(installed->current.root)) return Busy{play, program};
+    if (downloads::has_active_download(*core.downloads, game)) return Busy{download, {}};
+    return std::nullopt;
 }
 
 Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
-    TRY(ensure_game_can_download(core, game));
-    if (downloads::has_active_download(*core.downloads, game))
-        return fail("Finish or cancel this game's download first.");
-    if (is_played_untracked(core, game)) return fail(is_played);
+    if (auto busy = who_has_files(core, game)) return fail(busy->sentence());
     return {};
-}
-
-bool is_played_untracked(const Core& core, std::string_view game) {
-    const library::Entry* entry = core.library->find(game);
-    const auto* installed = entry ? library::installation(*entry) : nullptr;
-    return installed && platform::is_used_by_program(installed->current.root);
 }
 
 Operation::Operation(Store& store, Core& core, std::string id) : store(store), game(std::move(id)) {

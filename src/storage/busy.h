@@ -1,15 +1,24 @@
 #pragma once
 #include "core/core.h"
+#include "platform/processes.h"
 
 namespace storage {
 
-// Asked before anything touches a game's files: which activity has them, in a sentence for the player.
-Result<> ensure_game_not_busy(const Core& core, std::string_view game);
-// The same for the game's own download.
-Result<> ensure_game_can_download(const Core& core, std::string_view game);
+// What somebody is busy with for a game.
+struct Busy {
+    enum class With : std::uint8_t { storage, original_data, play, download } with;
+    std::optional<platform::ProgramId> program;               // that is played, or sets the game up
 
-// Whether an installed game runs that this launcher did not start: games go on when the launcher ends.
-bool is_played_untracked(const Core& core, std::string_view game);
+    const char* sentence() const;                             // for a player who has to wait for it
+};
+
+// What the launcher does with the game, and what it started for it, also before its own restart. Downloads count only
+// for `who_has_files`: most of them wait.
+std::optional<Busy> who_is_busy(const Core& core, std::string_view game);
+// The same with the game's unfinished download and with a program that works in its folder, whoever started that.
+std::optional<Busy> who_has_files(const Core& core, std::string_view game);
+// Asked before anything touches a game's files.
+Result<> ensure_game_not_busy(const Core& core, std::string_view game);
 
 // While it lives, the game counts as busy: for work on its files that goes on without the library lock. It begins under
 // the lock, which nobody on its thread may hold when it ends.

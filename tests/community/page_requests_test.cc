@@ -31,7 +31,7 @@ struct Pages : Profile {
     }
     void play(const char* game) {
         auto process = platform::Process::start({.program = "sleep", .arguments = {"60"}}).value();
-        launch::TrackedGame tracked{.process = std::move(process), .started_at = 1'000, .counts_time = true};
+        launch::TrackedGame tracked{.process = std::move(process), .started_at = 1'000};
         tracked.account = {std::string(32, 'b'), *Uuid::parse("6f9619ff-8b86-4011-b42d-00c04fc964ff")};
         core->launch->games.insert_or_assign(game, std::move(tracked));
     }
@@ -133,7 +133,7 @@ TEST_CASE("friends see only a game that runs, as the launcher started it") {
     CHECK(share(id) == "! This game session ended.");
     pages.play("angband");
     auto& process = pages.core->launch->games.find("angband")->second.process;
-    const auto pid = process.id();
+    const auto pid = process.id().pid;
     for (auto* wrong : {R"(,"pid":{})", R"(,"pid":{}.0,"startedAt":1000)", R"(,"pid":"{}","startedAt":1000)",
                         R"(,"pid":{},"startedAt":1001)"})
         CHECK(share(id, fmt::format(fmt::runtime(wrong), pid)) == "! This session cannot share game status.");

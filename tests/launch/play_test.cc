@@ -1,7 +1,7 @@
 #include "catalogue/recipes.h"
 #include "community/account.h"
 #include "downloads/queue.h"
-#include "launch/state.h"
+#include "launch/left_running.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/launch_target.h"
@@ -97,7 +97,18 @@ TEST_CASE("a game can be stopped, and goes on when the launcher ends") {
     REQUIRE(player.activity("zelda64").sessions.size() == 1);
     CHECK_FALSE(player.activity("zelda64").sessions[0].exit_code);
     CHECK(::kill(pid, 0) == 0);
-    player.runner.end();
+
+    // The next launcher knows it, leaves its files alone and counts what is played from now on.
+    launch::take_up_running_games(**player.store.lock());
+    CHECK(player.play("zelda64") == "! Close the tracked game before changing its files.");
+    ClocksAhead later(20s);
+    CHECK(player.stop("zelda64") == "null");
+    player.wait_for_end("zelda64");
+    REQUIRE(player.activity("zelda64").sessions.size() == 2);
+    CHECK(player.activity("zelda64").sessions[0].seconds >= 20);
+    CHECK(player.activity("zelda64").launches == 1);
+    launch::take_up_running_games(**player.store.lock());
+    CHECK(player("snapshot").find(R"("running":[])") != std::string::npos);
 }
 
 TEST_CASE("many games cost one save at a time, and one odd game none of the others their time") {
@@ -105,7 +116,7 @@ TEST_CASE("many games cost one save at a time, and one odd game none of the othe
     auto core = player.store.lock().value();
     for (int i = 0; i < 50; ++i)
         REQUIRE(launch::track(*core, fmt::format("game-{}", i),
-                              platform::Process::start({"/bin/sleep", {"60"}}).value(), true));
+                              platform::Process::start({"/bin/sleep", {"60"}}).value()));
     int saves = 0;
     files::interfere([&](files::Step step, const files::Path&) {
         saves += step == files::Step::rename;

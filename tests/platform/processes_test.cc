@@ -68,7 +68,7 @@ TEST_CASE("ending a program ends what it started, and nothing stays behind") {
     while (!process.exit_code()) std::this_thread::yield();
     CHECK(process.exit_code() == 1);
     CHECK(process.stop());
-    CHECK_FALSE(exists(process.id()));
+    CHECK_FALSE(exists(process.id().pid));
     while (runs(child)) std::this_thread::yield();
 
     auto killed = Process::start({"/bin/sh", {"-c", "kill -SEGV $$"}}).value();
@@ -78,10 +78,26 @@ TEST_CASE("ending a program ends what it started, and nothing stays behind") {
     std::uint32_t left;
     {
         auto forgotten = Process::start({"/bin/sleep", {"0.1"}}).value();
-        left = forgotten.id();
+        left = forgotten.id().pid;
     }
     CHECK(exists(left));                                      // goes on
     while (exists(left)) std::this_thread::yield();           // and is no zombie afterwards
+}
+
+TEST_CASE("a program is found again by whoever knows it, and no other is taken for it") {
+    auto game = Process::start({"/bin/sleep", {"60"}}).value();
+    const ProgramId id = game.id();
+    CHECK_FALSE(Process::find({id.pid, id.started + 1}));
+    CHECK_FALSE(Process::find({1, id.started}));
+    CHECK_FALSE(Process::find({}));
+    auto found = Process::find(id);
+    REQUIRE(found);
+    CHECK_FALSE(found->has_ended());
+    CHECK(found->stop());
+    while (!found->has_ended()) std::this_thread::yield();
+    CHECK_FALSE(found->exit_code());
+    CHECK_FALSE(Process::find(id));                           // it ended, though its parent has not taken note yet
+    CHECK(game.has_ended());
 }
 
 TEST_CASE("a Windows program starts through the player's runner") {
@@ -115,9 +131,9 @@ TEST_CASE("a folder is in use while any program works below it") {
     TemporaryFolder folder;
     std::filesystem::create_directories(folder / "game) 1/bin");
     auto game = Process::start({"sleep", {"60"}, folder / "game) 1/bin"}).value();
-    CHECK(is_used_by_program(folder / "game) 1"));
-    CHECK_FALSE(is_used_by_program(folder / "game"));
+    CHECK(find_program_in(folder / "game) 1") == game.id());
+    CHECK_FALSE(find_program_in(folder / "game"));
     CHECK(game.stop());
     while (!game.exit_code()) std::this_thread::yield();
-    CHECK_FALSE(is_used_by_program(folder / "game) 1"));
+    CHECK_FALSE(find_program_in(folder / "game) 1"));
 }

@@ -1,0 +1,20 @@
+#pragma once
+#include "platform/processes.h"
+#include <memory>
+
+namespace saves { struct SessionSnapshot; }
+namespace workshop { struct Session; }
+
+namespace launch {
+
+// One start of a game. Each step of Play adds to it, and the game keeps it while it runs, for what follows at its end.
+struct Launch {
+    platform::Command command;
+    std::vector<std::string> engine_arguments;                // behind all others
+    std::shared_ptr<saves::SessionSnapshot> saves;            // as they were before
+    std::shared_ptr<workshop::Session> workshop;              // what was applied to it
+    bool is_browser_game = false;
+    bool counts_time = true;                                  // towards the player's history
+};
+
+}

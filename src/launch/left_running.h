@@ -1,0 +1,12 @@
+#pragma once
+#include "core/core.h"
+
+// Games go on when the launcher ends, however it ends. A file tells the next start which programs they are: nothing may
+// touch their files, and a second copy must not start.
+namespace launch {
+
+void remember_running_games(const Core& core);
+// Their time counts again from now on: up to its end, the last launcher has counted it.
+void take_up_running_games(Core& core);
+
+}
