@@ -37,6 +37,15 @@ bool can_be_sent(const Request& request, const std::optional<Address>& address) 
            });
 }
 
+// Only the host that a request was made for may see who asks.
+void drop_credentials(Headers& headers) {
+    std::erase_if(headers, [](auto& header) {
+        const std::string_view name = header.first;
+        return same_ignoring_ascii_case(name, "authorization") || same_ignoring_ascii_case(name, "cookie") ||
+               same_ignoring_ascii_case(name.substr(0, 2), "x-");
+    });
+}
+
 template <auto close> struct By { void operator()(auto* handle) const { close(handle); } };
 using Handle = std::unique_ptr<CURL, By<curl_easy_cleanup>>;
 using Line = std::unique_ptr<CURLM, By<curl_multi_cleanup>>;
@@ -203,8 +212,8 @@ void Stream::Transfer::write_request() {
 
 std::size_t Stream::Transfer::take_header(const char* line, std::size_t, std::size_t size, Transfer* transfer) {
     Head& head = transfer->head;
-    if (transfer->has_head) return size;                      // what follows the body
-    if ((transfer->head_size += size) > largest_head) return 0;
+    if ((transfer->head_size += size) > largest_head) return 0;       // lines that follow the body count too
+    if (transfer->has_head) return size;
     const std::string_view text(line, size);
     if (text.starts_with("HTTP/")) {
         long status = 0;
@@ -287,10 +296,12 @@ std::expected<Stream, Failure> Client::open(const Profile& profile, Request requ
         TRY(transfer->work_until([&] { return transfer->has_head; }, head_end, Failure::no_answer));
         auto next = profile.follows ? transfer->redirect() : std::nullopt;
         if (!next) return Stream(std::move(transfer));
+        const std::string from = address->origin();
         address = Address::parse(*next, &*address);
         if (followed == profile.most_redirects || !address || !profile.follows(*address))
             return std::unexpected(Failure::redirect);
         request = std::move(transfer->request);
+        if (address->origin() != from) drop_credentials(request.headers);
     }
 }
 

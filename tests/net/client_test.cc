@@ -85,6 +85,11 @@ TEST_CASE("what goes wrong on the way has a name, and takes no longer than its l
             return Reply{.headers = {{"Content-Length", "99999999999"}}, .fault = Fault::stalls};
         if (asked.path == "/endless")
             return Reply{.body = "HTTP/1.1 200 OK\r\n\r\n" + std::string(9'000'000, 'a'), .fault = Fault::headless};
+        if (asked.path == "/trailers") {
+            std::string lines = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\n{}\r\n0\r\n";
+            for (int i = 0; i < 60'000; ++i) lines += "X:y\r\n";
+            return Reply{.body = lines + "\r\n", .fault = Fault::headless};
+        }
         return Reply{200, std::string(1000, 'a'), {}, static_cast<Fault>(asked.path.back() - '0')};
     });
     const Profile small{.largest_answer = 1000}, smaller{.largest_answer = 999};
@@ -95,7 +100,7 @@ TEST_CASE("what goes wrong on the way has a name, and takes no longer than its l
              Case{"/endless", small, "too large"}, Case{"/1", {.head = Seconds(0.2)}, "no answer"}, Case{"/2", small, "no answer"},
              Case{"/3", small, "interrupted"}, Case{"/4", {.read = Seconds(0.2)}, "interrupted"},
              Case{"/5", {.whole = Seconds(2)}, "interrupted"}, Case{"/long-head", small, "no answer"},
-             Case{"/nonsense", small, "no answer"}}) {
+             Case{"/trailers", small, "interrupted"}, Case{"/nonsense", small, "no answer"}}) {
         CAPTURE(path);
         const auto start = Clock::now();
         CHECK(outcome(at.client.send(profile, {.address = std::string("https://files.example") + path})) == expected);
@@ -107,7 +112,9 @@ TEST_CASE("a redirect is followed only by its rule") {
     std::atomic<int> asked_for = 0;
     Server at([&](const Asked& asked) {
         ++asked_for;
-        if (asked.path == "/end") return Reply{.body = asked.host + asked.header("range")};
+        if (asked.path == "/end")
+            return Reply{.body = asked.host + asked.header("range") + asked.header("authorization") +
+                                 asked.header("x-session")};
         return Reply{302, "moved", {{"Location", asked.path == "/away" ? "https://other.example/end" : "/away"}}};
     });
     Profile profile;
@@ -115,11 +122,15 @@ TEST_CASE("a redirect is followed only by its rule") {
     profile.follows = [](const Address& next) { return next.host == "other.example"; };
     CHECK(outcome(at.client.send(profile, {.address = "https://files.example/away"})) == "redirect");
     profile.most_redirects = 1;
-    CHECK(outcome(at.client.send(profile, {.address = "https://files.example/away",
-                                           .headers = {{"Range", "bytes=2-"}}})) == "200 other.examplebytes=2-");
+    const Headers headers{{"Range", "bytes=2-"}, {"Authorization", "me"}, {"X-Session", "secret"}};
+    auto send_to = [&](const char* address) {
+        return outcome(at.client.send(profile, {.address = address, .headers = headers}));
+    };
+    CHECK(send_to("https://files.example/away") == "200 other.examplebytes=2-");
+    CHECK(send_to("https://other.example/away") == "200 other.examplebytes=2-mesecret");
     CHECK(outcome(at.client.send(profile, {.address = "https://files.example/"})) == "redirect");
     CHECK(outcome(at.client.send(profile, {.method = "POST", .address = "https://files.example/away"})) == "302 moved");
-    CHECK(asked_for == 6);
+    CHECK(asked_for == 8);
 }
 
 TEST_CASE("a request can be stopped at any moment, by its token or by letting go of its answer") {
