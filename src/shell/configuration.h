@@ -32,6 +32,9 @@ inline const WindowOptions main_window = {
     .decorated = false,
 };
 
+// The only site that frames of a page show.
+inline constexpr std::string_view framed_site = "https://www.youtube-nocookie.com";
+
 // What pages may load, beside the scripts that `serve_page` adds. Videos of the program's own schemes are fetched: web
 // views play them from memory only.
 inline constexpr std::string_view page_policy =
@@ -46,5 +49,6 @@ inline constexpr std::string_view page_policy =
     "style-src 'self' 'unsafe-inline'; "
     "connect-src 'self' https://video.akamai.steamstatic.com https://community.tolvu.example/api/v1/games/ "
     "https://community.tolvu.example/api/v1/game-updates ipc: http://ipc.localhost raradu-media: raradu-private:";
+static_assert(page_policy.contains(framed_site));
 
 }

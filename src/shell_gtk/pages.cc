@@ -56,15 +56,25 @@ MediaAnswer answer_call(Result<Reply> result) {
     return {200, {{"content-type", result->bytes ? "application/octet-stream" : "application/json"}}, std::move(result->content)};
 }
 
-// A window shows its own page and nothing else; links go to the player's browser by a call.
+// A window shows its own page and nothing else; links go to the player's browser by a call. A foreign address is refused
+// before it is asked, for that would tell it things. Frames ask here too and cannot be told from the window: their site
+// passes, until its answer turns out to be for the window.
 gboolean decide(WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type, gpointer) {
-    if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION) return webkit_policy_decision_ignore(decision), TRUE;
-    if (type != WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
-    auto* response = WEBKIT_RESPONSE_POLICY_DECISION(decision);
-    std::string_view address = webkit_uri_request_get_uri(webkit_response_policy_decision_get_request(response));
-    if (!webkit_response_policy_decision_is_main_frame_main_resource(response)) return FALSE;
+    WebKitURIRequest* request = nullptr;
+    bool may_be_frame = false;
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) {
+        auto* navigation = WEBKIT_NAVIGATION_POLICY_DECISION(decision);
+        request = webkit_navigation_action_get_request(webkit_navigation_policy_decision_get_navigation_action(navigation));
+        may_be_frame = true;
+    } else if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) {
+        auto* response = WEBKIT_RESPONSE_POLICY_DECISION(decision);
+        if (!webkit_response_policy_decision_is_main_frame_main_resource(response)) return FALSE;
+        request = webkit_response_policy_decision_get_request(response);
+    }
+    const std::string_view address = request ? webkit_uri_request_get_uri(request) : "";
     auto* own = static_cast<const char*>(g_object_get_data(G_OBJECT(view), "page"));
     if (address.substr(0, address.find_first_of("?#")) == own) return FALSE;
+    if (may_be_frame && (address.starts_with(std::string(framed_site) + "/") || address.starts_with("about:"))) return FALSE;
     return webkit_policy_decision_ignore(decision), TRUE;
 }
 

@@ -3,6 +3,8 @@
 #include "shell_gtk/ref.h"
 #include "shell_gtk/view.h"
 #include "support/folder.h"
+#include "support/web_server.h"
+#include <atomic>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <thread>
@@ -136,14 +138,19 @@ TEST_CASE("a page comes back after its process died, and answers for the old one
     CHECK(run(std::string(ask) + "return (await ask('next')).text()") == "2");
 }
 
-TEST_CASE("a window shows only its own page") {
+TEST_CASE("a window shows only its own page, and tells nobody else by trying") {
+    std::atomic<int> heard = 0;
+    support::WebServer stranger(support::Authority(), 0, [&](auto&) { return ++heard, support::Reply{}; });
     REQUIRE(loads());
-    run("window.isMine = true");
-    for (auto elsewhere : {"location = '/overlay.html'", "location = 'https://127.0.0.1:9/'", "open('/overlay.html')"}) {
+    run(fmt::format("window.isMine = true; window.stranger = 'http://127.0.0.1:{}/?secret'", stranger.port()));
+    for (auto elsewhere : {"location = '/overlay.html'", "location = stranger", "open('/overlay.html')",
+                           "const form = document.createElement('form'); form.action = stranger; form.method = 'POST'; "
+                           "document.body.append(form); form.submit()"}) {
         run(elsewhere);
         for (int i = 0; i < 200; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
         CHECK(run("return isMine") == "true");
     }
+    CHECK(heard == 0);
 }
 
 TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
