@@ -1,27 +1,31 @@
-// Adds our sample game to the reference documents, and describes its release as the release host would:
+// Adds our sample game to the reference documents, and describes its releases as the release host would:
 //
-//   node sample.mjs ABOUT PACKAGE RELEASES DOCUMENTS
+//   node sample.mjs ABOUT PACKAGES RELEASES DOCUMENTS
 //
-// RELEASES is the folder that the local service offers: OWNER/PROJECT/TAG/FILE.
+// PACKAGES is the folder that holds the file of each release, and RELEASES the one that the local service offers:
+// OWNER/PROJECT/TAG/FILE. The launcher knows the first release beforehand and finds the others when it asks.
 import {createHash} from 'node:crypto';
 import {mkdir, readFile, writeFile} from 'node:fs/promises';
-import {basename, join} from 'node:path';
+import {join} from 'node:path';
 
-const [about, packagePath, releases, documents] = process.argv.slice(2);
-const {game, support, release} = JSON.parse(await readFile(about, 'utf8'));
-const content = await readFile(packagePath);
-const sha256 = createHash('sha256').update(content).digest('hex');
-const page = `https://github.com/${release.repository}/releases`;
-const asset = {id: 1, name: basename(packagePath), size: content.length};
-const url = `${page}/download/${release.tag}/${asset.name}`;
+const [about, packages, offered, documents] = process.argv.slice(2);
+const {game, support, repository, releases} = JSON.parse(await readFile(about, 'utf8'));
+const page = `https://github.com/${repository}/releases`;
 
-const folder = join(releases, release.repository, release.tag);
-await mkdir(folder, {recursive: true});
-await writeFile(join(folder, asset.name), content);
-await writeFile(join(folder, 'release.json'), JSON.stringify({
-    id: 1, name: release.name, body: release.body,
-    assets: [{...asset, browser_download_url: url, digest: 'sha256:' + sha256}],
-}));
+async function publish({tag, ...release}, at) {
+    const name = `${game.id}-${tag.slice(1)}-windows.zip`, content = await readFile(join(packages, name));
+    const asset = {
+        id: at + 1, name, size: content.length, url: `${page}/download/${tag}/${name}`,
+        sha256: createHash('sha256').update(content).digest('hex'),
+    };
+    const folder = join(offered, repository, tag), {url, sha256, ...file} = asset;
+    await mkdir(folder, {recursive: true});
+    await writeFile(join(folder, name), content);
+    await writeFile(join(folder, 'release.json'), JSON.stringify({
+        ...release, id: at + 1, assets: [{...file, browser_download_url: url, digest: 'sha256:' + sha256}],
+    }));
+    return {...release, tag, asset};
+}
 
 async function edit(name, change) {
     const path = join(documents, name + '.json');
@@ -30,16 +34,16 @@ async function edit(name, change) {
     await writeFile(path, JSON.stringify(document));
 }
 
+const published = await Promise.all(releases.map(publish)), [{tag, asset, name, body}] = published;
 await edit('catalogue', games => games.push(game));
 await edit('projects', projects => projects.push({id: game.id}));
 await edit('installers', installers => { installers[game.id] = support; });
 await edit('distribution-review', ({gameAssets}) => {
-    gameAssets[game.id] = [{tag: release.tag, assetId: asset.id, url, name: asset.name, size: asset.size, sha256}];
+    gameAssets[game.id] = published.map(({tag, asset: {id, ...file}}) => ({tag, assetId: id, ...file}));
 });
 await edit('reviewed-releases', known => {
     known[game.id] = {
-        gameId: game.id, releaseId: 1, tag: release.tag, name: release.name, body: release.body,
-        url: `${page}/tag/${release.tag}`, publishedAt: '', checkedAt: 0,
-        assets: [{...asset, url, sha256, managed: true, integritySource: 'github'}],
+        gameId: game.id, releaseId: 1, tag, name, body, url: `${page}/tag/${tag}`, publishedAt: '', checkedAt: 0,
+        assets: [{...asset, managed: true, integritySource: 'github'}],
     };
 });

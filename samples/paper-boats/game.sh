@@ -1,12 +1,15 @@
 # The game itself, for any desktop that has Python and GTK 3.
-exec python3 - <<'END'
+cd "$(dirname "$0")"
+exec python3 - "$evening" <<'END'
 from ctypes import CDLL, CFUNCTYPE, POINTER, c_char_p, c_double, c_int, c_uint, c_ulong, c_void_p, byref
 from math import sin
 from random import random, uniform
+from sys import argv
 from time import monotonic
 
 gtk, gobject, glib, cairo = (CDLL(name) for name in ('libgtk-3.so.0', 'libgobject-2.0.so.0', 'libglib-2.0.so.0', 'libcairo.so.2'))
 WIDTH, HEIGHT, WATER = 720, 405, 230
+evening = argv[1]                                       # it falls in the second release
 start = monotonic()
 boats = []
 
@@ -20,6 +23,7 @@ def function(library, name, *arguments, answer=None):
 color = function(cairo, 'cairo_set_source_rgb', c_void_p, c_double, c_double, c_double)
 move = function(cairo, 'cairo_move_to', c_void_p, c_double, c_double)
 line = function(cairo, 'cairo_line_to', c_void_p, c_double, c_double)
+arc = function(cairo, 'cairo_arc', c_void_p, *[c_double] * 5)
 fill = function(cairo, 'cairo_fill', c_void_p)
 paint = function(cairo, 'cairo_paint', c_void_p)
 connect = function(gobject, 'g_signal_connect_data', c_void_p, c_char_p, c_void_p, c_void_p, c_void_p, c_int, answer=c_ulong)
@@ -36,6 +40,12 @@ def shape(context, shade, *points):
     fill(context)
 
 
+def light(context, x, y, size):
+    color(context, .98, .87, .6)
+    arc(context, x, y, size, 0, 7)
+    fill(context)
+
+
 def wave(x, time, row):
     return WATER + 28 * row + 7 * sin(x / 60 + time * (1 + row / 4) + row)
 
@@ -44,6 +54,8 @@ def draw(widget, context, data):
     time = monotonic() - start
     color(context, .05, .05, .06)
     paint(context)
+    if evening:
+        light(context, 560, 90, 34)
     for row in range(6):
         for boat_row, begun, speed, size in boats:
             if boat_row == row:
@@ -51,6 +63,8 @@ def draw(widget, context, data):
                 y = wave(x, time, row) - 4
                 shape(context, (.93, .93, .9), (x - size, y - size / 2), (x + size, y - size / 2), (x + size / 2, y + 4), (x - size / 2, y + 4))
                 shape(context, (.75, .76, .74), (x - size / 2, y - size / 2), (x, y - size * 1.3), (x + size / 2, y - size / 2))
+                if evening:
+                    light(context, x, y - size * 1.3, 4)
         water = [(x, wave(x, time, row)) for x in range(0, WIDTH + 20, 20)]
         shape(context, (.05 + row / 60, .32 + row / 25, .42 + row / 20), (0, HEIGHT), *water, (WIDTH + 20, HEIGHT))
     return 1
@@ -81,6 +95,14 @@ def tick(data):
     return 1
 
 
+def play_sea():
+    gst = CDLL('libgstreamer-1.0.so.0')
+    function(gst, 'gst_init', c_void_p, c_void_p)(None, None)
+    parse = function(gst, 'gst_parse_launch', c_char_p, c_void_p, answer=c_void_p)
+    sea = parse(b'multifilesrc location=sea.pcm loop=true ! rawaudioparse num-channels=1 ! autoaudiosink', None)
+    function(gst, 'gst_element_set_state', c_void_p, c_int, answer=c_int)(sea, 4)
+
+
 if not gtk.gtk_init_check(None, None):
     raise SystemExit('Paper Boats needs a desktop.')
 window = function(gtk, 'gtk_window_new', c_int, answer=c_void_p)(0)
@@ -90,6 +112,10 @@ function(gtk, 'gtk_window_set_resizable', c_void_p, c_int)(window, 0)
 function(gtk, 'gtk_widget_set_size_request', c_void_p, c_int, c_int)(window, WIDTH, HEIGHT)
 function(gtk, 'gtk_widget_set_app_paintable', c_void_p, c_int)(window, 1)
 function(gtk, 'gtk_widget_add_events', c_void_p, c_int)(window, 1 << 8)
+try:
+    play_sea()
+except OSError:
+    pass                                                # a desktop without GStreamer is a quiet one
 for _ in range(5):
     launch(random() * WIDTH, WATER + random() * 150)
 

@@ -83,4 +83,7 @@ text:   .asciz  "This sample plays where the launcher was built: on Linux, witho
 section_end:
 
         .ascii  "'\n"
+        .ifdef  evening
+        .ascii  "evening=1\n"
+        .endif
         .incbin "game.sh"

@@ -7,7 +7,7 @@
 
 using namespace catalogue;
 
-TEST_CASE("the sample's release comes from the local service, and its file may be installed") {
+TEST_CASE("the sample's newest release comes from the local service, and its file may be installed") {
     if (!find_game("paper-boats")) return;                    // a build for players
     const auto releases = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases";
     TemporaryFolder folder;
@@ -17,14 +17,14 @@ TEST_CASE("the sample's release comes from the local service, and its file may b
     REQUIRE(fetched);
 
     ReleaseCache cache = load_release_cache(folder / "releases-v1.json");
-    const ReleaseAsset reviewed = cache.find("paper-boats")->assets.at(0);
+    CHECK(cache.find("paper-boats")->tag == "v1.0.0");       // known beforehand
     REQUIRE(record_release(cache, *fetched));
     const ReleaseInfo* stored = cache.find("paper-boats");
     CHECK(stored->checked_at == fetched->checked_at);
+    CHECK(stored->tag == "v1.1.0");
     REQUIRE(stored->assets.size() == 1);
     const ReleaseAsset& file = stored->assets[0];
     CHECK(file.managed);
-    CHECK(file.sha256 == reviewed.sha256);
     auto package = client.send(github_download_profile("https://site.example"), {.address = file.url});
     REQUIRE(package);
     CHECK(package->body.size() == file.size);

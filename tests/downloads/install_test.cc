@@ -95,8 +95,8 @@ TEST_CASE("a game is installed from its project's release") {
     CHECK(version.version == "v1.0.0");
     CHECK(version.root.parent_path() == player.folder / "games/paper-boats");
     CHECK(entry->executable == version.root / "PaperBoats.exe");
-    REQUIRE(version.files.size() == 1);
-    CHECK(version.files[0].sha256 == entry->sha256);
+    CHECK(version.files.size() == 2);
+    CHECK(std::ranges::count(version.files, entry->sha256, &files::OwnedFile::sha256) == 1);
     CHECK(std::distance(std::filesystem::directory_iterator(player.folder / "games/paper-boats"), {}) == 1);
     CHECK(std::filesystem::is_empty(player.folder / "downloads"));
 
@@ -289,7 +289,6 @@ TEST_CASE("a download that the player interrupts by quitting waits for him and c
         return json::read<std::vector<Job>>(json::compact(snapshot->at("downloads")))->at(0);
     };
     player.service.script(address, {200, text_in(sample_releases / package), {}, stalls});
-    CHECK(player("check_release", R"({"gameId":"paper-boats"})").starts_with(R"({"gameId":"paper-boats")"));
     const std::string id = player("queue_install", R"({"gameId":"paper-boats","assetId":1})");
     while (job().downloaded == 0) {}
     CHECK(job().status == Status::downloading);

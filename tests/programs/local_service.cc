@@ -62,8 +62,9 @@ Result<> serve(const Path& releases) {
 
     if (files::make_folders(own_folder) || files::make_folders(folders.configuration))
         return fail("Cannot create its folders.");
+    // A good connection's pace, so that a download can be watched.
     support::LocalService service({.folder = own_folder, .releases = releases, .endpoints = *configured,
-                                   .keeps_log = false});
+                                   .pace = 2'500'000, .keeps_log = false});
     if (files::replace(file, json::indented(*service.endpoints()), Path(file) += ".tmp"))
         return fail("Cannot write " + file.string());
     fmt::print("The local service answers at {}.\n", service.endpoints()->site);

@@ -407,7 +407,11 @@ Reply LocalService::answer(const Asked& asked) {
     if (auto parts = split(asked.path, '/');
         asked.host == "github.com" && parts.size() == 7 && parts[3] == "releases" && parts[4] == "download") {
         auto file = state->options.releases / parts[1] / parts[2] / parts[5] / percent_decode(parts[6]);
-        if (fs::is_regular_file(file)) return file_reply(asked, text_in(file));
+        if (fs::is_regular_file(file)) {
+            Reply reply = file_reply(asked, text_in(file));
+            reply.pace = state->options.pace;
+            return reply;
+        }
     }
     lock.unlock();
     if (name == "GET /desktop-sign-in")

@@ -185,6 +185,10 @@ struct WebServer::Line {
                 if (!send(body.substr(0, 1))) return false;
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
             }
+        for (; reply.pace && !body.empty(); body.remove_prefix(std::min(body.size(), reply.pace / 20))) {
+            if (!send(body.substr(0, reply.pace / 20))) return false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
         return send(body) && !has_length;
     }
 };

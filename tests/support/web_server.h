@@ -43,6 +43,7 @@ struct Reply {
     std::string body = {};
     net::Headers headers = {};                                // a "Content-Length" here stands in place of the true one
     Fault fault = Fault::none;
+    std::size_t pace = 0;                                     // bytes a second; 0 is as fast as it goes
 };
 
 // Speaks TLS and plain HTTP on the same port, whichever the caller begins with.

@@ -80,10 +80,10 @@ export function Downloads() {
             <header class="page-head">
                 <h1>Downloads</h1>
                 <small>{speed > 0 && `${size(speed)}/s`}</small>
-                {jobs.some(isGoing) && (
+                {jobs.filter(isGoing).length > 1 && (
                     <Button icon="pause" act={controlAll('pause_all')}>Pause all</Button>
                 )}
-                {jobs.some(job => job.status === 'paused') && (
+                {jobs.filter(job => job.status === 'paused').length > 1 && (
                     <Button icon="downloads" act={controlAll('resume_all')}>Resume all</Button>
                 )}
                 {updates > 0 ? (

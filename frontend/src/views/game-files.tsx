@@ -158,7 +158,7 @@ function Leave({game}: {game: Game}) {
     return (
         <>
             {earlier && (
-                <Row label="Earlier version"
+                <Row label="Installed before"
                     hint={`${earlier}. What was saved in the game's folder since then stays with this version.`}>
                     <Button icon="back" act={() => invoke('rollback_game', {gameId: id})}>Go back to it</Button>
                 </Row>
