@@ -64,6 +64,13 @@ std::string read_request(int connection) {
     return request;
 }
 
+// A socket that is closed with unread bytes takes back its answer.
+void let_finish(int connection) {
+    ::shutdown(connection, SHUT_WR);
+    char rest[65'536];
+    for (const auto end = steady_now() + 1s; steady_now() < end && ::recv(connection, rest, sizeof rest, 0) > 0;);
+}
+
 }
 
 std::optional<std::string> returned_code(std::string_view request, const ExpectedReturn& expected) {
@@ -142,6 +149,7 @@ Result<std::string> BrowserReturn::wait_for_browser_return(const ExpectedReturn&
                                  : response("400 Bad Request", "Invalid Tolvu sign-in return.");
         ::send(connection.descriptor, answer.data(), answer.size(), MSG_NOSIGNAL);
         if (code) return std::move(*code);
+        let_finish(connection.descriptor);
     }
     return fail("Sign-in timed out. Start again when you’re ready.");
 }

@@ -63,8 +63,9 @@ TEST_CASE("only the return of this very sign-in counts") {
 TEST_CASE("the listener refuses forty strangers and then gives up") {
     auto back = BrowserReturn::open().value();
     auto waiting = std::async(std::launch::async, [&] { return back.wait_for_browser_return(expected, {}); });
+    const std::string many_cookies = "GET / HTTP/1.1\r\nCookie: " + std::string(100'000, 'x') + "\r\n\r\n";
     for (int i = 0; i < 40; ++i)
-        CHECK(support::exchange(back.port(), "GET / HTTP/1.1\r\n\r\n")
+        CHECK(support::exchange(back.port(), i % 4 == 0 ? many_cookies : "GET / HTTP/1.1\r\n\r\n")
                   .ends_with("Connection: close\r\n\r\nInvalid Tolvu sign-in return."));
     CHECK(support::exchange(back.port(), "GET / HTTP/1.1\r\n\r\n") == "");
     CHECK(waiting.get().error().text == "Too many invalid browser returns. Start sign-in again.");

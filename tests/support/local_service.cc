@@ -434,8 +434,9 @@ std::string exchange(std::uint16_t port, std::string_view bytes) {
     if (!::connect(socket, reinterpret_cast<sockaddr*>(&place), sizeof place)) {
         ::send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         char piece[4096];
-        for (ssize_t count; (count = ::recv(socket, piece, sizeof piece, 0)) > 0;)
-            answer.append(piece, static_cast<std::size_t>(count));
+        ssize_t count;
+        while ((count = ::recv(socket, piece, sizeof piece, 0)) > 0) answer.append(piece, static_cast<std::size_t>(count));
+        if (count < 0) answer.clear();                        // browsers show nothing of a line that was cut
     }
     ::close(socket);
     return answer;
