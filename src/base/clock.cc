@@ -1,6 +1,7 @@
 #include "base/clock.h"
 #include <algorithm>
 #include <atomic>
+#include <ctime>
 
 namespace {
 std::atomic<std::int64_t> ahead_ms = 0;
@@ -14,6 +15,13 @@ std::uint64_t now_unix_ms() {
 
 std::chrono::steady_clock::time_point steady_now() {
     return std::chrono::steady_clock::now() + std::chrono::milliseconds(ahead_ms);
+}
+
+SleeplessClock::time_point SleeplessClock::now() {
+    timespec now{};
+    ::clock_gettime(CLOCK_BOOTTIME, &now);
+    return time_point(std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec) +
+                      std::chrono::milliseconds(ahead_ms));
 }
 
 bool is_credible_time(std::uint64_t unix_ms) { return unix_ms <= now_unix_ms() + 86'400'000; }

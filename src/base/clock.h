@@ -7,6 +7,15 @@
 // The only clocks of the program; tests can move them.
 std::uint64_t now_unix_ms();                                  // 0 when the system clock stands before 1970
 std::chrono::steady_clock::time_point steady_now();
+// Goes on while the computer sleeps: for what somebody else lets end at its time.
+struct SleeplessClock {
+    using duration = std::chrono::nanoseconds;
+    using rep = duration::rep;
+    using period = duration::period;
+    using time_point = std::chrono::time_point<SleeplessClock>;
+    static constexpr bool is_steady = true;
+    static time_point now();
+};
 
 // Stored times, in milliseconds since 1970, may be a day ahead of this computer's clock, but not more.
 bool is_credible_time(std::uint64_t unix_ms);
@@ -18,7 +27,7 @@ std::optional<std::uint64_t> parse_date_time(std::string_view text);
 std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit_kib_per_second,
                                              std::chrono::duration<double> elapsed);
 
-// For tests: both clocks run ahead by this much until the value is destroyed.
+// For tests: all clocks run ahead by this much until the value is destroyed.
 class ClocksAhead {
 public:
     explicit ClocksAhead(std::chrono::milliseconds by);

@@ -28,7 +28,7 @@ constexpr const char* no_receipt =
 
 bool is_usable(const Remembered& account) {
     return is_token(account.refresh_token) && is_account_key(account.account_key) &&
-           Uuid::parse(account.authorization_id);
+           Uuid::parse_any(account.authorization_id);
 }
 
 std::optional<OfflineReceipt> offline_receipt(const TokenAnswer& answer, std::uint64_t now) {
@@ -55,7 +55,8 @@ Result<AccountStatus> Account::account_status() {
     auto core = TRY(store.lock());
     auto account = TRY(state.lock());
     AccountStatus status{.pending = account->browser.has_value(), .error = account->error};
-    if (auto* session = core->sessions->signed_in()) {
+    auto* session = core->sessions->signed_in();
+    if (session && (session->is_live() || !core->preferences->is_offline())) {
         status.phase = Phase::signed_in;
         status.account_key = session->account_key;
         status.display_name = session->display_name;
@@ -221,7 +222,7 @@ Result<bool> Account::end_session(std::string_view token) {
     auto core = TRY(store.lock());
     auto* session = core->sessions->signed_in();
     if (!session || session->token != token) return false;
-    core->sessions->account->until = steady_now();
+    core->sessions->account->until = SleeplessClock::now();
     core.release();
     notify_account_changed();
     watcher_bell.ring();
@@ -289,14 +290,26 @@ Result<> Account::refresh_remembered_sign_in(std::uint64_t attempt, const Rememb
     return refreshed;
 }
 
+// A computer that has slept takes a while to connect again, and a renewal that fails would sign the player out.
+bool Account::is_connected_again() {
+    const auto now = SleeplessClock::now();
+    has_slept |= now - std::exchange(last_round, now) > 1min;
+    const bool may_ask = store.read([](const Core& core) {
+        return core.sessions->account && !core.preferences->is_offline();
+    }).value_or(false);
+    if (has_slept && may_ask) has_slept = !service.can_be_reached();
+    return !has_slept;
+}
+
 void Account::renew_session_if_due() {
+    if (!is_connected_again()) return;
     Remembered renewable;
     std::uint64_t attempt = 0;
     {
         auto core = store.lock();
         if (!core || (*core)->preferences->is_offline() || !(*core)->sessions->account) return;
         const AccountSession& session = *(*core)->sessions->account;
-        if (session.until - steady_now() > renewal_window || (session.is_live() && !session.refresh_token)) return;
+        if (session.until - SleeplessClock::now() > renewal_window || (session.is_live() && !session.refresh_token)) return;
         auto account = state.lock();
         if (!account || (*account)->browser || (*account)->checking) return;
         if (session.refresh_token) {
@@ -309,7 +322,8 @@ void Account::renew_session_if_due() {
 
     auto renewed = refresh_remembered_sign_in(attempt, renewable);
     if (renewed || exit.stop_requested() || !is_current_attempt(attempt)) return;
-    (void)sign_out();
+    if (!sign_out())                                          // nor is there any use in trying it again
+        if (auto core = store.lock(); core && (*core)->sessions->account) (*core)->sessions->account->refresh_token.reset();
     fail_sign_in(state.read([](const State& account) { return account.attempt; }).value_or(0), renewed.error().text);
 }
 

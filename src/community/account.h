@@ -76,6 +76,7 @@ private:
     Result<> leave_offline_mode(Core& core);
     void fail_sign_in(std::uint64_t attempt, std::string message);
     bool is_current_attempt(std::uint64_t attempt);
+    bool is_connected_again();
     void notify_account_changed();
 
     Store& store;
@@ -88,6 +89,8 @@ private:
     TokenService service;
     Guarded<State> state{Rank::account, "Account busy."};
     std::list<Worker> sign_ins;                               // one for each attempt; only the newest matters
+    SleeplessClock::time_point last_round = SleeplessClock::now();
+    bool has_slept = false;                                   // since the service was last reached
     Bell watcher_bell;
     Worker watcher;
 };

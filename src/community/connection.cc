@@ -1,5 +1,4 @@
 #include "community/connection.h"
-#include "base/clock.h"
 #include "base/text.h"
 #include "community/session.h"
 
@@ -47,7 +46,7 @@ Result<> verify_collection_account(const json::Value& answer, Store& store, Conn
     if (!key) return fail("Could not verify that account. Your existing connection is unchanged. Try again shortly.");
     auto core = TRY(store.lock());
     TRY(connection.finish_connection_attempt(ticket, token, *key));
-    core->sessions->collection = Session{token, steady_now() + std::chrono::hours(8)};
+    core->sessions->collection = Session{token, SleeplessClock::now() + std::chrono::hours(8)};
     return {};
 }
 }

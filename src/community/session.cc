@@ -1,11 +1,10 @@
 #include "community/session.h"
-#include "base/clock.h"
 #include "base/digest.h"
 #include "preferences/document.h"
 
 namespace community {
 
-bool Session::is_live() const { return steady_now() < until; }
+bool Session::is_live() const { return SleeplessClock::now() < until; }
 
 Result<Caller> community_caller(Store& store) {
     auto core = TRY(store.lock());

@@ -1,14 +1,14 @@
 #pragma once
+#include "base/clock.h"
 #include "community/errors.h"
 #include "core/core.h"
-#include <chrono>
 
 namespace community {
 
 // Lets requests speak for an account, for a time.
 struct Session {
     std::string token;
-    std::chrono::steady_clock::time_point until;
+    SleeplessClock::time_point until;
     bool is_live() const;
 };
 
@@ -21,11 +21,14 @@ struct AccountSession : Session {
 
 // What the library lock guards of the account.
 struct Sessions {
-    std::optional<AccountSession> account;                    // may be over, see `signed_in`
+    std::optional<AccountSession> account;                    // may be over
     std::optional<Session> collection;                        // with the collection service
     std::uint64_t identity = 0;                               // raised when another account signs in, or nobody is left
 
-    const AccountSession* signed_in() const { return account && account->is_live() ? &*account : nullptr; }
+    // A remembered session that is over still counts: it is being renewed, and only when that fails is it gone.
+    const AccountSession* signed_in() const {
+        return account && (account->refresh_token || account->is_live()) ? &*account : nullptr;
+    }
 };
 
 // Whose discovery this is, when it is still that of `expected_owner`.

@@ -69,6 +69,10 @@ void TokenService::revoke_authorization(std::string authorization_id, std::strin
     });
 }
 
+bool TokenService::can_be_reached() {
+    return client.open({.whole = net::Seconds(5)}, {.method = "HEAD", .address = issuer, .stop = stop}).has_value();
+}
+
 Result<std::string> TokenService::send_account_request(std::string_view action, Fields fields) {
     fields["client_id"] = client_id;
     const auto answer = client.send(account_profile, {
@@ -90,7 +94,7 @@ Result<std::string> TokenService::send_account_request(std::string_view action, 
 Result<TokenAnswer> TokenService::check_token_answer(std::string_view text, bool remembered) {
     const auto answer = json::read<Answer>(text);
     if (!answer) return fail("The account response was not valid.");
-    const bool can_be_revoked = is_token(answer->access_token) && Uuid::parse(answer->authorization_id);
+    const bool can_be_revoked = is_token(answer->access_token) && Uuid::parse_any(answer->authorization_id);
     const auto seconds = answer->expires_in.whole().value_or(0);
     auto* refresh_token = std::get_if<std::string>(&answer->refresh_token);
     const bool matches = can_be_revoked && is_account_key(answer->account_key) &&
@@ -104,7 +108,7 @@ Result<TokenAnswer> TokenService::check_token_answer(std::string_view text, bool
     }
     TokenAnswer granted;
     granted.token = answer->access_token;
-    granted.until = steady_now() + std::chrono::seconds(seconds);
+    granted.until = SleeplessClock::now() + std::chrono::seconds(seconds);
     granted.authorization_id = answer->authorization_id;
     granted.account_key = answer->account_key;
     granted.display_name = answer->display_name;

@@ -29,6 +29,8 @@ public:
     // In the background, and as well as it can be done: nobody can help it when it fails.
     void revoke_authorization(std::string authorization_id, std::string token);
 
+    bool can_be_reached();
+
     const std::string issuer;                                 // as answers and browsers must name it
 
 private:

@@ -222,7 +222,7 @@ TEST_CASE("an answer that was meant for another sign-in is refused, and what it 
     TemporaryFolder outside, folder;
     LocalService service({outside.path});
     Player player(service, folder);
-    const std::string token(64, 'a'), id = "0f8fad5b-d9cb-469f-a165-70867728950e";
+    const std::string token(64, 'a'), id = "0F8FAD5BD9CB469FA16570867728950E";
     const json::Object good{{"access_token", token},
                             {"authorization_id", id},
                             {"account_key", std::string(32, 'b')},
@@ -285,7 +285,7 @@ TEST_CASE("a session is renewed in time, and ends when that is refused") {
     const auto token = community_caller(player.store)->token;
     const auto identity = player.identity();
     auto look_after_session_with = [&](std::chrono::seconds left) {
-        (*player.store.lock())->sessions->account->until = steady_now() + left;
+        (*player.store.lock())->sessions->account->until = SleeplessClock::now() + left;
         player.account.renew_session_if_due();
     };
     look_after_session_with(301s);
@@ -312,6 +312,37 @@ TEST_CASE("a session is renewed in time, and ends when that is refused") {
     CHECK(player.status().error == "This sign-in expired or was revoked. Sign in again.");
     CHECK(everything_in(folder.path).find("native-") == std::string::npos);
     hears.set_value();
+}
+
+TEST_CASE("a remembered player who slept, or whose session the service ended, stays signed in until the renewal") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player player(service, folder);
+    auto token = [&] { return community_caller(player.store)->token.value(); };
+    player.sign_in();
+    const auto first = token();
+    const auto identity = player.identity();
+
+    ClocksAhead after_the_night(9h);
+    CHECK(player.status().phase == Phase::signed_in);
+    service.script("HEAD /api/native", {.fault = Fault::hangs_up});
+    for (int rounds = 0; rounds < 3; ++rounds) player.account.renew_session_if_due();
+    CHECK(service.asked("POST /api/native/token").size() == 1);
+    CHECK(player.status().phase == Phase::signed_in);
+    player.set_offline(true);
+    CHECK(player.status().phase == Phase::offline);
+    player.set_offline(false);
+    service.unscript("HEAD /api/native");
+    player.account.renew_session_if_due();
+    const auto second = token();
+    CHECK(second != first);
+
+    CHECK_FALSE(player.account.end_session(first).value());
+    CHECK(player.account.end_session(second).value());
+    CHECK(player.status().phase == Phase::signed_in);
+    player.account.renew_session_if_due();
+    CHECK(token() != second);
+    CHECK(player.identity() == identity);
 }
 
 TEST_CASE("leaving the launcher while the service is silent takes a moment and forgets nothing") {

@@ -190,10 +190,10 @@ TEST_CASE("a session that the collection service no longer knows ends here too")
     CHECK(pages("collectible", "craft") == "! Connect your collection account first.");
 
     auto& account = pages.core->sessions->account;
-    account->until = steady_now() + std::chrono::hours(1);
+    account->until = SleeplessClock::now() + std::chrono::hours(1);
     CHECK(pages("collectible", "craft") == R"(! {"code":"session_expired","message":"Sign in again.","status":401})");
     CHECK_FALSE(pages.core->sessions->signed_in());
-    account->until = steady_now() + std::chrono::hours(1);
+    account->until = SleeplessClock::now() + std::chrono::hours(1);
     pages.service.script("POST /api/collectibles/craft", [&](const Asked&) { return account->token += "x", expired; });
     CHECK(pages("collectible", "craft").starts_with(R"(! {"code":"account_changed")"));
     CHECK(pages.core->sessions->signed_in());
