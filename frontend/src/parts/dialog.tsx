@@ -5,15 +5,26 @@ import {Button} from './button';
 import './dialog.css';
 
 interface Open {
+    number: number;
     title: string;
     body: ComponentChildren;
 }
 
 const open = signal<Open | null>(null);
 
+let asked = 0;
+
 /// Shows a dialog over the page until it is closed; there is one at a time.
-export const ask = (title: string, body: ComponentChildren) => void (open.value = {title, body});
-export const closeDialog = () => void (open.value = null);
+export function ask(title: string, body: ComponentChildren) {
+    closeDialog();
+    open.value = {number: ++asked, title, body};
+}
+
+/// The element closes itself first: then whoever goes by the keyboard is back at what opened it.
+export function closeDialog() {
+    document.querySelector<HTMLDialogElement>('.dialog')?.close();
+    open.value = null;
+}
 
 export function Dialog() {
     const frame = useRef<HTMLDialogElement>(null);
@@ -27,7 +38,8 @@ export function Dialog() {
             frame.current!.querySelector<HTMLButtonElement>('footer .primary')?.click();
     };
     return now && (
-        <dialog ref={frame} class="dialog" aria-label={now.title} onClose={closeDialog} onKeyDown={entered}
+        <dialog key={now.number} ref={frame} class="dialog" aria-label={now.title} onKeyDown={entered}
+            onClose={() => open.value === now && closeDialog()}
             onClick={event => event.target === frame.current && closeDialog()}>
             <header>
                 <h2>{now.title}</h2>

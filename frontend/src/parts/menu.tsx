@@ -29,6 +29,10 @@ export function Menu({label, icon, kind = 'quiet', shown, children}: Props) {
         const all = [...list.current!.querySelectorAll<HTMLElement>('button:not(:disabled), a')];
         all.at((all.indexOf(document.activeElement as HTMLElement) + step) % all.length)?.focus();
     };
+    /// Closed before the choice acts: a dialog that it opens then leads back to the button.
+    const choose = (event: MouseEvent) => {
+        if ((event.target as Element).closest('button, a')) list.current!.hidePopover();
+    };
     return (
         <>
             <Button kind={kind} icon={icon} popovertarget={id} aria-label={shown ? undefined : label}
@@ -36,7 +40,7 @@ export function Menu({label, icon, kind = 'quiet', shown, children}: Props) {
                 {shown}
             </Button>
             <div ref={list} id={id} popover="auto" class="menu" aria-label={label} onToggle={place} onKeyDown={steer}
-                onClick={event => (event.target as Element).closest('button, a') && list.current!.hidePopover()}>
+                onClickCapture={choose}>
                 {children}
             </div>
         </>

@@ -56,7 +56,7 @@ function hint({id, entry, project}: Game): string {
     if (file) return `${release.tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.`;
     if (!project || project.mode === 'manual') return project?.notes ?? '';
     if (!project.reviewed)
-        return 'Its files are still to be checked. Until then, get it from its own page and add your copy.';
+        return 'Its files are still to be checked. Until then, add your own copy.';
     return release ? 'Its newest release holds nothing that can be installed from here.' : project.notes ?? '';
 }
 
