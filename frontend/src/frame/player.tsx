@@ -8,7 +8,7 @@ import {signOut} from '../views/sign-in';
 export function Player() {
     const name = account.value?.displayName ?? 'Account';
     return (
-        <Menu label="Your account" shown={name}>
+        <Menu label="Your account" icon="person" shown={name}>
             <a class="button" href="#/settings">Settings</a>
             <Button act={() => invoke('open_privacy')}>Privacy notice</Button>
             <hr />

@@ -34,7 +34,8 @@ export function Button({kind = 'plain', icon, title, act, children, ...rest}: Pr
         }
     };
     return (
-        <button type="button" onClick={act && press} {...rest} data-hint={title ?? (children ? undefined : rest['aria-label'])} aria-busy={isBusy.value}
+        <button type="button" onClick={act && press} {...rest} aria-busy={isBusy.value}
+            data-hint={title ?? (children ? undefined : rest['aria-label'])}
             class={`button ${kind} ${children ? '' : 'only-icon'} ${rest.class ?? ''}`}>
             {icon && <Icon name={icon} />}
             {children && <span>{children}</span>}

@@ -24,7 +24,8 @@ function standing({game: {id, entry, activity}, isOwn}: Props): [text: string, t
     if (job) return [statusWords[job.status], job.status === 'failed' ? 'reason' : 'news'];
     if (!entry) return [isOwn ? 'Not installed' : ''];
     if (updateFor(entry, releases.value[id])) return ['Update available', 'news'];
-    return activity?.totalSeconds ? [`${duration(activity.totalSeconds)} played`] : ['Installed', 'good'];
+    if (activity?.totalSeconds) return [`${duration(activity.totalSeconds)} played`];
+    return isOwn ? ['Never played'] : ['Installed', 'good'];
 }
 
 const missing = ({game, isOwn}: Props) => (isOwn && !game.entry ? 'missing' : '');

@@ -20,7 +20,7 @@ interface SheetsProps<Props> {
     props: Props;
 }
 
-/// The tabs below a page's head, and the sheet that the address names. One that has nothing to show leads to the first; a
+/// The tabs below a page's head, and the sheet that the address names: the first, when that one has nothing to show. A
 /// single sheet needs no tabs.
 export function Sheets<Props extends object>({under, label, sheets, props}: SheetsProps<Props>) {
     const shown = sheets.filter(({shows}) => shows?.(props) ?? true);

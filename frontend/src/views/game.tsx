@@ -52,7 +52,7 @@ function MainButtons({game}: {game: Game}) {
 /// One sentence on what the main button does, or why there is no other.
 function hint({id, entry, project}: Game): string {
     const release = releases.value[id], [file] = installable(release);
-    if (entry) return `${entry.versionLabel || 'It'} is installed.`;
+    if (entry) return entry.versionLabel ? `${entry.versionLabel} is installed.` : 'Your own copy.';
     if (file) return `${release.tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.`;
     if (!project || project.mode === 'manual') return project?.notes ?? '';
     if (!project.reviewed)
@@ -62,15 +62,15 @@ function hint({id, entry, project}: Game): string {
 
 /// What a game does now; else how it was played, or what can be done with it.
 function Standing({game}: {game: Game}) {
-    const {id, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
+    const {id, entry, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
     if (job) return <JobProgress job={job} />;
     if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
     const advice = startAdvice(activity?.sessions[0]?.exitCode);
     if (advice) return <p role="alert" class="reason">{advice}</p>;
+    const hasPlayed = entry && activity?.lastPlayed;
     return (
         <small>
-            {game.entry && activity?.lastPlayed ? `${duration(activity.totalSeconds)} played, last ${ago(activity.lastPlayed)}.`
-                : hint(game)}
+            {hasPlayed ? `${duration(activity.totalSeconds)} played, last ${ago(activity.lastPlayed)}.` : hint(game)}
         </small>
     );
 }

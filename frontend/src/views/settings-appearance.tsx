@@ -45,11 +45,11 @@ export function AppearanceSettings() {
                 <Choice label="Games as" value={now.view} options={[['grid', 'Covers'], ['list', 'List']]}
                     change={view => saveSettings({view})} />
             </Row>
-            <Row label="Size">
+            <Row label="Size" hint="Of covers and rows">
                 <Choice label="Size" value={now.density} change={density => saveSettings({density})}
                     options={[['comfortable', 'Comfortable'], ['compact', 'Compact']]} />
             </Row>
-            <Setting label="Order">
+            <Setting label="Order" hint="Of the games in your library">
                 <Select value={now.sort} options={sortNames} change={sort => saveSettings({sort})} />
             </Setting>
             <Shelves />

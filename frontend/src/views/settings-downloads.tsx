@@ -10,11 +10,11 @@ export function DownloadSettings() {
     return (
         <section class="settings">
             <h2>Downloads</h2>
-            <Setting label="Pause while a game runs">
+            <Setting label="Pause while a game runs" hint="Each game can have a rule of its own.">
                 <Switch isOn={now.pauseDownloadsWhilePlaying}
                     change={pauseDownloadsWhilePlaying => saveSettings({pauseDownloadsWhilePlaying})} />
             </Setting>
-            <Setting label="Speed limit">
+            <Setting label="Speed limit" hint="For all downloads together">
                 <Select value={String(now.downloadLimitKib)}
                     change={limit => saveSettings({downloadLimitKib: Number(limit)})}
                     options={limits.some(([limit]) => limit === String(now.downloadLimitKib)) ? limits

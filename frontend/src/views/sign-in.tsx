@@ -48,9 +48,7 @@ export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean
             </Button>
             <Tick isOn={remember.value} change={isOn => (remember.value = isOn)}>
                 Remember me
-                <small>
-                    Before you go without a connection, switch on Offline mode: it keeps your installed games at hand.
-                </small>
+                <small>Stay signed in. Without a connection, Offline mode keeps your installed games at hand.</small>
             </Tick>
         </>
     );
