@@ -3,8 +3,8 @@ import {test} from 'node:test';
 import {Refusal} from '../src/core/api';
 import {account, checkRelease, choicesOf, choose, refresh, releases} from '../src/core/state';
 
-test('changes that are made at once all hold, though each sends the whole record', async () => {
-    let game = {notes: '', favorite: false, collections: ['a']};
+test('changes that are made at once all hold, and so does what the core changed meanwhile', async () => {
+    let game = {notes: '', favorite: false, collections: ['a'], cover: ''};
     const answers = {
         set_game_preferences: ({value}: {value: typeof game}) => void (game = value),
         snapshot: () => ({preferences: {games: {doom: game}}, running: [], downloads: [], releases: null}),
@@ -15,13 +15,14 @@ test('changes that are made at once all hold, though each sends the whole record
     };
     Object.assign(globalThis, {window: {}, fetch});
     await refresh();
+    game = {...game, cover: 'chosen just now'};
     await Promise.all([
         choose('doom', {notes: 'at the gate'}),
         choose('doom', {favorite: true}),
         choose('doom', ({collections}) => ({collections: [...collections, 'b']})),
         choose('doom', ({collections}) => ({collections: [...collections, 'c']})),
     ]);
-    deepEqual(game, {notes: 'at the gate', favorite: true, collections: ['a', 'b', 'c']});
+    deepEqual(game, {notes: 'at the gate', favorite: true, collections: ['a', 'b', 'c'], cover: 'chosen just now'});
     deepEqual(choicesOf('doom'), game);
 });
 

@@ -50,13 +50,16 @@ const changed = <Whole>(now: Whole, change: Change<Whole>) =>
 
 let turn: Promise<unknown> = Promise.resolve();
 
-/// The core takes whole records, so each change waits until the pages know what the one before it left: leaving a field
-/// and pressing a button is one click.
+/// The core takes whole records, so each change waits for the one before it and then asks what holds now: leaving a
+/// field and pressing a button is one click, and the core changes records by itself too.
 export function inTurn(change: () => Promise<unknown>): Promise<void> {
-    const done = turn.then(change).then(() => refresh());
+    const done = turn.then(() => look()).then(change).then(() => refresh());
     turn = done.catch(() => {});
     return done;
 }
+
+/// Whatever was begun to be saved is saved, or refused.
+export const settled = () => turn;
 
 export const choose = (gameId: string, change: Change<GamePreferences>) =>
     inTurn(() => invoke('set_game_preferences', {gameId, value: changed(choicesOf(gameId), change)}));
@@ -73,12 +76,22 @@ export async function refreshAccount() {
     }
 }
 
+let asked = 0, shown = 0;
+
+/// Answers may cross: what was asked for last counts.
+async function look(includeReleases = false) {
+    const number = ++asked;
+    const latest = await invoke('snapshot', {includeReleases});
+    if (number < shown) return;
+    shown = number;
+    if (latest.releases) releases.value = keepEqual(releases.value, latest.releases);
+    snapshot.value = keepEqual(snapshot.value, {...latest, releases: null});
+    libraryRefusal.value = '';
+}
+
 export async function refresh(includeReleases = false) {
     try {
-        const latest = await invoke('snapshot', {includeReleases});
-        if (latest.releases) releases.value = keepEqual(releases.value, latest.releases);
-        snapshot.value = keepEqual(snapshot.value, {...latest, releases: null});
-        libraryRefusal.value = '';
+        await look(includeReleases);
     } catch (refusal) {
         libraryRefusal.value = (refusal as Error).message;
         await refreshAccount();                               // in offline mode a session ends without an event
@@ -105,7 +118,7 @@ function watchLibrary(): () => void {
     void refresh(true);
     void refreshPictures().catch(() => {});
     let finished = 0;
-    const look = async () => {
+    const again = async () => {
         if (document.hidden) return;
         await refresh();
         const complete = downloads.value.filter(job => job.status === 'complete').length;
@@ -113,8 +126,8 @@ function watchLibrary(): () => void {
         finished = complete;
     };
     return effect(() => {
-        const again = setInterval(look, isMoving.value ? 1000 : 4000);
-        return () => clearInterval(again);
+        const timer = setInterval(again, isMoving.value ? 1000 : 4000);
+        return () => clearInterval(timer);
     });
 }
 
@@ -128,6 +141,7 @@ export function follow() {
         const stop = watchLibrary();
         return () => {
             stop();
+            shown = ++asked;                                  // an answer still under way is of the session that ended
             snapshot.value = null;
         };
     });

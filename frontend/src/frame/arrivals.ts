@@ -1,5 +1,5 @@
 // What reaches the library from outside its pages: links, shortcuts, the tray.
-import {effect} from '@preact/signals';
+import {computed, effect} from '@preact/signals';
 import {invoke, listen} from '../core/api';
 import type {LibraryTarget} from '../core/records';
 import {go} from '../core/route';
@@ -30,26 +30,30 @@ function open(target: LibraryTarget | null) {
 }
 
 const openTarget = async () => open(await invoke('take_social_library_target'));
-const complain = (refusal: Error) => tell(refusal.message);
 
-async function playShortcut() {
-    const answer = await invoke('play_pending_library_shortcut');
-    if (answer?.error) tell(answer.error);
-    void refresh();
+/// Plays the games of all shortcuts that wait: one event may stand for several.
+async function playShortcuts() {
+    for (let played; (played = await invoke('play_pending_library_shortcut'));) {
+        if (played.error) tell(played.error);
+        void refresh();
+    }
 }
+
+let takeBack = () => {};
+const complain = (refusal: Error) => void (takeBack = tell(refusal.message));
 
 export function receive() {
     listen('tolvu-library-navigation', () => openTarget().catch(complain));
-    listen('tolvu-library-shortcut', () => playShortcut().catch(complain));
+    listen('tolvu-library-shortcut', () => playShortcuts().catch(complain));
     listen('tolvu-tray-error', message => tell(message));
     listen('tolvu-request-quit', closeWindow);
     listen('close-requested', closeWindow);
-    // What the launcher was started with waits until the player is known.
-    const stop = effect(() => {
-        const phase = account.value?.phase;
-        if (phase !== 'signed-in' && phase !== 'offline') return;
-        if (phase === 'signed-in') openTarget().catch(() => {});
-        playShortcut().catch(() => {});
-        queueMicrotask(() => stop());
+    // What came before the player was known waits in the core. Offline there are no pages to open.
+    const phase = computed(() => account.value?.phase);
+    effect(() => {
+        if (phase.value !== 'signed-in' && phase.value !== 'offline') return;
+        takeBack();                                           // it told that a sign-in is missing
+        if (phase.value === 'signed-in') openTarget().catch(complain);
+        playShortcuts().catch(complain);
     });
 }

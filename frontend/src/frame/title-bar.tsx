@@ -1,6 +1,6 @@
 import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {settings} from '../core/state';
+import {settings, settled} from '../core/state';
 import {Button} from '../parts/button';
 import {ask, closeDialog} from '../parts/dialog';
 import {Icon} from '../parts/icon';
@@ -25,8 +25,10 @@ function startDragging(down: PointerEvent) {
     addEventListener('pointerup', () => stop.abort(), stop);
 }
 
-/// Closing may be refused, for want of a tray; the player can still quit.
+/// Closing may be refused, for want of a tray; the player can still quit. What they were writing is saved first.
 export async function closeWindow() {
+    (document.activeElement as HTMLElement | null)?.blur();
+    await settled();
     try {
         await invoke('close_launcher_window');
     } catch (refusal) {

@@ -1,5 +1,6 @@
 import type {ComponentChildren, TargetedEvent} from 'preact';
 import {useSignal} from '@preact/signals';
+import {useLayoutEffect, useRef} from 'preact/hooks';
 import {Icon, type IconName} from './icon';
 import {say, unsay} from './refusal';
 import './controls.css';
@@ -129,13 +130,32 @@ interface TextProps {
 
 export function Text({value, change, label, placeholder, limit, isLong}: TextProps) {
     const isSaved = useSignal(false);
-    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-        field.value !== value && save(field, async () => {
-            await change(field.value);
-            isSaved.value = true;
-            setTimeout(() => (isSaved.value = false), 1500);
+    /// What the player typed, until it is saved: a page that is drawn anew meanwhile does not take it away.
+    const typed = useSignal<string | null>(null);
+    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null), isNew = useRef(false);
+    const keep = () => {
+        const text = typed.value;
+        if (text === null || !isNew.current) return;
+        isNew.current = false;
+        void save(field.current!, async () => {
+            if (text !== value) {
+                await change(text);
+                isSaved.value = true;
+                setTimeout(() => (isSaved.value = false), 1500);
+            }
+            if (typed.value === text) typed.value = null;
         });
-    const shared = {value, placeholder, maxLength: limit, 'aria-label': label, onChange: keep};
+    };
+    const leave = useRef(keep);
+    leave.current = keep;
+    useLayoutEffect(() => () => leave.current(), []);          // going back removes the field without a `change`
+    const shared = {
+        ref: field, value: typed.value ?? value, placeholder, maxLength: limit, 'aria-label': label, onChange: keep,
+        onInput: ({currentTarget}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+            typed.value = currentTarget.value;
+            isNew.current = true;
+        },
+    };
     return (
         <span class={`text ${isSaved.value ? 'saved' : ''}`}>
             {isLong ? <textarea rows={6} {...shared} /> : <input type="text" {...shared} />}

@@ -20,9 +20,11 @@ const most = 4;
 const dismiss = (one: Told) => void (told.value = told.value.filter(other => other !== one));
 
 /// Says briefly what was done or has happened. Messages stand above each other and go by themselves, but never from
-/// under the pointer; the same one is not shown twice.
-export function tell(text: string, offer?: Offer) {
-    told.value = [...told.value.filter(one => one.text !== text), {text, offer}].slice(-most);
+/// under the pointer; the same one is not shown twice. What is answered takes it away earlier.
+export function tell(text: string, offer?: Offer): () => void {
+    const one = {text, offer};
+    told.value = [...told.value.filter(other => other.text !== text), one].slice(-most);
+    return () => dismiss(one);
 }
 
 function Message({one}: {one: Told}) {

@@ -3,7 +3,7 @@ import {useMemo} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Collection} from '../core/records';
 import {go, place2} from '../core/route';
-import {choicesOf, choose, collections, saveSettings, settings} from '../core/state';
+import {choose, collections, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {Cover} from '../cover/cover';
 import {projects, search} from '../library/catalogue';
@@ -85,7 +85,7 @@ function ChooseGames({collection}: {collection: Collection}) {
         const added = picked.value.filter(id => !before.includes(id));
         if (added.length) await invoke('bulk_library_edit', {ids: added, action: 'collection', value: collection.id});
         for (const id of before.filter(id => !picked.value.includes(id)))
-            await choose(id, {collections: choicesOf(id).collections.filter(one => one !== collection.id)});
+            await choose(id, ({collections}) => ({collections: collections.filter(one => one !== collection.id)}));
         closeDialog();
     };
     return (
@@ -110,8 +110,9 @@ export function CollectionPage() {
     if (!collection) return <Empty title="This collection is no longer here" />;
     const {id, name, rules} = collection;
     const games = gamesIn(collection).sort(orders[settings.value!.sort]);
-    const home = settings.value!.homeShelves, isShelf = home.includes(id);
-    const shelve = () => saveSettings({homeShelves: isShelf ? home.filter(one => one !== id) : [...home, id]});
+    const isShelf = settings.value!.homeShelves.includes(id);
+    const shelve = () => saveSettings(({homeShelves: home}) =>
+        ({homeShelves: isShelf ? home.filter(one => one !== id) : [...home, id]}));
     const chooseGames = () => ask(`Games of ${name}`, <ChooseGames collection={collection} />);
     const remove = () => confirm(
         `Delete ${name}?`, 'The games themselves stay as they are.', 'Delete', async () => {

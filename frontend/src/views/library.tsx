@@ -82,7 +82,7 @@ function Shelf({name}: {name: string}) {
     const games = collection ? gamesIn(collection) : shelves[name]?.games() ?? [];
     const before = settings.value!.homeShelves;
     const takeAway = async () => {
-        await saveSettings({homeShelves: before.filter(one => one !== name)});
+        await saveSettings(({homeShelves}) => ({homeShelves: homeShelves.filter(one => one !== name)}));
         tell(`“${title}” is off this page. The settings bring it back.`,
             {word: 'Undo', act: () => saveSettings({homeShelves: before})});
     };

@@ -8,6 +8,8 @@ function Shelves() {
     const chosen = settings.value!.homeShelves;
     const nameOf = (id: string) => shelves[id]?.title ?? collections.value.find(one => one.id === id)?.name;
     const others = [...Object.keys(shelves), ...collections.value.map(({id}) => id)].filter(id => !chosen.includes(id));
+    const change = (next: (shelves: string[]) => string[]) =>
+        saveSettings(({homeShelves}) => ({homeShelves: next(homeShelves)}));
     const shift = (at: number) => () => {
         const order = [...chosen];
         order.splice(at - 1, 2, order[at], order[at - 1]);
@@ -22,12 +24,12 @@ function Shelves() {
                         <Button kind="quiet" icon="up" disabled={!at} aria-label={`Move ${nameOf(id)} up`}
                             act={shift(at)} />
                         <Button kind="quiet" icon="close" aria-label={`Remove ${nameOf(id)}`}
-                            act={() => saveSettings({homeShelves: chosen.filter(one => one !== id)})} />
+                            act={() => change(shelves => shelves.filter(one => one !== id))} />
                     </li>
                 ))}
                 {others.length > 0 && (
                     <li>
-                        <Select label="Add a shelf" value="" change={id => saveSettings({homeShelves: [...chosen, id]})}
+                        <Select label="Add a shelf" value="" change={id => change(shelves => [...shelves, id])}
                             options={[['', 'Add a shelf…'], ...others.map(id => [id, nameOf(id)!] as const)]} />
                     </li>
                 )}
