@@ -1,7 +1,7 @@
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
 import {count, duration, joined, size} from '../core/words';
-import {isFinished, isGoing, isStopped, secondsLeft, share, statusWords} from '../library/jobs';
+import {isFinished, isGoing, isStopped, isWaiting, secondsLeft, share, statusWords} from '../library/jobs';
 import {Button} from './button';
 import {Progress} from './controls';
 import './job.css';
@@ -39,7 +39,7 @@ export function JobProgress({job}: {job: Job}) {
         <div class={`job-progress ${job.status}`}>
             {!isFinished(job) && <Progress share={share(job)} label={`${job.title}: ${statusWords[job.status]}`} />}
             <small>
-                <strong>{statusWords[job.status]}</strong>{' '}
+                {!(reason && isWaiting(job)) && <strong>{statusWords[job.status]} </strong>}
                 {reason ? <span class={job.status === 'failed' ? 'reason' : ''}>{reason}</span> : progressText(job)}
                 {job.retry.attempts > 0 && isGoing(job) && ` · ${count(job.retry.attempts, 'retry', 'retries')}`}
             </small>
