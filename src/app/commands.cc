@@ -11,6 +11,7 @@ extern Rows
     preferences_commands,
     storage_commands,
     upcoming_commands,
+    web_gaming_commands,
     website_commands,
     window_commands;
 
@@ -27,6 +28,7 @@ std::span<const std::span<const commands::Command>> all_commands() {
         preferences_commands,
         storage_commands,
         upcoming_commands,
+        web_gaming_commands,
         website_commands,
         window_commands,
     };

@@ -9,6 +9,7 @@
 #include "preferences/document.h"
 #include "storage/state.h"
 #include "store/state_files.h"
+#include "web_gaming/settings.h"
 #include <fmt/format.h>
 
 namespace app {
@@ -36,6 +37,8 @@ Result<Core> load(const files::Path& data_folder) {
     core.sessions = Owned<community::Sessions>::make();
     core.storage = Owned<storage::State>::make(storage::load_locations(data_folder));
     core.launch = Owned<launch::State>::make();
+    core.web_gaming =
+        TRY(from(data_folder / store::web_gaming_file.name, web_gaming::load_web_gaming_settings(data_folder)));
     launch::take_up_running_games(core);
     if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;

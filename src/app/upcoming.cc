@@ -203,29 +203,16 @@ constexpr Command rows[] = {
         .only("main", "Open desktop integrations in the main library."),
     upcoming<Maybe<Text>>("desktop_api_disconnect", at_once, "id")
         .only("main", "Open desktop integrations in the main library."),
-    upcoming<bool, bool>("web_gaming_clear_data", at_once, "clearHistory", "clearSessionStorage")
-        .only("main", "Manage browser privacy from the main Tolvu window."),
     upcoming<>("web_gaming_install_streamline", task)
         .only("main", "Manage the Streamline SDK from the main Tolvu window."),
     upcoming<Text, Maybe<Text>, Maybe<bool>>("web_gaming_open_url", task, "url", "title", "privateSession")
         .only("main", "Launch the gaming browser from the main Tolvu window."),
-    upcoming<Maybe<Text>, Text, Text, Maybe<Text>, Maybe<bool>>(
-        "web_gaming_pin_game", at_once, "id", "title", "url", "category", "allowCrossOrigin")
-        .only("main", "Pin web games from the main Tolvu window."),
     upcoming<>("web_gaming_probe_hardware", at_once).only("main", "Inspect hardware from the main Tolvu window."),
-    upcoming<Text, Maybe<bool>>("web_gaming_remove_game", at_once, "gameId", "clearSiteData")
-        .only("main", "Manage pinned web games from the main Tolvu window."),
-    upcoming<Value>("web_gaming_save_profile", at_once, "profile")
-        .only("main", "Open Web Browser settings from the main Tolvu window."),
     upcoming<Byte>("web_gaming_upscaler_sharpness", at_once, "sharpness")
         .only("main", "Control GPU upscaling from the main Tolvu window."),
     upcoming<Maybe<Text>>("web_gaming_upscaler_start", task, "gameId")
         .only("main", "Control GPU upscaling from the main Tolvu window."),
     upcoming<>("web_gaming_upscaler_stop", at_once).only("main", "Control GPU upscaling from the main Tolvu window."),
-    upcoming<Maybe<Byte>, Maybe<Text>, Maybe<Byte>, Maybe<Byte>, Maybe<Byte>, Maybe<Byte>, Maybe<bool>>(
-        "web_gaming_upscaler_tune", at_once, "sharpness", "neuralPreset", "neuralIntensity", "neuralLocalTone",
-        "neuralStructure", "neuralSkinHudProtect", "splitCompare")
-        .only("main", "Control GPU upscaling from the main Tolvu window."),
     // updates
     upcoming<>("launcher_update_check", at_once),
     upcoming<bool>("launcher_update_preferences", at_once, "automatic"),

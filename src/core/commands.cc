@@ -8,6 +8,7 @@
 #include "preferences/discovery.h"
 #include "preferences/document.h"
 #include "storage/state.h"
+#include "web_gaming/view.h"
 #include <algorithm>
 
 using namespace commands;
@@ -32,7 +33,7 @@ struct Snapshot {
     std::optional<std::string> warning;
     files::Path storage;                                      // the main library's folder
     json::Array preparations;
-    json::Value web_gaming = json::Object{};
+    web_gaming::View web_gaming;
     static const json::Record table;
 };
 
@@ -67,6 +68,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
     if (include_releases.value_or(true)) now.releases = core->releases->releases();
     now.running = launch::running_games(*core);
     now.warning = core->warning;
+    now.web_gaming = web_gaming::build_web_gaming_snapshot(*core);
     now.storage = core->storage->locations.main_root;
     now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};
     core.release();

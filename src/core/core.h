@@ -11,6 +11,7 @@ namespace launch { struct State; }
 namespace library { struct State; }
 namespace preferences { struct State; }
 namespace storage { struct State; }
+namespace web_gaming { struct State; }
 
 // The state that the features share. Each feature owns its part and alone knows what is in it; a feature that is new
 // adds its line here and its loading in `app/load.cc`.
@@ -23,6 +24,7 @@ struct Core {
     Owned<downloads::State> downloads;
     Owned<storage::State> storage;
     Owned<launch::State> launch;
+    Owned<web_gaming::State> web_gaming;
     std::optional<std::string> warning;                       // what last went wrong in the background
 };
 

@@ -2,8 +2,10 @@
 #include "catalogue/games.h"
 #include "core/core.h"
 #include "library/document.h"
+#include "web_gaming/settings.h"
 
 Result<> ensure_known_game(const Core& core, std::string_view game) {
-    if (!catalogue::find_game(game) && !core.library->find(game)) return fail("Unknown game.");
+    if (!catalogue::find_game(game) && !core.library->find(game) && !core.web_gaming->pinned(game))
+        return fail("Unknown game.");
     return {};
 }

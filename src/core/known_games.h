@@ -4,5 +4,5 @@
 
 struct Core;
 
-// "Unknown game." unless the catalogue or the player's own library has it.
+// "Unknown game." unless the catalogue, the player's own library or the pinned web games have it.
 Result<> ensure_known_game(const Core& core, std::string_view game);

@@ -50,6 +50,7 @@ public:
         return edit(*current);
     }
 
+    bool is_redirected() const { return store::is_redirected(path); }
     Result<> save() const { return write_state_file(path, *current, limit); }
 
 private:

@@ -1,0 +1,77 @@
+#include "core/core.h"
+#include "preferences/games.h"
+#include "storage/busy.h"
+#include "web_gaming/settings.h"
+#include "web_gaming/site_data.h"
+#include "web_gaming/tuning.h"
+#include "web_gaming/view.h"
+
+using namespace commands;
+
+namespace web_gaming {
+namespace {
+
+using std::optional, std::string;
+
+Result<View> web_gaming_save_profile(Core& core, GpuProfile profile) {
+    TRY(replace_web_gaming_profile(*core.web_gaming, profile));
+    return build_web_gaming_snapshot(core);
+}
+
+// A pinned game shows in the library. It stays pinned where that cannot be noted.
+Result<PinnedGame> web_gaming_pin_game(Core& core, optional<string> id, string title, string url,
+                                       optional<string> category, optional<bool> allow_cross_origin) {
+    PinnedGame game = TRY(pin_web_game(*core.web_gaming, {id, title, url, category.value_or(""),
+                                                          allow_cross_origin.value_or(false)}));
+    (void)preferences::save_game_to_library(*core.preferences, game.id);
+    return game;
+}
+
+Result<> web_gaming_remove_game(Core& core, string id, optional<bool> clear_site_data) {
+    TRY(storage::ensure_game_not_busy(core, id));
+    TRY(remove_pinned_web_game(*core.web_gaming, id));
+    auto choices = preferences::game_preferences(core.preferences->document(), id);
+    if (std::exchange(choices.library_saved, false)) (void)store_game_preferences(*core.preferences, id, choices);
+    return clear_site_data.value_or(false) ? clear_browser_storage(core.data_folder, id) : Result<>();
+}
+
+Result<View> web_gaming_clear_data(Core& core, bool clear_history, bool clear_session_storage) {
+    if (clear_session_storage) {
+        TRY(storage::ensure_game_not_busy(core, browser_id));
+        TRY(clear_browser_storage(core.data_folder, browser_session));
+    }
+    if (clear_history) TRY(clear_web_gaming_history(*core.web_gaming));
+    return build_web_gaming_snapshot(core);
+}
+
+using Byte = optional<std::uint8_t>;
+Result<View> web_gaming_upscaler_tune(Core& core, Byte sharpness, optional<NeuralPreset> preset, Byte intensity,
+                                      Byte local_tone, Byte structure, Byte skin_hud_protect, optional<bool> split) {
+    const GpuProfile& profile = core.web_gaming->stored->profile;
+    const GpuProfile next =
+        tuned(profile, {sharpness, preset, intensity, local_tone, structure, skin_hud_protect, split});
+    if (next != profile) TRY(replace_web_gaming_profile(*core.web_gaming, next));
+    return build_web_gaming_snapshot(core);
+}
+
+constexpr Command rows[] = {
+    command<web_gaming_save_profile>("web_gaming_save_profile", Run::at_once, "profile")
+        .only("main", "Open Web Browser settings from the main Tolvu window."),
+    command<web_gaming_pin_game>("web_gaming_pin_game", Run::at_once, "id", "title", "url", "category",
+                                 "allowCrossOrigin")
+        .only("main", "Pin web games from the main Tolvu window."),
+    command<web_gaming_remove_game>("web_gaming_remove_game", Run::at_once, "gameId", "clearSiteData")
+        .only("main", "Manage pinned web games from the main Tolvu window."),
+    command<web_gaming_clear_data>("web_gaming_clear_data", Run::at_once, "clearHistory", "clearSessionStorage")
+        .only("main", "Manage browser privacy from the main Tolvu window."),
+    command<web_gaming_upscaler_tune>("web_gaming_upscaler_tune", Run::at_once, "sharpness", "neuralPreset",
+                                      "neuralIntensity", "neuralLocalTone", "neuralStructure", "neuralSkinHudProtect",
+                                      "splitCompare")
+        .only("main", "Control GPU upscaling from the main Tolvu window."),
+};
+
+}
+}
+
+extern const std::span<const Command> web_gaming_commands;
+constinit const std::span<const Command> web_gaming_commands = web_gaming::rows;

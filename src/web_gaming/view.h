@@ -1,0 +1,22 @@
+#pragma once
+#include "core/core.h"
+#include "web_gaming/records.h"
+
+namespace web_gaming {
+
+// The game identifier under which the gaming browser runs.
+inline constexpr std::string_view browser_id = "tolvu-web-browser";
+
+// What the pages see of web gaming.
+struct View {
+    GpuProfile profile;
+    std::string active_flags;                                 // what the profile switches on
+    std::vector<PinnedGame> pinned_games;                     // newest first
+    std::vector<Visit> history;
+    bool browser_running = false;
+    std::optional<json::Value> upscaler;                      // its status, when it can be told
+    static const json::Record table;
+};
+View build_web_gaming_snapshot(const Core& core);
+
+}
