@@ -81,7 +81,7 @@ export function TitleBar({hasLibrary}: {hasLibrary: boolean}) {
                     {settings.value?.offline && (
                         <a class="offline-mark" href="#/settings"><Icon name="offline" /> Offline mode</a>
                     )}
-                    <div class="title-bar-end">
+                    <div class="title-bar-end">{/* what has news for the player, and last the player */}
                         <Player />
                     </div>
                 </>

@@ -3,11 +3,12 @@ import type {ReleaseAsset} from '../core/records';
 import {checkRelease, releases} from '../core/state';
 import {installable} from './jobs';
 
-/// Installs a file of a game's newest release, which is looked up first when it is not known yet. When it has no such
-/// file, the game's page says so from then on.
+/// Installs a file of a game's newest release, which is looked up first when it is not known yet. Answers whether there
+/// is such a file; when there is none, the game's page says so from then on.
 export async function install(gameId: string, file?: ReleaseAsset) {
     const [first] = installable(releases.value[gameId] ?? await checkRelease(gameId)), chosen = file ?? first;
     if (chosen) await invoke('queue_install', {gameId, assetId: chosen.id});
+    return !!chosen;
 }
 
 const runnerAdvice = 'Windows programs need a runner: install Wine, or name another one in runner.json in the '

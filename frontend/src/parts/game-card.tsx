@@ -6,6 +6,7 @@ import {canInstall, share, statusWords, updateFor} from '../library/jobs';
 import {install, play} from '../library/play';
 import {Button} from './button';
 import {Progress} from './controls';
+import {tell} from './toast';
 import './game-card.css';
 
 /// What sort of game it is.
@@ -37,9 +38,12 @@ function ShortCut({game: {id, title, entry, project}}: Props) {
     if (entry)
         return <Button key={id} {...shared} icon="play" class="short-cut" aria-label={`Play ${title}`} title="Play"
             act={() => play(id)} />;
+    const begin = async () => {
+        if (!await install(id)) tell(`The newest release of ${title} holds nothing that can be installed from here.`);
+    };
     return project && canInstall(project, releases.value[id]) && (
         <Button key={id} {...shared} icon="downloads" class="short-cut ready" aria-label={`Install ${title}`}
-            title="Install" act={() => install(id)} />
+            title="Install" act={begin} />
     );
 }
 

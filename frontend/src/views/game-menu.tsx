@@ -59,7 +59,7 @@ export function GameMenu({game}: {game: Game}) {
                     <>
                         <hr />
                         <Button act={() => lookForRelease(id)}>Look for a new release</Button>
-                        <Button act={openProject(game)}>Open the project’s page</Button>
+                        <Button act={openProject(game)}>Open its page</Button>
                         {project.guide && (
                             <Button act={openProject(game, {setupGuide: true})}>Open the setup guide</Button>
                         )}

@@ -42,7 +42,7 @@ function MainButtons({game}: {game: Game}) {
     return (
         <>
             {project?.source && (
-                <Button kind="primary" icon="external" act={openProject(game)}>Open the project’s page</Button>
+                <Button kind="primary" icon="external" act={openProject(game)}>Open its page</Button>
             )}
             <Button icon="folder" act={importProgram(game)}>Add your own copy…</Button>
         </>
@@ -105,7 +105,8 @@ const sheets: Sheet<{game: Game}>[] = [
 
 export function GamePage() {
     const game = gameOf(place2.value);
-    if (!game.project && !game.entry) return <Empty title="This game is no longer here" />;
+    if (!game.project && !game.entry)
+        return <Empty title="This game is no longer here"><a class="button" href="#/">Open your library</a></Empty>;
     return (
         <div class="page">
             <Head game={game} />
