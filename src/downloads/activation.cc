@@ -87,16 +87,19 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
 
     std::vector<Path> paths;
     for (const VerifiedFile& package : packages) paths.push_back(package.path);
-    StagedInstall staged = TRY(stage_install(run.job, paths, payload, [&](std::uint64_t done, std::uint64_t total) {
-        return run.tell(Status::extracting, 0, total > 0 ? done * 100 / total : 0);
-    }));
+    const auto tell = [&](Status status) {
+        return [&run, status](std::uint64_t done, std::uint64_t total) {
+            return run.tell(status, 0, total > 0 ? done * 100 / total : 0);
+        };
+    };
+    StagedInstall staged = TRY(stage_install(run.job, paths, payload, tell(Status::extracting)));
     TRY(files::validate_windows_executable(staged.executable));
     const auto& adopted = run.job.adoption_source;
     const auto replaced = adopted ? std::nullopt : TRY(replaced_version(run));
-    if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged));
+    if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
     if (replaced)
-        TRY(carry_user_files({replaced->root, replaced->executable, replaced->files},
-                             {payload, staged.executable, staged.files}));
+        TRY(carry_user_files({{replaced->root, replaced->executable, replaced->files}},
+                             {payload, staged.executable, staged.files}, tell(Status::activating)));
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
     InstalledVersion version = describe(run.job, root, payload, std::move(staged));

@@ -35,7 +35,8 @@ Result<Path> existing_game_folder(const Path& chosen) {
     return folder;
 }
 
-Result<> adopt_existing_folder(const Path& chosen, const Path& payload, const StagedInstall& staged) {
+Result<> adopt_existing_folder(const Path& chosen, const Path& payload, const StagedInstall& staged,
+                               const archive::Progress& progress) {
     const Path folder = TRY(existing_game_folder(chosen)), program = staged.executable.lexically_relative(payload);
     // The player may have chosen the folder of the package, or the one in it that has the program.
     std::vector<std::string> layouts = {""};
@@ -46,7 +47,7 @@ Result<> adopt_existing_folder(const Path& chosen, const Path& payload, const St
         if (!installed || files::kind_of(executable) != files::Kind::file) continue;
         if (!in_parallel(installed->size(), [&](std::size_t i) { return check_unchanged(folder, (*installed)[i]); }))
             continue;
-        TRY(carry_user_files({folder, executable, *installed}, {payload, staged.executable, staged.files}));
+        TRY(carry_user_files({{folder, executable, *installed}}, {payload, staged.executable, staged.files}, progress));
         return {};
     }
     return fail("The selected folder does not match this reviewed Windows version. "

@@ -183,7 +183,7 @@ Result<VerifiedFile> fetch_part(JobRun& run, const DownloadPart& part) {
         file.stream = TRY(receive(run, part, path, present));
     }
     TRY(run.tell(Status::verifying, part.size));
-    auto digest = file.stream ? file.stream->digest() : files::sha256_file(path, run.stop);
+    auto digest = file.stream ? file.stream->digest() : files::sha256_file(path, files::until(run.stop));
     if (!digest && file.stream) return std::unexpected(std::move(digest.error()));
     if (!digest)
         return fail("Tolvu could not read the downloaded package to verify it. Check Windows Security protection "

@@ -25,15 +25,22 @@ Progress second_half(const Progress& whole) {
 
 Result<> complete(const Progress& progress) { return progress ? progress(1, 1) : Result<>(); }
 
+// For the single files that are copied when all is unpacked.
+files::GoOn until_refused(const Progress& progress) {
+    return [&progress](std::uint64_t) { return complete(progress); };
+}
+
 // ---- single files
 
 // What the player reads when a file cannot be put into its place.
 struct CopyWording { const char *unreadable, *exists, *unwritable, *unflushed; };
 
-Result<std::uint64_t> copy_file(const Path& from, const Path& to, const CopyWording& wording) {
-    auto copied = files::copy(from, to);
+Result<std::uint64_t> copy_file(const Path& from, const Path& to, const CopyWording& wording,
+                                const Progress& progress) {
+    auto copied = files::copy(from, to, until_refused(progress));
     if (!copied)
-        return fail(std::array{wording.unreadable, wording.exists, wording.unwritable}[std::size_t(copied.error().at)]);
+        return std::unexpected(copied.error().worded(
+            {wording.unreadable, wording.exists, wording.unwritable, wording.unwritable}));
     if (files::flush_disk(to.parent_path())) return fail(wording.unflushed);
     return *copied;
 }
@@ -120,7 +127,7 @@ Result<StagedInstall> stage_program(const Recipe& recipe, const Job& job, const 
     constexpr CopyWording wording{"Portable executable unavailable.", "Could not stage the portable executable.",
                                   "Could not stage the portable executable.",
                                   "Could not flush the portable executable."};
-    const std::uint64_t bytes = TRY(copy_file(packages.at(0), target, wording));
+    const std::uint64_t bytes = TRY(copy_file(packages.at(0), target, wording, progress));
     staged.push_back({recipe.executable, TRY(files::sha256_file(target)), bytes});
     TRY(complete(progress));
     return StagedInstall{target, std::move(staged)};
@@ -137,10 +144,12 @@ Result<StagedInstall> stage_with_graphics(const Recipe& recipe, const Job& job, 
     const Path target = TRY(files::join_archive_entry(folder, graphics.module));
     const std::string path = below(staging, target);
     if (is_taken(install.files, path)) return fail("Could not create the OpenTTD graphics file.");
-    auto copied = files::copy(packages.at(1), target);
-    if (!copied && copied.error().at == files::CopyFailure::At::target)
-        return fail("Could not create the OpenTTD graphics file.");
-    if (!copied) return fail(files::describe(copied.error().failure));
+    auto copied = files::copy(packages.at(1), target, until_refused(progress));
+    if (!copied) {
+        const std::string said = files::describe(copied.error().failure);
+        return std::unexpected(
+            copied.error().worded({said, "Could not create the OpenTTD graphics file.", said, said}));
+    }
     if (auto failure = files::flush_disk(folder)) return fail(files::describe(failure));
     if (*copied != graphics.bytes || TRY(files::sha256_file(target)) != graphics.sha256)
         return fail("The staged OpenTTD graphics failed verification.");
@@ -188,7 +197,8 @@ Result<> add_game_module(StagedInstall& engine, const Path& package, const std::
     constexpr CopyWording wording{"Game module unavailable.", "Game module target already exists.",
                                   "Could not stage the game module.", "Could not flush the game module."};
     if (is_taken(engine.files, "Game.dll")) return fail(wording.exists);
-    TRY(copy_file(TRY(files::join_archive_entry(staging / folder, file->path)), staging / "Game.dll", wording));
+    TRY(copy_file(TRY(files::join_archive_entry(staging / folder, file->path)), staging / "Game.dll", wording,
+                  progress));
     engine.files.push_back({"Game.dll", file->sha256, file->bytes});
     add_below(engine.files, folder, std::move(modules));
     return complete(progress);

@@ -14,9 +14,11 @@ constexpr std::uint64_t most_files = 50'000, most_bytes = 68'719'476'736;
 class Names {
 public:
     explicit Names(std::span<const OwnedFile> files) {
-        for (const OwnedFile& file : files)
-            for (Path path = file.path; !path.empty(); path = path.parent_path())
-                if (!known.try_emplace(lower_case(path.native()), path.native()).second) break;
+        for (const OwnedFile& file : files) add(file.path);
+    }
+    void add(Path path) {
+        for (; !path.empty(); path = path.parent_path())
+            if (!known.try_emplace(lower_case(path.native()), path.native()).second) break;
     }
     // The path as the version spells it, as far as it knows it.
     Path spelled(const Path& path) const {
@@ -84,15 +86,21 @@ bool is_settings_file(const Path& path) {
                                  ".jsonc"});
 }
 
-Result<std::uint64_t> carry_user_files(const GameFiles& old, const GameFiles& next) {
+namespace {
+
+// What will be copied, and what it must still look like afterwards.
+struct Selection {
+    std::map<Path, Found> files;                              // by their places below the new version
+    std::vector<std::vector<Found>> seen;                     // in each old version
+    std::uint64_t count = 0, bytes = 0;
+};
+
+Result<> select(const GameFiles& old, const GameFiles& next, const Names& names, Selection& selection,
+                const archive::Progress& progress) {
     std::map<std::string_view, const OwnedFile*> packaged;
     for (const OwnedFile& file : old.files) packaged[file.path] = &file;
-    const Names names(next.files);
     const Path old_folder = old.executable.parent_path(), new_folder = below(next.root, next.executable.parent_path());
-
-    std::uint64_t count = 0, bytes = 0;
-    const auto found = TRY(list_files(old.root));
-    for (const Found& file : found) {
+    for (const Found& file : selection.seen.emplace_back(TRY(list_files(old.root)))) {
         std::string name = valid_utf8(below(old.root, file.path).native());
         std::ranges::replace(name, '\\', '/');
         if (name.starts_with(files::own_file_prefix)) continue;
@@ -100,32 +108,64 @@ Result<std::uint64_t> carry_user_files(const GameFiles& old, const GameFiles& ne
         const bool is_settings = recorded != packaged.end();
         if (is_settings) {
             if (!is_settings_file(file.path)) continue;       // the new version brings its own
+            if (progress) TRY(progress(0, 0));
             auto digest = files::sha256_file(file.path);
             if (!digest) return still_in_use(name);
             if (*digest == recorded->second->sha256) continue;
         }
-        if (++count > most_files) return fail("Too many user files to migrate automatically.");
-        if (__builtin_add_overflow(bytes, file.bytes, &bytes)) return fail("User data is too large.");
-        if (bytes > most_bytes) return fail("User data exceeds the automatic migration limit.");
+        if (++selection.count > most_files) return fail("Too many user files to migrate automatically.");
+        if (__builtin_add_overflow(selection.bytes, file.bytes, &selection.bytes))
+            return fail("User data is too large.");
+        if (selection.bytes > most_bytes) return fail("User data exceeds the automatic migration limit.");
 
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
-        const Path target = next.root / names.spelled(beside.empty() ? below(old.root, file.path)
-                                                                     : (new_folder / beside).lexically_normal());
-        const bool is_there = files::kind_of(target) != files::Kind::missing;
-        if (is_there && !is_settings) continue;               // the new version's file wins
-        if (files::make_folders(target.parent_path())) return fail("Could not create the user-data folder.");
-        if (is_there && files::remove(target)) return fail("Could not preserve a changed configuration.");
-        auto copied = files::copy(file.path, target);
-        if (!copied && copied.error().at == files::CopyFailure::At::source) return fail("Could not read a user file.");
-        if (!copied) return fail("Could not preserve a user file.");
+        const Path target = names.spelled(beside.empty() ? below(old.root, file.path)
+                                                         : (new_folder / beside).lexically_normal());
+        if (!is_settings && files::kind_of(next.root / target) != files::Kind::missing)
+            continue;                                         // the new version's file wins
+        const auto [other, is_new] = selection.files.try_emplace(target, file);
+        if (!is_new && other->second.modified < file.modified) other->second = file;
     }
-    if (count > 0 && files::flush_disk(next.root)) return fail("Could not flush preserved user data.");
+    return {};
+}
+
+Result<> carry(const Found& file, const Path& target, const files::GoOn& go_on) {
+    if (files::make_folders(target.parent_path())) return fail("Could not create the user-data folder.");
+    if (files::kind_of(target) != files::Kind::missing && files::remove(target))
+        return fail("Could not preserve a changed configuration.");
+    constexpr const char* unkept = "Could not preserve a user file.";
+    if (auto copied = files::copy(file.path, target, go_on); !copied)
+        return std::unexpected(copied.error().worded({"Could not read a user file.", unkept, unkept, unkept}));
+    return {};
+}
+
+}
+
+Result<std::uint64_t> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
+                                       const archive::Progress& progress) {
+    Names names(next.files);
+    Selection selection;
+    for (const GameFiles& version : old) {
+        TRY(select(version, next, names, selection, progress));
+        for (auto& [target, file] : selection.files) names.add(target);
+    }
+    std::uint64_t done = 0, total = 0;
+    for (auto& [target, file] : selection.files) total += file.bytes;
+    for (auto& [target, file] : selection.files)
+        TRY(carry(file, next.root / target, [&](std::uint64_t more) {
+            done += more;
+            return progress ? progress(done, total) : Result<>();
+        }));
+    if (!selection.files.empty() && files::flush_disk(next.root)) return fail("Could not flush preserved user data.");
     // A save that was written meanwhile would be torn, or missing.
-    std::vector<Found> changed;
-    std::ranges::set_symmetric_difference(found, TRY(list_files(old.root)), std::back_inserter(changed));
-    if (!changed.empty()) return still_in_use(below(old.root, changed[0].path));
-    return count;
+    for (std::size_t i = 0; i < old.size(); ++i) {
+        std::vector<Found> changed;
+        std::ranges::set_symmetric_difference(selection.seen[i], TRY(list_files(old[i].root)),
+                                              std::back_inserter(changed));
+        if (!changed.empty()) return still_in_use(below(old[i].root, changed[0].path));
+    }
+    return selection.count;
 }
 
 }

@@ -10,9 +10,11 @@ struct GameFiles {
     std::span<const OwnedFile> files;
 };
 
-// Copies into the new version, which is still being staged, the files that did not come with the old one, and settings
-// that were changed. Answers how many.
-Result<std::uint64_t> carry_user_files(const GameFiles& old, const GameFiles& next);
+// Copies into the new version, which is still being staged, the files that did not come with the old ones, and settings
+// that were changed. Of a file that several have, the newest counts. Answers how many there are; `progress` is told of
+// their bytes.
+Result<std::uint64_t> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
+                                       const archive::Progress& progress = {});
 
 bool is_settings_file(const Path& path);
 

@@ -1,5 +1,6 @@
 #include "files/files.h"
 #include "base/digest.h"
+#include <array>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
@@ -253,22 +254,45 @@ std::optional<Step> place(const Path& path, std::string_view content, const Path
     return failed;
 }
 
-std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to) {
+GoOn until(std::stop_token stop) {
+    return [stop = std::move(stop)](std::uint64_t) -> Result<> {
+        if (stop.stop_requested()) return fail("The action was interrupted. Please try again.");
+        return {};
+    };
+}
+
+Error CopyFailure::worded(const Wording& wording) const {
+    if (at == At::stopped) return refusal;
+    return std::array{wording.source, wording.target, wording.reading, wording.writing}[std::size_t(at)];
+}
+
+std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to, const GoOn& go_on, Sha256* digest) {
     using enum CopyFailure::At;
-    auto failed = [](CopyFailure::At at, Failure failure) { return std::unexpected(CopyFailure{at, failure}); };
+    const auto failed = [](CopyFailure::At at, Failure failure) { return std::unexpected(CopyFailure{at, failure}); };
     auto old_file = open(from);
+    struct stat status;
     if (!old_file) return failed(source, old_file.error());
-    auto new_file = create(to, true);
+    if (::fstat(old_file->fd(), &status) < 0) return failed(source, last_failure());
+    auto new_file = create(to, true, status.st_mode & 0777);
     if (!new_file) return failed(target, new_file.error());
-    std::vector<std::byte> piece(1'048'576);
+    constexpr std::uint64_t large = 32 * 1'048'576;
+    if (std::uint64_t(status.st_size) >= large) new_file->avoid_cache();
+
+    std::vector<Page> pages(std::min<std::uint64_t>(status.st_size / sizeof(Page) + 1, 256));
+    const auto room = std::as_writable_bytes(std::span(pages));
     std::uint64_t copied = 0;
-    for (std::size_t count = piece.size(); count == piece.size(); copied += count) {
-        auto got = old_file->read(piece);
-        if (!got) return failed(content, got.error());
+    for (std::size_t count = room.size(); count == room.size(); copied += count) {
+        const auto got = old_file->read(room);
+        if (!got) return failed(reading, got.error());
         count = *got;
-        if (auto failure = new_file->write(std::span(piece).first(count))) return failed(content, failure);
+        const auto piece = room.first(count);
+        if (auto may = go_on(count); !may) return std::unexpected(CopyFailure{stopped, {}, std::move(may.error())});
+        if (digest) digest->add(piece);
+        if (auto failure = new_file->write(piece)) return failed(writing, failure);
     }
     new_file->start_flush();
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, status.st_mtim};
+    if (auto failure = result_of(::futimens(new_file->fd(), times))) return failed(writing, failure);
     return copied;
 }
 

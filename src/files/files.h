@@ -6,9 +6,12 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <system_error>
+
+class Sha256;
 
 namespace files {
 
@@ -83,12 +86,24 @@ std::optional<Step> replace(const Path& path, std::string_view content, const Pa
 // The same for a new file: neither it nor the temporary one may exist. Of what failed, nothing stays.
 std::optional<Step> place(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
 
-// Copies a regular file to a free name and answers its size. Many copies are flushed quickest by `flush_disk`.
+// What long work on files asks after every piece of at most a megabyte, with the bytes by which it came further. A
+// refusal stops the work and is its answer. Work that many threads do asks on each of them.
+using GoOn = std::function<Result<>(std::uint64_t more)>;
+inline Result<> always(std::uint64_t) { return {}; }
+GoOn until(std::stop_token stop);                             // "The action was interrupted. Please try again."
+
+// Copies a regular file to a free name, with its time and permissions, and answers its size. What is copied is added to
+// `digest` too. Many copies are flushed quickest by `flush_disk`. After a failure a part may stay.
 struct CopyFailure {
-    enum class At : std::uint8_t { source, target, content } at;
-    Failure failure;
+    enum class At : std::uint8_t { source, target, reading, writing, stopped } at;
+    Failure failure = {};
+    Error refusal = "";                                       // of the one who was asked
+
+    struct Wording { std::string source, target, reading, writing; };
+    Error worded(const Wording& wording) const;               // for the player
 };
-std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to);
+std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to, const GoOn& go_on = always,
+                                               Sha256* digest = nullptr);
 
 struct Space { std::optional<std::uint64_t> free, total; };
 Space disk_space(const Path& path);

@@ -77,14 +77,15 @@ bool is_safe(std::string_view segment) {
 
 }
 
-Result<std::string> sha256_file(const Path& path, std::stop_token stop) {
+Result<std::string> sha256_file(const Path& path, const GoOn& go_on) {
     auto file = open_following(path);
     if (!file) return fail("The file cannot be read.");
     Sha256 digest;
     std::array<std::byte, 65'536> buffer;
     while (true) {
         auto got = file->read(buffer);
-        if (!got || stop.stop_requested()) return fail("The file cannot be hashed.");
+        if (!got) return fail("The file cannot be hashed.");
+        TRY(go_on(*got));
         if (*got == 0) return hex(digest.finish());
         digest.add(std::span(buffer).first(*got));
     }

@@ -1,13 +1,12 @@
 #pragma once
 #include "files/files.h"
 #include <map>
-#include <stop_token>
 #include <vector>
 
 // The checks that stand between a name or a path that somebody gave and a file on disk.
 namespace files {
 
-Result<std::string> sha256_file(const Path& path, std::stop_token stop = {});
+Result<std::string> sha256_file(const Path& path, const GoOn& go_on = always);
 Result<Path> validate_local_folder(const Path& path);         // canonical
 
 struct Executable { Path path; std::string sha256; };

@@ -57,10 +57,10 @@ bool comes_first(std::string_view a, std::string_view b) {
 
 }
 
-Result<InstalledListing> scan_installed_files(const Path& root, std::stop_token cancel) {
+Result<InstalledListing> scan_installed_files(const Path& root, const GoOn& go_on) {
     InstalledListing found{.folders = {""}};
     for (std::size_t next = 0; next < found.folders.size(); ++next) {
-        if (cancel.stop_requested()) return fail(move_cancelled);
+        TRY(go_on(0));
         TRY(list_folder(root, std::string(found.folders[next]), found));
     }
     std::ranges::sort(found.folders, comes_first);

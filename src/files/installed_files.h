@@ -1,6 +1,5 @@
 #pragma once
 #include "files/files.h"
-#include <stop_token>
 #include <vector>
 
 namespace files {
@@ -19,9 +18,7 @@ struct InstalledListing {
     bool operator==(const InstalledListing&) const = default;
 };
 
-inline constexpr const char* move_cancelled = "Move cancelled. Tolvu kept the original installation.";
-
-// Refuses what could not be copied, moved or backed up safely, such as links. `cancel` counts before each folder.
-Result<InstalledListing> scan_installed_files(const Path& root, std::stop_token cancel = {});
+// Refuses what could not be copied, moved or backed up safely, such as links. Asks before each folder.
+Result<InstalledListing> scan_installed_files(const Path& root, const GoOn& go_on = always);
 
 }

@@ -22,17 +22,17 @@ namespace {
 enum class State : std::uint8_t { missing, changed, unchanged };
 
 // What became of each file, in their order. Every unchanged one goes through `then`, if that is given, on many threads.
-Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> files, std::stop_token stop,
+Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> files, const GoOn& go_on,
                                    Result<> (*then)(const Path&) = nullptr) {
     std::vector<State> states(files.size());
     TRY(in_parallel(files.size(), [&](std::size_t i) -> Result<> {
-        if (stop.stop_requested()) return fail("The action was interrupted. Please try again.");
+        TRY(go_on(0));
         const Path path = TRY(join_archive_entry(root, files[i].path));
         Failure unreadable;
         const auto kind = std::filesystem::status(path, unreadable).type();
         if (kind == std::filesystem::file_type::none) return fail("The file cannot be read.");
         if (kind != std::filesystem::file_type::regular) return {};
-        const bool is_unchanged = !is_link(path) && TRY(sha256_file(path)) == files[i].sha256;
+        const bool is_unchanged = !is_link(path) && TRY(sha256_file(path, go_on)) == files[i].sha256;
         states[i] = is_unchanged ? State::unchanged : State::changed;
         return is_unchanged && then ? then(path) : Result<>();
     }));
@@ -41,9 +41,9 @@ Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> 
 
 }
 
-Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const OwnedFile> files, std::stop_token stop) {
+Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const OwnedFile> files, const GoOn& go_on) {
     if (is_link(root)) return fail("The installation directory is a link.");
-    const auto states = TRY(inspect(root, files, stop));
+    const auto states = TRY(inspect(root, files, go_on));
     IntegrityResult result{.checked = files.size()};
     for (std::size_t i = 0; i < files.size(); ++i) {
         if (states[i] == State::unchanged) { ++result.healthy; continue; }
@@ -54,7 +54,7 @@ Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const Own
 }
 
 Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<const OwnedFile> files,
-                                             const Path& given_library, std::stop_token stop) {
+                                             const Path& given_library, const GoOn& go_on) {
     if (kind_of(given_root) == Kind::missing) return Removal{};
     Failure failure;
     const Path root = std::filesystem::canonical(given_root, failure);
@@ -65,7 +65,7 @@ Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<c
     if (is_link(given_root) || !inside || inside->empty())
         return fail("This directory is outside the managed library.");
 
-    const auto states = TRY(inspect(root, files, stop, [](const Path& path) -> Result<> {
+    const auto states = TRY(inspect(root, files, go_on, [](const Path& path) -> Result<> {
         if (files::remove(path)) return fail("Could not remove an engine file. Close the game and try again.");
         return {};
     }));

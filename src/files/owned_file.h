@@ -1,6 +1,5 @@
 #pragma once
 #include "files/files.h"
-#include <stop_token>
 #include <vector>
 
 namespace json { struct Record; }
@@ -23,12 +22,12 @@ struct IntegrityResult {
 };
 // Whether the files below `root` are still as they were installed.
 Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const OwnedFile> files,
-                                           std::stop_token stop = {});
+                                           const GoOn& go_on = always);
 
 struct Removal { std::uint64_t removed = 0, kept = 0; };
 // Removes those that are; whatever the player changed or added stays, and so do the folders. When it fails half-way, it
 // can be done again. `root` must lie in the library folder `library`.
 Result<Removal> remove_unchanged_owned_files(const Path& root, std::span<const OwnedFile> files, const Path& library,
-                                             std::stop_token stop = {});
+                                             const GoOn& go_on = always);
 
 }

@@ -126,14 +126,10 @@ Result<> copy_resource(const Path& root, const Resource& resource, const Path& s
         return fail("A RetroArch resource is missing.");
     if (files::make_folders(to.parent_path())) return fail("Could not stage a RetroArch resource folder.");
     const auto copied = files::copy(from, to);
-    if (!copied && kind == files::Kind::file) {
-        using enum files::CopyFailure::At;
-        switch (copied.error().at) {
-        case source: return fail("A RetroArch resource is unavailable.");
-        case target: return fail("Could not stage a RetroArch resource.");
-        case content: return fail("Could not copy a RetroArch resource.");
-        }
-    }
+    if (!copied && kind == files::Kind::file)
+        return std::unexpected(copied.error().worded(
+            {"A RetroArch resource is unavailable.", "Could not stage a RetroArch resource.",
+             "Could not copy a RetroArch resource.", "Could not copy a RetroArch resource."}));
     if (!copied || *copied != file.bytes || TRY(files::sha256_file(to)) != file.sha256)
         return fail("A bundled RetroArch resource changed. Verify and repair the application before first launch.");
     return {};

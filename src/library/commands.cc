@@ -63,7 +63,7 @@ Result<files::IntegrityResult> verify_game(Store& store, std::stop_token stop, s
     const InstalledVersion& installed = entry->managed->current;
     TRY(resolve_installation_root(core->storage->locations, game, installed));
     core.release();
-    return verify_owned_files(installed.root, installed.files, stop);
+    return verify_owned_files(installed.root, installed.files, files::until(stop));
 }
 
 struct Installed { const InstalledVersion& version; Path library; };
@@ -93,7 +93,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
 
     files::Removal total;
     for (auto& [version, library] : installed) {
-        const auto done = TRY(remove_unchanged_owned_files(version.root, version.files, library, stop));
+        const auto done = TRY(remove_unchanged_owned_files(version.root, version.files, library, files::until(stop)));
         total.removed += done.removed;
         total.kept += done.kept;
     }

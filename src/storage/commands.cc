@@ -75,7 +75,7 @@ Result<std::vector<Footprint>> measure_game_storage(Store& store, string game, s
     for (auto* version : versions) {
         const bool is_testing = entry->testing && version == &entry->testing->version;
         const char* role = is_testing ? "Testing" : footprints.empty() ? "Installed" : "Previous";
-        footprints.push_back(TRY(measure_version(*version, role, stop)));
+        footprints.push_back(TRY(measure_version(*version, role, files::until(stop))));
     }
     return footprints;
 }

@@ -1,6 +1,5 @@
 #pragma once
 #include "library/records.h"
-#include <stop_token>
 
 // What installed versions take up, and how much of it is the player's own.
 namespace storage {
@@ -14,6 +13,6 @@ struct Footprint {
 };
 
 Result<Footprint> measure_version(const library::InstalledVersion& version, std::string role,
-                                  std::stop_token stop = {});
+                                  const files::GoOn& go_on = files::always);
 
 }

@@ -28,9 +28,11 @@ constinit const json::Record MoveProgress::table = {"MoveProgress", json::strict
 namespace {
 
 Result<> go_on(const Move& move) {
-    if (move.cancel.stop_requested()) return fail(files::move_cancelled);
+    if (move.cancel.stop_requested()) return fail(move_cancelled);
     return {};
 }
+
+files::GoOn until_cancelled(const Move& move) { return [&](std::uint64_t) { return go_on(move); }; }
 
 // ---- what will move
 
@@ -69,37 +71,22 @@ bool is_unchanged(const Path& path, const files::InstalledFile& file) {
 
 Result<std::string> copy_file(const Path& from, const Path& to, const files::InstalledFile& file, Move& move) {
     TRY(files::check_library_folder(from));
-    auto source = files::open(from);
-    if (!source) return fail("An installed file could not be opened.");
-    files::Failure unreadable, unwritable;
-    const auto permissions = std::filesystem::status(from, unreadable).permissions();
-    auto target = files::create(to, true, unsigned(permissions) & 0777);
-    if (!target) return fail("Could not create a file in the destination library.");
-    constexpr std::uint64_t large = 32 * 1'048'576;
-    if (file.bytes >= large) target->avoid_cache();
-
     Sha256 digest;
-    std::vector<Page> pages(std::min<std::uint64_t>(file.bytes / sizeof(Page) + 1, 256));
-    const auto room = std::as_writable_bytes(std::span(pages));
-    std::uint64_t copied = 0;
-    for (std::size_t count = room.size(); count == room.size();) {
+    std::uint64_t read = 0;
+    const auto copied = files::copy(from, to, [&](std::uint64_t more) -> Result<> {
         TRY(go_on(move));
-        const auto got = source->read(room);
-        if (!got) return fail("Could not read an installed file.");
-        count = *got;
-        copied += count;
-        if (copied > file.bytes)
+        if ((read += more) > file.bytes)
             return fail("An installed file changed during the move. Close the game and try again.");
-        const auto piece = room.first(count);
-        digest.add(piece);
-        if (target->write(piece)) return fail("Could not copy an installed file. Check free space.");
-        move.copied += count;
-    }
-    target->start_flush();
-    if (copied != file.bytes || !is_unchanged(from, file))
+        move.copied += more;
+        return {};
+    }, &digest);
+    if (!copied)
+        return std::unexpected(copied.error().worded({"An installed file could not be opened.",
+                                                      "Could not create a file in the destination library.",
+                                                      "Could not read an installed file.",
+                                                      "Could not copy an installed file. Check free space."}));
+    if (*copied != file.bytes || !is_unchanged(from, file))
         return fail("A copied file could not be verified. The original installation was kept.");
-    std::filesystem::last_write_time(to, file.modified, unwritable);
-    if (unwritable) return fail("Could not flush the copied installation.");
     return hex(digest.finish());
 }
 
@@ -121,9 +108,7 @@ Result<> copy_version(Copy& copy, Move& move) {
 Result<> verify_copy(const Copy& copy, const Move& move) {
     const auto& files = copy.found.files;
     return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
-        const auto digest = files::sha256_file(copy.target / files[i].path, move.cancel.get_token());
-        TRY(go_on(move));
-        if (TRY(digest) == copy.digests[i]) return {};
+        if (TRY(files::sha256_file(copy.target / files[i].path, until_cancelled(move))) == copy.digests[i]) return {};
         return fail("A copied file could not be verified. The original installation was kept.");
     }, at_once);
 }
@@ -132,7 +117,7 @@ Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Mo
     std::vector<Copy> copies;
     std::uint64_t total = 0;
     for (auto& [source, name] : plan.versions) {
-        copies.push_back({source, folder / name, TRY(files::scan_installed_files(source, move.cancel.get_token()))});
+        copies.push_back({source, folder / name, TRY(files::scan_installed_files(source, until_cancelled(move)))});
         for (auto& file : copies.back().found.files)
             if (__builtin_add_overflow(total, file.bytes, &total))
                 return fail("Could not total the installation size.");
@@ -145,7 +130,7 @@ Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Mo
     if (files::flush_disk(folder)) return fail("Could not flush the copied installation.");
     for (const Copy& copy : copies) TRY(verify_copy(copy, move));
     for (const Copy& copy : copies)
-        if (TRY(files::scan_installed_files(copy.source, move.cancel.get_token())) != copy.found)
+        if (TRY(files::scan_installed_files(copy.source, until_cancelled(move))) != copy.found)
             return fail(
                 "Files in the original installation changed during the move. Try again after closing other tools.");
     return copies;

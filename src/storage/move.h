@@ -13,6 +13,8 @@ namespace storage {
 
 using files::Path;
 
+inline constexpr const char* move_cancelled = "Move cancelled. Tolvu kept the original installation.";
+
 // A move while it runs. The mover and whoever asks about it share this.
 struct Move {
     std::atomic<std::uint64_t> copied = 0, total = 0;         // bytes; the total is 0 until everything was looked at

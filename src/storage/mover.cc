@@ -1,5 +1,4 @@
 #include "storage/mover.h"
-#include "files/installed_files.h"
 #include "storage/state.h"
 
 namespace storage {
@@ -37,7 +36,7 @@ void Mover::carry_out(const MovePlan& plan, Move& move) {
     State& state = *(*core)->storage;
     state.moves.erase(plan.entry->game_id);
     state.ended_moves[plan.entry->game_id] = {
-        .state = outcome ? "complete" : outcome.error().text == files::move_cancelled ? "cancelled" : "failed",
+        .state = outcome ? "complete" : outcome.error().text == move_cancelled ? "cancelled" : "failed",
         .copied = move.copied, .total = move.total, .message = outcome ? *outcome : outcome.error().text};
 }
 

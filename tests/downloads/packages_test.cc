@@ -81,7 +81,7 @@ TEST_CASE("a folder that is named after the version is found in every version") 
 TEST_CASE("a program may come alone, or as a 7z package") {
     Staging alone({"program"});
     CHECK(alone.stage({.executable = "Game.exe", .format = "exe"}) == "Game.exe: Game.exe");
-    CHECK(alone.percents == std::vector{100});
+    CHECK(alone.percents.back() == 100);
     Staging packed({make_7z({{"Game/Game.exe", "1"}, {"Game/data", "2"}})});
     CHECK(packed.stage({.executable = "Game.exe", .format = "7z"}) == "Game/Game.exe: Game/Game.exe Game/data");
 }

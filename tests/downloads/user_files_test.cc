@@ -52,7 +52,7 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     old.write(".quellspire-setup.log", "ours");
     old.write("tools/.quellspire-setup.log", "mine");
 
-    CHECK(carry_user_files(old.files(), next.files()) == 6);
+    CHECK(carry_user_files({old.files()}, next.files()) == 6);
     for (auto& [path, content] : std::map<std::string, std::string>{{"bin/Saves/1.sav", "deep"},
                                                                     {"bin/Saves/readme", "2"},
                                                                     {"bin/Saves/README", "-"},
@@ -69,7 +69,38 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     }
 
     std::filesystem::create_symlink("/", old.root / "saves/link");
-    CHECK(carry_user_files(old.files(), next.files()).error().text == "Linked user files need manual migration.");
+    CHECK(carry_user_files({old.files()}, next.files()).error().text == "Linked user files need manual migration.");
+}
+
+TEST_CASE("of several earlier versions the newest of each file moves on, with its date") {
+    TemporaryFolder folder;
+    Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}, {"game.ini", "1"}}),
+        again(folder / "again", "Game.exe", {{"Game.exe", "2"}, {"game.ini", "2"}}),
+        next(folder / "new", "bin/Game.exe", {{"bin/Game.exe", "2"}, {"bin/game.ini", "2"}});
+    const auto date = [](int number) {
+        return std::chrono::file_clock::from_sys(std::chrono::sys_time(std::chrono::seconds(1'000'000'000 + number)));
+    };
+    const auto write = [&](Version& version, std::string path, std::string content, int when) {
+        version.write(path, content);
+        std::filesystem::last_write_time(version.root / path, date(when));
+    };
+    write(old, "1.sav", "older", 1), write(again, "1.sav", "newer", 2);
+    write(old, "2.sav", "newer", 4), write(again, "2.SAV", "older", 3);
+    write(old, "3.sav", "only", 5), write(again, "4.sav", "only", 6);
+    write(old, "game.ini", "newer", 8), write(again, "game.ini", "older", 7);
+    std::uint64_t told = 0, all = 0;
+    CHECK(carry_user_files({old.files(), again.files()}, next.files(), [&](std::uint64_t done, std::uint64_t total) {
+        told = done, all = total;
+        return Result<>();
+    }) == 8);
+    CHECK(told == 23);
+    CHECK(all == 23);
+    for (auto& [name, content] : std::map<std::string, std::string>{
+             {"1.sav", "newer"}, {"2.sav", "newer"}, {"3.sav", "only"}, {"4.sav", "only"}, {"game.ini", "newer"}})
+        CHECK(next.read("bin/" + name) == content);
+    CHECK(next.read("bin/2.SAV") == "-");
+    CHECK(std::filesystem::last_write_time(next.root / "bin/1.sav") == date(2));
+    CHECK(std::filesystem::last_write_time(next.root / "bin/game.ini") == date(8));
 }
 
 TEST_CASE("a save that is written during the update is not left behind") {
@@ -81,7 +112,7 @@ TEST_CASE("a save that is written during the update is not left behind") {
             if (path.filename() == "1.sav") old.write(written, "deeper");
             return files::Failure();
         });
-        const auto carried = carry_user_files(old.files(), next.files());
+        const auto carried = carry_user_files({old.files()}, next.files());
         files::interfere({});
         REQUIRE_FALSE(carried);
         CHECK(carried.error().text ==
@@ -96,7 +127,7 @@ TEST_CASE("files beside the program stay beside it, and others where they were")
     Version next(folder / "new", "Game-2/Game.exe", {{"Game-2/Game.exe", "2"}});
     old.write("Game-1/save", "a");
     old.write("shots/1.png", "b");
-    CHECK(carry_user_files(old.files(), next.files()) == 2);
+    CHECK(carry_user_files({old.files()}, next.files()) == 2);
     CHECK(next.read("Game-2/save") == "a");
     CHECK(next.read("shots/1.png") == "b");
     CHECK(next.read("Game-1/save") == "-");

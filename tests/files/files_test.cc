@@ -1,4 +1,5 @@
 #include "files/files.h"
+#include "base/digest.h"
 #include "support/folder.h"
 #include <doctest/doctest.h>
 #include <sys/stat.h>
@@ -58,4 +59,35 @@ TEST_CASE("free space is asked for only when it is known to lack") {
     REQUIRE_FALSE(refused);
     CHECK(refused.error().text.starts_with("Free up at least 1759"));
     CHECK(refused.error().text.ends_with(" MiB on the drive for the game backup and try again."));
+}
+
+TEST_CASE("a copy keeps the file's time and permissions, and stops when it is told so") {
+    TemporaryFolder folder;
+    const std::string content(5'000'000, 'a');
+    write_text(folder / "save", content);
+    const auto written = std::chrono::file_clock::from_sys(std::chrono::sys_time(std::chrono::seconds(1'000'000'000)));
+    std::filesystem::last_write_time(folder / "save", written);
+    std::filesystem::permissions(folder / "save", std::filesystem::perms(0700));
+    std::uint64_t told = 0;
+    const auto refuse_at = [&](std::uint64_t most) {
+        return [&told, most](std::uint64_t more) -> Result<> {
+            if ((told += more) > most) return fail("Enough.");
+            return {};
+        };
+    };
+    Sha256 digest;
+    CHECK(files::copy(folder / "save", folder / "copy", refuse_at(content.size()), &digest) == content.size());
+    CHECK(told == content.size());
+    CHECK(hex(digest.finish()) == sha256_hex(content));
+    CHECK(text_in(folder / "copy") == content);
+    CHECK(std::filesystem::last_write_time(folder / "copy") == written);
+    CHECK(std::filesystem::status(folder / "copy").permissions() == std::filesystem::perms(0700));
+
+    told = 0;
+    const auto stopped = files::copy(folder / "save", folder / "half", refuse_at(3'000'000));
+    REQUIRE_FALSE(stopped);
+    CHECK(stopped.error().worded({"source", "target", "reading", "writing"}) == Error("Enough."));
+    CHECK(std::filesystem::file_size(folder / "half") < 3'000'001);
+    CHECK(files::copy(folder / "none", folder / "x").error().worded({"source", "target"}) == Error("source"));
+    CHECK(files::copy(folder / "save", folder / "copy").error().worded({"source", "target"}) == Error("target"));
 }

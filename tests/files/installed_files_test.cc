@@ -8,8 +8,8 @@ using namespace files;
 
 namespace {
 
-std::string problem(const Path& root, std::stop_token cancel = {}) {
-    auto listing = scan_installed_files(root, cancel);
+std::string problem(const Path& root, const GoOn& go_on = always) {
+    auto listing = scan_installed_files(root, go_on);
     return listing ? "" : listing.error().text;
 }
 
@@ -55,7 +55,5 @@ TEST_CASE("an installation with something that cannot be carried is refused") {
 
     std::filesystem::create_directory_symlink(game, folder / "linked");
     CHECK(problem(folder / "linked/sub") == "Tolvu library folders must be ordinary local folders without links.");
-    std::stop_source cancel;
-    cancel.request_stop();
-    CHECK(problem(game, cancel.get_token()) == "Move cancelled. Tolvu kept the original installation.");
+    CHECK(problem(game, [](std::uint64_t) { return fail("Enough."); }) == "Enough.");
 }
