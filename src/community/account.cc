@@ -56,6 +56,7 @@ Result<AccountStatus> Account::account_status() {
     auto account = TRY(state.lock());
     AccountStatus status{.pending = account->browser.has_value(), .error = account->error};
     auto* session = core->sessions->signed_in();
+    signed_in_until = session ? session->until : SleeplessClock::time_point();
     if (session && (session->is_live() || !core->preferences->is_offline())) {
         status.phase = Phase::signed_in;
         status.account_key = session->account_key;
@@ -77,6 +78,7 @@ bool Account::is_current_attempt(std::uint64_t attempt) {
 }
 
 void Account::notify_account_changed() {
+    signed_in_until = SleeplessClock::time_point();
     emit("tolvu-native-account", "null");
     json::Object identity{{"accountKey", nullptr}};
     if (auto key = connection.identity().account_key) identity["accountKey"] = *key;
@@ -357,8 +359,10 @@ Result<> Account::check_offline_play(const Core& core) {
 // --- What the gate asks
 
 std::string_view Account::phase() {
+    const auto text_of = [](Phase phase) { return json::names<Phase>[static_cast<std::size_t>(phase)].text; };
+    if (SleeplessClock::now() < signed_in_until.load()) return text_of(Phase::signed_in);
     auto status = account_status();
-    return status ? json::names<Phase>[static_cast<std::size_t>(status->phase)].text : "";
+    return status ? text_of(status->phase) : "";
 }
 
 bool Account::may_play_offline() {

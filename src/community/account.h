@@ -5,6 +5,7 @@
 #include "community/connection.h"
 #include "community/session.h"
 #include "community/token_service.h"
+#include <atomic>
 #include <list>
 
 namespace community {
@@ -88,6 +89,8 @@ private:
     Worker patience_at_exit;
     TokenService service;
     Guarded<State> state{Rank::account, "Account busy."};
+    // As far as it is known: asked for every command, which so needs no lock while the player is signed in.
+    std::atomic<SleeplessClock::time_point> signed_in_until = SleeplessClock::time_point();
     std::list<Worker> sign_ins;                               // one for each attempt; only the newest matters
     SleeplessClock::time_point last_round = SleeplessClock::now();
     bool has_slept = false;                                   // since the service was last reached
