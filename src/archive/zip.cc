@@ -1,5 +1,6 @@
 #include "archive/zip.h"
 #include "base/cursor.h"
+#include "base/digest.h"
 #include "base/text.h"
 #include <algorithm>
 #include <numeric>
@@ -22,8 +23,10 @@ struct Directory { std::uint64_t offset, size, entries, end; };
 // What large archives say in place of the plain record, or the plain record's own words.
 std::optional<Directory> find_directory(const Input& input) {
     auto end = ZipEnd::find(input);
-    if (!end || end->disk != 0 || end->directory_disk != 0 || end->entries_here != end->entries) return std::nullopt;
-    Directory plain{end->directory_offset, end->directory_size, end->entries, end->position};
+    if (!end || end->entries_here != end->entries) return std::nullopt;
+    std::optional<Directory> plain;
+    if (end->disk == 0 && end->directory_disk == 0)
+        plain = {end->directory_offset, end->directory_size, end->entries, end->position};
     auto locator = input.text(end->position - std::min<std::uint64_t>(20, end->position), 20);
     if (!locator) return plain;
     Cursor words(*locator);
@@ -40,22 +43,28 @@ std::optional<Directory> find_directory(const Input& input) {
     const auto entries_here = large.number<std::uint64_t>(), entries = large.number<std::uint64_t>();
     const auto size = large.number<std::uint64_t>(), offset = large.number<std::uint64_t>();
     auto agrees = [](auto word, std::uint64_t full) { return word == decltype(word)(-1) || word == full; };
-    if (entries_here != entries || !agrees(end->entries, entries) || !agrees(end->directory_size, size) ||
+    if (entries_here != entries || !agrees(end->disk, 0) || !agrees(end->directory_disk, 0) ||
+        !agrees(end->entries, entries) || !agrees(end->directory_size, size) ||
         !agrees(end->directory_offset, offset))
         return std::nullopt;
     return Directory{offset, size, entries, position};
 }
 
-// Numbers that do not fit their field are all ones there, and stand in a list of their own instead.
-bool read_large_numbers(std::string_view extra, ZipEntry& entry) {
+// What does not fit the entry's own fields: numbers, which are all ones there, and the name in UTF-8 with the checksum
+// of the one that it stands for.
+bool read_extra_fields(std::string_view extra, ZipEntry& entry) {
+    constexpr std::uint16_t large_numbers = 1, unicode_name = 0x7075;
     for (Cursor fields(extra); !fields.rest().empty();) {
         const auto kind = fields.number<std::uint16_t>();
         Cursor field(fields.take(fields.number<std::uint16_t>()));
         if (!fields) return true;                             // padding, as some tools leave it
-        if (kind != 1) continue;
+        if (kind == unicode_name && field.number<std::uint8_t>() == 1 &&
+            field.number<std::uint32_t>() == crc32(bytes_of(entry.raw_name)) && is_valid_utf8(field.rest()))
+            entry.unicode_name = field.rest();
+        if (kind != large_numbers) continue;
         for (auto* number : {&entry.size, &entry.packed_size, &entry.begin})
             if (*number == 0xffffffff) *number = field.number<std::uint64_t>();
-        return bool(field);
+        if (!field) return false;
     }
     return true;
 }
@@ -78,7 +87,7 @@ std::optional<ZipEntry> read_entry(Cursor& directory) {
     entry.attributes = directory.number<std::uint32_t>();
     entry.begin = directory.number<std::uint32_t>();
     entry.raw_name = directory.take(name);
-    const bool good = read_large_numbers(directory.take(extra), entry);
+    const bool good = read_extra_fields(directory.take(extra), entry);
     directory.take(comment);
     if (!good || !directory || (disk != 0 && disk != 0xffff)) return std::nullopt;
     return entry;
@@ -87,10 +96,16 @@ std::optional<ZipEntry> read_entry(Cursor& directory) {
 }
 
 std::string ZipEntry::name() const {
+    if (!unicode_name.empty()) return unicode_name;
     if (is_valid_utf8(raw_name)) return raw_name;
     std::u16string text;
     for (unsigned char byte : raw_name) text += byte < 128 ? char16_t(byte) : code_page_437[byte - 128];
     return from_utf16(text);
+}
+
+bool ZipEntry::is_folder() const {
+    const bool is_marked = system == 0 && attributes & 0x10 && size == 0;
+    return is_marked || raw_name.ends_with('/') || raw_name.ends_with('\\');
 }
 
 std::optional<std::uint32_t> ZipEntry::unix_mode() const {

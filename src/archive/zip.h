@@ -6,14 +6,15 @@ namespace archive {
 
 struct ZipEntry {
     std::string raw_name;                                     // the bytes as stored
+    std::string unicode_name;                                 // as older archivers add it
     std::uint8_t system = 0;                                  // that it was made on; 0 is MS-DOS
     std::uint16_t flags = 0, method = 0;
     std::uint32_t crc = 0, attributes = 0;
     std::uint64_t packed_size = 0, size = 0;
     std::uint64_t begin = 0, end = 0;                         // its local header and data lie between
 
-    std::string name() const;                                 // read as UTF-8, or else as code page 437
-    bool is_folder() const { return raw_name.ends_with('/') || raw_name.ends_with('\\'); }
+    std::string name() const;                                 // in UTF-8; as stored it may be in code page 437
+    bool is_folder() const;                                   // by its name, or by its attribute on MS-DOS
     bool is_encrypted() const { return flags & 1; }
     bool is_readable() const { return !is_encrypted() && (method == 0 || method == 8); }     // stored or deflated
     std::optional<std::uint32_t> unix_mode() const;

@@ -245,7 +245,8 @@ bool starts_with_drive(std::string_view text) {
 
 // Drops the last segment; the drive of a file address stays.
 void shorten(Address& address) {
-    bool only_drive = address.scheme == "file" && address.path.size() == 3 && address.path[2] == ':';
+    auto& path = address.path;
+    const bool only_drive = address.scheme == "file" && path.size() == 3 && is_letter(path[1]) && path[2] == ':';
     if (!only_drive && !address.path.empty()) address.path.resize(address.path.rfind('/'));
 }
 

@@ -1,9 +1,11 @@
 #include "images/image.h"
 #include <algorithm>
+#include <csetjmp>
 #include <memory>
 #include <png.h>
 #include <turbojpeg.h>
 #include <webp/decode.h>
+#include <webp/demux.h>
 
 namespace images {
 namespace {
@@ -25,11 +27,45 @@ std::optional<Header> png_header(std::string_view content) {
     return Header{{png.width, png.height}, std::uint64_t(png.width) * png.height * PNG_IMAGE_PIXEL_SIZE(colours)};
 }
 
+struct PngReader {
+    png_struct* png = png_create_read_struct(
+        PNG_LIBPNG_VER_STRING, nullptr, [](png_struct* png, const char*) { png_longjmp(png, 1); },
+        [](png_struct*, const char*) {});
+    png_info* info = png_create_info_struct(png);
+    ~PngReader() { png_destroy_read_struct(&png, &info, nullptr); }
+};
+
+void take_png_bytes(png_struct* png, png_byte* into, std::size_t size) {
+    auto& rest = *static_cast<std::string_view*>(png_get_io_ptr(png));
+    if (rest.copy(reinterpret_cast<char*>(into), size) < size) png_error(png, "cut off");
+    rest.remove_prefix(size);
+}
+
+// An error jumps back here, past all destructors: nothing below may need one.
+bool read_png_rows(png_struct* png, png_info* info, png_byte** rows) {
+    if (setjmp(png_jmpbuf(png))) return false;
+    constexpr png_byte of_colours[] = "gAMA\0iCCP\0sRGB";
+    png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
+    png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_AS_DEFAULT, of_colours, 3);
+    png_read_info(png, info);
+    png_set_alpha_mode(png, PNG_ALPHA_PNG, PNG_DEFAULT_sRGB);
+    png_set_expand(png);
+    png_set_scale_16(png);
+    png_set_gray_to_rgb(png);
+    png_set_add_alpha(png, 255, PNG_FILLER_AFTER);
+    png_set_interlace_handling(png);
+    png_read_update_info(png, info);
+    png_read_image(png, rows);
+    return true;
+}
+
+// Not by `png_image_finish_read`, which mixes up the colours of interlaced pictures with 16 bits a channel.
 bool decode_png(std::string_view content, Image& into) {
-    Png png;
-    if (!png_image_begin_read_from_memory(&png, content.data(), content.size())) return false;
-    png.format = PNG_FORMAT_RGBA;
-    return png_image_finish_read(&png, nullptr, into.pixels.data(), 0, nullptr);
+    PngReader reader;
+    png_set_read_fn(reader.png, &content, take_png_bytes);
+    std::vector<png_byte*> rows(into.size.height);
+    for (std::size_t y = 0; y < rows.size(); ++y) rows[y] = &into.pixels[4 * y * into.size.width];
+    return read_png_rows(reader.png, reader.info, rows.data());
 }
 
 // ---- JPEG
@@ -80,8 +116,22 @@ std::optional<Header> webp_header(std::string_view content) {
 }
 
 bool decode_webp(std::string_view content, Image& into) {
-    return WebPDecodeRGBAInto(bytes_of(content), content.size(), into.pixels.data(), into.pixels.size(),
-                              into.size.width * 4);
+    WebPBitstreamFeatures features;
+    if (WebPGetFeatures(bytes_of(content), content.size(), &features) != VP8_STATUS_OK) return false;
+    if (!features.has_animation)
+        return WebPDecodeRGBAInto(bytes_of(content), content.size(), into.pixels.data(), into.pixels.size(),
+                                  into.size.width * 4);
+    const WebPData data{bytes_of(content), content.size()};
+    const std::unique_ptr<WebPAnimDecoder, void (*)(WebPAnimDecoder*)> film(WebPAnimDecoderNew(&data, nullptr),
+                                                                            WebPAnimDecoderDelete);
+    WebPAnimInfo info;
+    std::uint8_t* first = nullptr;
+    int end = 0;
+    if (!film || !WebPAnimDecoderGetInfo(film.get(), &info) || info.canvas_width != into.size.width ||
+        info.canvas_height != into.size.height || !WebPAnimDecoderGetNext(film.get(), &first, &end))
+        return false;
+    std::copy_n(first, into.pixels.size(), into.pixels.data());
+    return true;
 }
 
 struct Codec {

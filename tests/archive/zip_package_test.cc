@@ -38,7 +38,7 @@ ZipMember lying(ZipMember member, std::uint32_t size) { member.size = size; retu
 TEST_CASE("a ZIP package becomes files, told in the order of its directory with their digests") {
     const std::string large = long_text(40'000'000), packed = noise(300'000);          // the first is read ahead
     Unpacking unpacking(make_zip({{"bin\\Game.exe", large, true},
-                                  {"Data/"},
+                                  {.name = "Data", .content = "", .attributes = 0x10, .system = 0},
                                   {"data/b.txt", "b"},
                                   {"readme", ""},
                                   {"Data/a.bin", packed, true}}));

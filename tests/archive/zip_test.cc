@@ -32,6 +32,7 @@ TEST_CASE("what is written can be read, also beyond the limits of the plain form
     using enum ZipWriter::Sizes;
     for (auto [members, sizes] : {std::pair(0, plain), {3, plain}, {3, large}, {70'000, plain}, {70'000, large}}) {
         auto text = written(members, sizes);
+        if (members > 0xffff) text.replace(text.size() - 18, 4, 4, '\xff');      // the disks, as some write them
         auto zip = Zip::open(Input(text));
         REQUIRE(zip);
         CHECK(zip->entries().size() == std::size_t(members));
@@ -56,6 +57,24 @@ TEST_CASE("names that are no UTF-8 are read as code page 437") {
     CHECK(zip->entries()[0].name() == "MaΣana");
     CHECK(zip->entries()[1].name() == "Mañana");
     CHECK(zip->entries()[2].name() == "ü ß \u00a0");
+}
+
+TEST_CASE("a name in Unicode counts when it stands for the stored one") {
+    const std::string stored = "\x80", euro = "€";
+    auto field = [&](std::string_view name) {
+        std::string content = "\1";
+        append_number<std::uint32_t>(content, crc32(bytes_of(name)));
+        content += euro;
+        std::string extra = "up";
+        append_number<std::uint16_t>(extra, content.size());
+        return extra + content;
+    };
+    const auto text = make_zip({{.name = stored, .content = "x", .extra = field(stored)},
+                                {.name = stored, .content = "x", .extra = field("another")}});
+    const auto zip = Zip::open(Input(text));
+    REQUIRE(zip);
+    CHECK(zip->entries()[0].name() == euro);
+    CHECK(zip->entries()[1].name() == "Ç");
 }
 
 TEST_CASE("something may stand before an archive, and a comment after it") {

@@ -54,6 +54,7 @@ TEST_CASE("addresses read as browsers read them") {
         {"file://localhost/C|/a", "file:///C:/a"},
         {"file://server/share", "file://server/share"},
         {"file:", "file:///"},
+        {"file:///1:/..", "file:///"},
     };
     for (auto& [text, reads] : cases) {
         CAPTURE(text);

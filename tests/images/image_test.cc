@@ -23,7 +23,8 @@ bool near(const Pixel& a, const Pixel& b, int most = 2) {
 TEST_CASE("each kind of picture is known by its content and read") {
     const Image image = plain_picture(40, 30);
     for (auto& [format, content] :
-         {std::pair(Format::png, *encode_png(image)), {Format::jpeg, jpeg(image)}, {Format::webp, webp(image)}}) {
+         {std::pair(Format::png, *encode_png(image)), {Format::jpeg, jpeg(image)}, {Format::webp, webp(image)},
+          {Format::webp, animated_webp(image)}}) {
         CHECK(recognise(content) == format);
         CHECK(read_header(content)->size == Size{40, 30});
         const auto read = decode(content, limits);
@@ -40,6 +41,19 @@ TEST_CASE("each kind of picture is known by its content and read") {
 
     const auto print = jpeg(plain_picture(8, 8, {255, 128, 0, 128}), TJPF_CMYK); // as programs for print write them
     CHECK(near(pixel(*decode(print, limits), 4, 4), {128, 64, 0, 255}));
+}
+
+TEST_CASE("an interlaced PNG with 16 bits a channel keeps its colours") {
+    const std::string content = std::string("\x89PNG\r\n\x1a\n") +
+        std::string("\0\0\0\x0dIHDR\0\0\0\x01\0\0\0\x03\x10\0\0\0\x01\x50\x21\xd6\x8b", 25) +
+        std::string("\0\0\0\x0dIDAT\x78\xda\x63\x60\0\x83\xff\xff\x01\x03\x06\x01\xff\xb8\x5d\x8f\x32", 25) +
+        std::string("\0\0\0\0IEND\xae\x42\x60\x82", 12);
+    const auto image = decode(content, limits);
+    REQUIRE(image);
+    const Pixel black{0, 0, 0, 255}, white{255, 255, 255, 255};
+    CHECK(pixel(*image, 0, 0) == black);
+    CHECK(pixel(*image, 0, 1) == white);
+    CHECK(pixel(*image, 0, 2) == black);
 }
 
 TEST_CASE("a picture's header is held against the limits before anything is decoded") {

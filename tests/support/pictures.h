@@ -1,4 +1,5 @@
 #pragma once
+#include "base/cursor.h"
 #include "images/image.h"
 #include <array>
 #include <memory>
@@ -48,4 +49,20 @@ inline std::string webp(const images::Image& image) {
         WebPEncodeLosslessRGBA(image.pixels.data(), image.size.width, image.size.height, image.size.width * 4, &bytes);
     const std::unique_ptr<std::uint8_t, void (*)(void*)> held(bytes, WebPFree);
     return std::string(bytes, bytes + size);
+}
+
+// A film that begins with the picture.
+inline std::string animated_webp(const images::Image& image) {
+    auto chunk = [](std::string name, const std::string& content) {
+        append_number<std::uint32_t>(name, content.size());
+        return name + content;
+    };
+    std::string size;                                         // each less one, in three bytes
+    append_number<std::uint32_t>(size, image.size.width - 1);
+    size.pop_back();
+    append_number<std::uint32_t>(size, image.size.height - 1);
+    size.pop_back();
+    const std::string frame = std::string(6, '\0') + size + std::string("\x64\0\0\0", 4) + webp(image).substr(12);
+    return chunk("RIFF", "WEBP" + chunk("VP8X", std::string("\x12\0\0\0", 4) + size) +
+                             chunk("ANIM", std::string(6, '\0')) + chunk("ANMF", frame) + chunk("ANMF", frame));
 }

@@ -15,6 +15,8 @@ struct ZipMember {
     std::optional<std::uint16_t> method;
     std::optional<std::uint32_t> crc, size, packed_size, begin;
     std::uint32_t attributes = 0;                             // as on Unix: the mode in the upper half
+    std::uint8_t system = 3;                                  // Unix
+    std::string extra = {};                                   // fields of the directory
 };
 
 inline std::string deflated(std::string_view content) {
@@ -45,18 +47,19 @@ inline std::string make_zip(const std::vector<ZipMember>& members, std::string_v
             append_number<std::uint32_t>(to, member.packed_size.value_or(data.size()));
             append_number<std::uint32_t>(to, member.size.value_or(member.content.size()));
             append_number<std::uint16_t>(to, member.name.size());
-            append_number<std::uint16_t>(to, 0);
         };
         archive += "PK\3\4";
         common(archive);
+        append_number<std::uint16_t>(archive, 0);
         archive += member.name + data;
         directory += "PK\1\2";
-        append_number<std::uint16_t>(directory, 3 << 8 | 20);
+        append_number<std::uint16_t>(directory, member.system << 8 | 20);
         common(directory);
+        append_number<std::uint16_t>(directory, member.extra.size());
         directory.append(6, '\0');
         append_number<std::uint32_t>(directory, member.attributes);
         append_number<std::uint32_t>(directory, member.begin.value_or(begin));
-        directory += member.name;
+        directory += member.name + member.extra;
     }
     const std::size_t begin = archive.size();
     archive += directory + "PK\5\6" + std::string(4, '\0');
