@@ -91,7 +91,7 @@ struct Measured { double seconds; long mebibytes; };
 Result<Measured> install(const std::string& digest, const Path& package) {
     const std::string format = package.extension().native().substr(1);
     const catalogue::SupportFor support("ares", {.mode = "engine", .notes = "A game.", .recipe = catalogue::Recipe{
-        .executable = "game.exe", .format = format, .includes = {"game"}, .channel = "stable"}});
+        .executable = "game.exe", .format = format, .includes = {"game"}}});
     const catalogue::ReleaseAsset file{.id = 1, .name = "game." + format, .size = std::filesystem::file_size(package),
                                        .url = address, .sha256 = digest, .managed = true};
 
@@ -99,10 +99,10 @@ Result<Measured> install(const std::string& digest, const Path& package) {
     net::Client client(TRY(net::Endpoints::load(".")));
     downloads::Downloader downloader{store, client};
     downloader.start();
+    catalogue::ReleaseCache* releases = TRY(store.read([](const Core& core) { return &*core.releases; }));
+    TRY(releases->record({.game_id = "ares", .release_id = 1, .tag = "v1", .assets = {file}}));
     auto core = TRY(store.lock());
     TRY(core->preferences->change([](auto& next) { next.settings.offline = false; }));
-    TRY(catalogue::record_release(*core->releases,
-                                  {.game_id = "ares", .release_id = 1, .tag = "v1", .assets = {file}}));
 
     const long before = peak_memory();
     const auto begin = steady_now();

@@ -16,7 +16,7 @@
 //                      the player's own data; "manual": the player installs it
 //   notes              what installing does, or why the launcher does not
 //   program            the file that starts
-//   reviewed           true: its files may be offered. Else its distribution review is pending.
+//   reviewed           true: a file of it is known that may be offered. Else its review is pending.
 //   sample             true: one of our own samples, there to try the launcher without a network
 import {readFile} from 'node:fs/promises';
 import {join} from 'node:path';
@@ -25,10 +25,15 @@ import {join} from 'node:path';
 export const companionFor = (recipe, tag) =>
     recipe.historicalDependencies?.find(({requiredTag}) => requiredTag === tag) ?? recipe.dependency;
 
-const isReviewed = (game, recipe, files = []) => game.category !== 'Games' || files.some(({tag, dependency}) => {
-    const expected = companionFor(recipe, tag);
-    return dependency?.assetId === expected?.assetId && dependency?.archiveSha256 === expected?.sha256;
-});
+/// Where a game's releases are published: "OWNER/NAME".
+export function repositoryOf({source}) {
+    const repository = source.replace('https://github.com/', '');
+    return repository === 'RPCS3/rpcs3' ? 'RPCS3/rpcs3-binaries-win' : repository;           // apart from its code
+}
+
+const isReviewed = (game, recipe, files = []) => game.category === 'Games'
+    ? files.some(({tag, dependency}) => dependency?.archiveSha256 === companionFor(recipe, tag)?.sha256)
+    : recipe.pins.length > 0;
 
 export async function projectsForPages(folder) {
     const read = async name => JSON.parse(await readFile(join(folder, name + '.json'), 'utf8'));

@@ -9,7 +9,7 @@
 // may be distributed this way. The unit tests check the documents afterwards.
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
-import {companionFor} from './projects.mjs';
+import {companionFor, repositoryOf} from './projects.mjs';
 import {fileURLToPath} from 'node:url';
 
 const api = process.env.GITHUB_API ?? 'https://api.github.com';
@@ -63,10 +63,7 @@ async function reviewProject(id, wantsLatest) {
     if (!project.release && companion) return;                // its own builds come from its own servers
     if (!project.release) throw new Error('the catalogue has no release for it');
 
-    const source = game.source.replace('https://github.com/', '');
-    // This one's builds lie apart from its code.
-    const repository = source === 'RPCS3/rpcs3' ? 'RPCS3/rpcs3-binaries-win' : source;
-    const release = await ask(repository, wantsLatest ? '' : project.release.tag);
+    const release = await ask(repositoryOf(game), wantsLatest ? '' : project.release.tag);
     const isKnown = release.tag_name === project.release.tag;
     const isWanted = ({name}) => isKnown ? name === project.release.file : approves(recipe, name.toLowerCase());
     const asset = release.assets.find(isWanted);

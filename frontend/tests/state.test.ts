@@ -1,7 +1,7 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import {Refusal} from '../src/core/api';
-import {account, checkRelease, choicesOf, choose, refresh, releases} from '../src/core/state';
+import {account, choicesOf, choose, refresh} from '../src/core/state';
 
 test('changes that are made at once all hold, and so does what the core changed meanwhile', async () => {
     let game = {notes: '', favorite: false, collections: ['a'], cover: ''};
@@ -24,20 +24,6 @@ test('changes that are made at once all hold, and so does what the core changed 
     ]);
     deepEqual(game, {notes: 'at the gate', favorite: true, collections: ['a', 'b', 'c'], cover: 'chosen just now'});
     deepEqual(choicesOf('doom'), game);
-});
-
-test('a newer release that cannot be installed takes no install button away', async () => {
-    const answer = (tag: string, managed: boolean) => {
-        const fetch = async () => new Response(JSON.stringify({tag, assets: [{managed}]}));
-        Object.assign(globalThis, {window: {}, fetch});
-        return checkRelease('doom');
-    };
-    const shown: string[] = [];
-    for (const [tag, managed] of [['1', false], ['2', true], ['3', false], ['4', true]] as const) {
-        deepEqual((await answer(tag, managed)).tag, tag);
-        shown.push(releases.value.doom.tag);
-    }
-    deepEqual(shown, ['1', '2', '2', '4']);
 });
 
 test('a session that ends without a word does not leave the player before a dead library', async () => {

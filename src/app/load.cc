@@ -32,7 +32,7 @@ Result<Core> load(const files::Path& data_folder) {
     const auto preferences = data_folder / store::preferences_file.name;
     const bool first_start = files::kind_of(preferences) == files::Kind::missing;
     core.preferences = TRY(from(preferences, preferences::load(data_folder)));
-    core.releases = Owned<catalogue::ReleaseCache>::make(catalogue::load_release_cache(data_folder / store::releases_file.name));
+    core.releases = Owned<catalogue::ReleaseCache>::make(data_folder / store::releases_file.name);
     core.downloads = TRY(from(data_folder / store::downloads_file.name, downloads::load_download_queue(data_folder)));
     core.sessions = Owned<community::Sessions>::make();
     core.storage = Owned<storage::State>::make(storage::load_locations(data_folder));

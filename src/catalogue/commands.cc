@@ -48,17 +48,14 @@ Result<> ensure_online(Store& store, const char* otherwise) {
     return {};
 }
 
-Result<> record(Store& store, ReleaseInfo release) {
-    auto core = TRY(store.lock());
-    return catalogue::record_release(*core->releases, std::move(release));
+Result<catalogue::ReleaseCache*> releases_in(Store& store) {
+    return store.read([](const Core& core) { return &*core.releases; });
 }
 
 Result<ReleaseInfo> check_release(Store& store, net::Client& client, std::string game) {
     TRY(ensure_online(store, "Enable online features in Settings to contact GitHub."));
-    ReleaseInfo release = TRY(catalogue::fetch_latest_release(client, game));
-    catalogue::normalize_release_assets(release);
-    TRY(record(store, release));
-    return release;
+    auto* releases = TRY(releases_in(store));
+    return *TRY(releases->record(TRY(catalogue::look_up_release(*releases, client, game))));
 }
 
 // What came of checking many games.
@@ -86,17 +83,18 @@ Result<std::vector<std::string>> followed_games(Store& store) {
 Result<ReleaseCheckSummary> check_followed_releases(Store& store, net::Client& client) {
     TRY(ensure_online(store, "Enable online features to check followed projects."));
     ReleaseCheckSummary summary;
+    auto* releases = TRY(releases_in(store));
     for (const std::string& game : TRY(followed_games(store))) {
         if (TRY(is_offline(store))) {
             summary.errors.push_back("Stopped: offline mode was enabled.");
             break;
         }
-        auto release = catalogue::fetch_latest_release(client, game);
+        auto release = catalogue::look_up_release(*releases, client, game);
         if (!release) {
             summary.errors.push_back(fmt::format("{}: {}", game, release.error().text));
             continue;
         }
-        TRY(record(store, std::move(*release)));
+        TRY(releases->record(std::move(*release)));
         ++summary.checked;
     }
     return summary;
@@ -114,19 +112,19 @@ Result<std::vector<std::string>> installed_games(Store& store) {
 Result<ReleaseCheckSummary> check_all_updates(Store& store, net::Client& client) {
     TRY(ensure_online(store, "Enable online features to check GitHub releases."));
     ReleaseCheckSummary summary;
+    auto* releases = TRY(releases_in(store));
     for (const std::string& game : TRY(installed_games(store))) {
         if (TRY(is_offline(store))) break;
-        auto release = catalogue::fetch_latest_release(client, game);
+        auto release = catalogue::look_up_release(*releases, client, game);
         if (!release) {
             summary.errors.push_back(
                 fmt::format("{}: {}", TRY(catalogue::catalogue_game(game))->title, release.error().text));
             continue;
         }
-        catalogue::normalize_release_assets(*release);
+        const auto known = TRY(releases->record(std::move(*release)));
         auto core = TRY(store.lock());
         const auto* entry = core->library->find(game);
-        if (entry && catalogue::update_available(*entry, *release)) ++summary.available;
-        TRY(catalogue::record_release(*core->releases, std::move(*release)));
+        if (entry && catalogue::update_available(*entry, *known)) ++summary.available;
         if (auto queued = downloads::apply_update_policy(*core, game, downloads::Origin::automatic); !queued)
             summary.errors.push_back(fmt::format("{}: {}", game, queued.error().text));
         ++summary.checked;
@@ -143,7 +141,7 @@ Result<> set_game_update_policy(Core& core, std::string game, library::UpdatePol
     changed.updates = value;
     TRY(library::put_library_entry(*core.library, std::move(changed)));
     downloads::reconcile_policy_pauses(core);
-    const ReleaseInfo* release = core.releases->find(game);
+    const auto release = core.releases->find(game);
     if (release && catalogue::is_fresh(*release))
         (void)downloads::apply_update_policy(core, game, downloads::Origin::automatic);
     return {};

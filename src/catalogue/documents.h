@@ -1,5 +1,6 @@
 #pragma once
 #include "json/read.h"
+#include <filesystem>
 #include <string_view>
 
 // The reference data that travels inside the program: the files of data/, to which most builds add our sample game.
@@ -8,6 +9,8 @@ namespace catalogue {
 
 // The text of "catalogue.json" and its like. Ends the process when there is no such document.
 std::string_view document(std::string_view name);
+// For tests: the documents of a folder take the place of the program's own. To be called before anything reads them.
+void take_documents_from(const std::filesystem::path& folder);
 template <class T> Result<T> try_document(std::string_view name) {
     return json::read<T>(document(name), json::Padding::there);
 }

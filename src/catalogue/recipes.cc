@@ -27,7 +27,6 @@ Result<> validate_recipe(const Support& support, const Recipe& recipe) {
             return fail("Invalid pinned archive executable.");
     }
     if (support.mode == "manual" || recipe.includes.empty() || !is_one_of(recipe.format, {"zip", "7z", "exe"}) ||
-        !is_one_of(recipe.channel, {"stable", "nightly", "prerelease", "stable-windows"}) ||
         !is_bare_file_name(recipe.executable))
         return fail("Invalid bundled installer recipe.");
     return {};
@@ -103,10 +102,15 @@ Result<> check_cpu_requirement(const Recipe& recipe) {
     return {};
 }
 
-const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::uint64_t asset_id, std::string_view name,
-                    std::uint64_t bytes) {
+const std::string* reviewed_tag(const Recipe& recipe) {
+    auto found = std::ranges::find_if(recipe.pins, [](const Pin& pin) { return pin.tag.has_value(); });
+    return found == recipe.pins.end() ? nullptr : &*found->tag;
+}
+
+const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::string_view tag, const ReleaseAsset& asset) {
     auto found = std::ranges::find_if(recipe.pins, [&](const Pin& pin) {
-        return pin.release_id == release_id && pin.asset_id == asset_id && pin.name == name && pin.bytes == bytes;
+        return pin.name == asset.name && (!pin.tag || *pin.tag == tag) &&
+               agree(pin.release_id, release_id) && agree(pin.asset_id, asset.id) && agree(pin.bytes, asset.size);
     });
     return found == recipe.pins.end() ? nullptr : &*found;
 }

@@ -36,9 +36,10 @@ Result<std::string> reviewed_executable_path(const Recipe& recipe);
 // Whether this computer can run the build.
 Result<> check_cpu_requirement(const Recipe& recipe);
 
+// The release whose files were reviewed last, where the recipe names it.
+const std::string* reviewed_tag(const Recipe& recipe);
 // The reviewed file that a release's file claims to be, if any.
-const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::uint64_t asset_id, std::string_view name,
-                    std::uint64_t bytes);
+const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::string_view tag, const ReleaseAsset& asset);
 // The companion package that belongs to the game's release of that tag.
 const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_view tag);
 // The levels of Freedoom fit every release of their engine.

@@ -38,7 +38,8 @@ constinit const json::Record Pin::table = {"Pin", lenient, {
     required("name", &Pin::name),
     required("bytes", &Pin::bytes),
     required("sha256", &Pin::sha256),
-    defaulted("executable", &Pin::executable)}};
+    defaulted("executable", &Pin::executable),
+    defaulted("tag", &Pin::tag)}};
 
 constinit const json::Record Recipe::table = {"Recipe", lenient, {
     required("installerPayload", &Recipe::installer_payload),
@@ -109,4 +110,14 @@ constinit const json::Record ReleaseInfo::table = {"ReleaseInfo", lenient, {
     required("publishedAt", &ReleaseInfo::published_at),
     required("checkedAt", &ReleaseInfo::checked_at),
     required("assets", &ReleaseInfo::assets),
-    defaulted("prerelease", &ReleaseInfo::prerelease)}};
+    defaulted("prerelease", &ReleaseInfo::prerelease),
+    defaulted("newerTag", &ReleaseInfo::newer_tag).unless_empty()}};
+
+bool catalogue::is_same_package(const Dependency& one, const Dependency& other) {
+    auto texts = [](const Dependency& package) {
+        return std::tie(package.repository, package.name, package.url, package.sha256, package.required_tag,
+                        package.module);
+    };
+    return texts(one) == texts(other) && agree(one.release_id, other.release_id) &&
+           agree(one.asset_id, other.asset_id) && agree(one.bytes, other.bytes);
+}

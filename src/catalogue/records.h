@@ -29,6 +29,9 @@ struct Game {
     static const json::Record table;
 };
 
+// Ids and sizes that only the release host knows are 0 in our documents until somebody has asked there. 0 fits any.
+constexpr bool agree(std::uint64_t one, std::uint64_t other) { return one == 0 || other == 0 || one == other; }
+
 // A package of another project that is installed together with a game's own.
 struct Dependency {
     std::string repository;                                   // "OWNER/NAME"
@@ -42,6 +45,8 @@ struct Dependency {
     bool operator==(const Dependency&) const = default;
     static const json::Record table;
 };
+// Whether both are the same package, as far as their numbers are known.
+bool is_same_package(const Dependency& one, const Dependency& other);
 
 // One exact file of one exact release that somebody has reviewed.
 struct Pin {
@@ -50,6 +55,7 @@ struct Pin {
     std::uint64_t bytes = 0;
     std::string sha256;
     std::optional<std::string> executable;                    // of this build, when it differs from the recipe's
+    std::optional<std::string> tag;                           // of the release, where its id is not known
     static const json::Record table;
 };
 
@@ -58,6 +64,10 @@ enum class CpuRequirement : std::uint8_t { avx2, ssse3_and_sse4_1 };
 enum class ManagedProfile : std::uint8_t {
     stella, ymir, applewin, pcsx2, dolphin, rpcs3, shadps4, retroarch, playnite, sunshine, lararadu, kartraradu
 };
+
+// Which of a game's releases counts: the host's newest one, the one that is called "nightly", or the first that fits
+// among the last ten, prereleases included, or among all others.
+enum class Channel : std::uint8_t { stable, nightly, prerelease, stable_windows };
 
 // How the launcher installs a game: which file of which release it takes, and what it starts.
 struct Recipe {
@@ -69,7 +79,7 @@ struct Recipe {
     std::optional<ManagedProfile> managed_profile;
     std::string format;                                       // "zip", "7z" or "exe"
     std::vector<std::string> includes, excludes;              // lower-case pieces of the file's name
-    std::string channel;                                      // "stable", "nightly", "prerelease" or "stable-windows"
+    Channel channel = Channel::stable;
     std::vector<std::string> arguments;
     std::string setup;
     std::vector<Pin> pins;
@@ -144,6 +154,7 @@ struct ReleaseInfo {
     std::uint64_t checked_at = 0;                             // ms since 1970
     std::vector<ReleaseAsset> assets;
     bool prerelease = false;
+    std::optional<std::string> newer_tag;                     // of a release that holds nothing reviewed yet
     static const json::Record table;
 };
 using Releases = std::map<std::string, ReleaseInfo, std::less<>>;                // by game
@@ -152,6 +163,9 @@ using Releases = std::map<std::string, ReleaseInfo, std::less<>>;               
 
 template <>
 inline constexpr json::Spelling json::names<catalogue::InstallerPayload>[] = {"inno", "gt4nsis", "xerengeinno"};
+template <>
+inline constexpr json::Spelling json::names<catalogue::Channel>[] = {
+    "stable", "nightly", "prerelease", "stable-windows"};
 template <> inline constexpr json::Spelling json::names<catalogue::CpuRequirement>[] = {"avx2", "ssse3-sse4.1"};
 template <> inline constexpr json::Spelling json::names<catalogue::ManagedProfile>[] = {
     "stella", "ymir", "applewin", "pcsx2", "dolphin", "rpcs3", "shadps4", "retroarch", "playnite", "sunshine",

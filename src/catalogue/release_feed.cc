@@ -36,7 +36,7 @@ constinit const json::Record GitHubRelease::table = {"GitHubRelease", json::leni
 namespace {
 
 constexpr std::size_t most_assets = 30;
-constexpr int most_pages = 100;
+constexpr int most_pages = 10;                                // the host answers 60 questions an hour
 
 bool is_api_host(const Address& next) { return is_plain_https(next) && next.host == "api.github.com"; }
 
@@ -91,6 +91,16 @@ template <class T> Result<T> read_answer(const GitHubAnswer& answer) {
     return fail("GitHub returned invalid release information.");
 }
 
+std::string releases_address(std::string_view repository) {
+    return fmt::format("https://api.github.com/repos/{}/releases", repository);
+}
+
+// The one release that lies there, below the project's releases.
+Result<ReleaseInfo> fetch_release(net::Client& client, std::string_view game, std::string_view place) {
+    const std::string address = fmt::format("{}/{}", releases_address(TRY(github_repository(game))), place);
+    return release_info_from_github(game, TRY(read_answer<GitHubRelease>(TRY(get_github_json(client, address)))));
+}
+
 std::optional<std::string> github_digest(const std::optional<std::string>& digest) {
     if (!digest || !digest->starts_with("sha256:")) return std::nullopt;
     std::string sha256 = ascii_lower(std::string_view(*digest).substr(7));
@@ -122,15 +132,14 @@ bool is_repository_release_url(std::string_view text, std::string_view repositor
            path.substr(1 + repository.size()).starts_with(fmt::format("/releases/{}", kind));
 }
 
-const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, std::string_view channel,
-                                       const Recipe* recipe) {
-    for (const GitHubRelease& release : page) {
-        if (release.draft || (release.prerelease && channel != "prerelease")) continue;
-        if (recipe &&
-            std::ranges::any_of(release.assets, [&](auto& asset) { return recipe_approves_file(*recipe, asset.name); }))
-            return &release;
-    }
-    return nullptr;
+const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, const Recipe& recipe) {
+    const auto is_approved = [&](const GitHubAsset& asset) { return recipe_approves_file(recipe, asset.name); };
+    const auto fits = [&](const GitHubRelease& release) {
+        return !release.draft && (!release.prerelease || recipe.channel == Channel::prerelease) &&
+               std::ranges::any_of(release.assets, is_approved);
+    };
+    const auto found = std::ranges::find_if(page, fits);
+    return found == page.end() ? nullptr : &*found;
 }
 
 std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, const GitHubAsset& asset) {
@@ -139,24 +148,22 @@ std::optional<ReleaseAsset> select_release_asset(const ReleaseContext& release, 
         return std::nullopt;
 
     const Recipe* recipe = release.recipe;
-    const Pin* pin = recipe ? find_pin(*recipe, release.release_id, asset.id, asset.name, asset.size) : nullptr;
+    ReleaseAsset offered{.id = asset.id, .name = asset.name, .size = asset.size, .url = asset.browser_download_url,
+                         .sha256 = github_digest(asset.digest), .integrity_source = "github"};
+    const Pin* pin = recipe ? find_pin(*recipe, release.release_id, release.tag, offered) : nullptr;
     const std::string lower = lower_case(asset.name);
     const bool is_candidate = (pin && pin->executable) || (recipe && recipe_approves_file(*recipe, asset.name)) ||
                               has_any(lower, {"windows", "win64", "win32"});
     if (!is_candidate || !(lower.ends_with(".zip") || lower.ends_with(".exe") || lower.ends_with(".7z")))
         return std::nullopt;
 
-    ReleaseAsset offered{.id = asset.id, .name = asset.name, .size = asset.size, .url = asset.browser_download_url,
-                         .sha256 = github_digest(asset.digest), .integrity_source = "github"};
     if (!offered.sha256 && pin) {
         offered.sha256 = pin->sha256;
         offered.integrity_source = "reviewed-pinned";
     }
     if (!offered.sha256) {                                    // what only the review vouches for is not installed
-        const std::string* reviewed = nullptr;
-        if (!asset.digest)
-            reviewed = reviewed_asset_sha256(release.game, release.tag, asset.id, asset.browser_download_url,
-                                             asset.name, asset.size);
+        const std::string* reviewed =
+            asset.digest ? nullptr : reviewed_asset_sha256(release.game, release.tag, offered);
         if (!reviewed) return offered;
         offered.sha256 = *reviewed;
         offered.integrity_source = "distribution-review";
@@ -195,20 +202,23 @@ Result<ReleaseInfo> release_info_from_github(std::string_view game, const GitHub
 
 Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game) {
     if (is_official_distribution(game)) return reviewed_official_release(game);
-    const std::string releases = fmt::format("https://api.github.com/repos/{}/releases", TRY(github_repository(game)));
     const Recipe* recipe = installer_recipe(game);
-    const std::string_view channel = recipe ? recipe->channel : "stable";
-    if (channel != "stable-windows" && channel != "prerelease") {
-        auto answer = TRY(get_github_json(client, releases + (channel == "nightly" ? "/tags/nightly" : "/latest")));
-        return release_info_from_github(game, TRY(read_answer<GitHubRelease>(answer)));
-    }
+    const Channel channel = recipe ? recipe->channel : Channel::stable;
+    if (channel == Channel::stable) return fetch_release(client, game, "latest");
+    if (channel == Channel::nightly) return fetch_release(client, game, "tags/nightly");
+
+    const std::string releases = releases_address(TRY(github_repository(game)));
     for (int number = 1; number <= most_pages; ++number) {
         auto answer = TRY(get_github_json(client, fmt::format("{}?per_page=10&page={}", releases, number)));
         auto page = TRY(read_answer<std::vector<GitHubRelease>>(answer));
-        if (auto* found = pick_feed_release(page, channel, recipe)) return release_info_from_github(game, *found);
-        if (channel == "prerelease" || !answer.has_next_page) break;
+        if (auto* found = pick_feed_release(page, *recipe)) return release_info_from_github(game, *found);
+        if (channel == Channel::prerelease || !answer.has_next_page) break;
     }
     return fail("No downloadable build on this channel.");
+}
+
+Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag) {
+    return fetch_release(client, game, "tags/" + encode_component(tag));
 }
 
 }

@@ -33,10 +33,11 @@ net::Profile github_download_profile(std::string_view site);
 
 // Asks for the newest release on the game's channel. Blocks; stores nothing.
 Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game);
+// The same for the release of that tag.
+Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag);
 
 // The first release of a page that the game can use, or nothing.
-const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, std::string_view channel,
-                                       const Recipe* recipe);
+const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, const Recipe& recipe);
 Result<ReleaseInfo> release_info_from_github(std::string_view game, const GitHubRelease& release);
 
 // Whether an address is a page ("tag/") or a file ("download/") among the repository's releases.

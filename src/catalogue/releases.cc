@@ -5,6 +5,7 @@
 #include "catalogue/games.h"
 #include "catalogue/official.h"
 #include "catalogue/recipes.h"
+#include "catalogue/release_feed.h"
 #include "catalogue/review.h"
 #include "store/state_files.h"
 #include <algorithm>
@@ -27,7 +28,7 @@ Releases stored_releases(const files::Path& file) {
     return document && document->version == 1 ? std::move(document->releases) : Releases();
 }
 
-bool is_installable(const ReleaseAsset& asset) { return asset.managed; }
+bool has_package(const ReleaseInfo& release) { return std::ranges::any_of(release.assets, &ReleaseAsset::managed); }
 
 // Cave Story's engine was once installed without the game's data.
 bool lacks_its_game(const ReleaseInfo& stored, const ReleaseInfo& reviewed) {
@@ -45,39 +46,55 @@ void withdraw_old_promises(ReleaseInfo& release) {
     }
 }
 
-// Empties the notes of the releases that were checked longest ago until the document fits into its file.
+// Empties the notes of the releases that were checked longest ago until the document is well within its file's limit.
 void shorten_notes(ReleaseCacheDocument& document, std::string_view newest) {
+    constexpr std::size_t enough = store::releases_file.limit / 8 * 7;
     std::size_t size = json::indented(document).size();
     std::vector<ReleaseInfo*> by_age;
     for (auto& [game, release] : document.releases) if (game != newest) by_age.push_back(&release);
     std::ranges::stable_sort(by_age, {}, &ReleaseInfo::checked_at);
     for (ReleaseInfo* release : by_age) {
-        if (size <= store::releases_file.limit) return;
+        if (size <= enough) return;
         size -= json::compact(release->body).size() - 2;
         release->body.clear();
     }
 }
 
-Result<> write(const files::Path& file, const ReleaseCacheDocument& document, std::string_view newest) {
+Result<> write(const files::Path& file, ReleaseCacheDocument& document, std::string_view newest) {
     const std::uint64_t limit = store::releases_file.limit;
     auto written = store::write_state_file(file, document, limit);
     if (written || json::indented(document).size() <= limit) return written;
-    ReleaseCacheDocument shorter = document;
-    shorten_notes(shorter, newest);
-    return store::write_state_file(file, shorter, limit);
+    shorten_notes(document, newest);
+    return store::write_state_file(file, document, limit);
 }
 
-ReleaseCache::Known read_releases(const files::Path& file) {
+// What the player is offered while the host's newest release holds no package: an older one that does.
+ReleaseInfo in_place_of(const ReleaseInfo& newest, ReleaseInfo offered) {
+    offered.checked_at = newest.checked_at;
+    const bool is_older = offered.release_id != newest.release_id && offered.published_at < newest.published_at;
+    offered.newer_tag = is_older ? std::optional(newest.tag) : std::nullopt;
+    return offered;
+}
+
+// Whether a stored release has no package (any more), though this build knows a release that has.
+bool is_outdone(const ReleaseInfo& stored) {
+    const Recipe* recipe = installer_recipe(stored.game_id);
+    return recipe && reviewed_tag(*recipe) && !has_package(stored);
+}
+
+std::shared_ptr<const Releases> read_releases(const files::Path& file) {
     Releases releases = stored_releases(file),
              reviewed = read_document<Releases>("reviewed-releases.json", "Invalid reviewed release snapshot");
     std::erase_if(releases, [&](const auto& stored) {
         auto known = reviewed.find(stored.first);
         return known != reviewed.end() && lacks_its_game(stored.second, known->second);
     });
+    for (Releases* known : {&releases, &reviewed})
+        for (auto& [game, release] : *known) withdraw_old_promises(release);
+    std::erase_if(releases, [](const auto& stored) { return is_outdone(stored.second); });
     releases.merge(reviewed);                                 // what was stored stays
     for (const auto& [name, pins] : official_distributions())
         if (auto release = reviewed_official_release(name)) releases.insert_or_assign(name, std::move(*release));
-    for (auto& [game, release] : releases) withdraw_old_promises(release);
     return std::make_shared<const Releases>(std::move(releases));
 }
 
@@ -91,33 +108,49 @@ void read_documents() {
     });
 }
 
-const ReleaseInfo* ReleaseCache::find(std::string_view game) const {
-    auto found = releases()->find(game);
-    return found == releases()->end() ? nullptr : &found->second;
+ReleaseCache::ReleaseCache(files::Path path)
+    : file(Rank::feature, "Library busy.", path), stored(std::async(read_releases, path).share()) {}
+
+std::shared_ptr<const Releases> ReleaseCache::releases() const {
+    auto recorded = newer.load();
+    return recorded ? recorded : stored.get();
 }
 
-ReleaseCache load_release_cache(files::Path file) {
-    auto known = std::async(read_releases, file);
-    return {std::move(file), known.share()};
+KnownRelease ReleaseCache::find(std::string_view game) const {
+    const auto known = releases();
+    const auto found = known->find(game);
+    return found == known->end() ? nullptr : KnownRelease(known, &found->second);
+}
+
+Result<KnownRelease> ReleaseCache::record(ReleaseInfo release) {
+    normalize_release_assets(release);
+    const std::string game = release.game_id;
+    {
+        const auto path = TRY(file.lock());
+        const KnownRelease known = find(game);
+        if (known && has_package(*known) && !has_package(release)) release = in_place_of(release, *known);
+        ReleaseCacheDocument document{.releases = *releases()};
+        document.releases.insert_or_assign(game, std::move(release));
+        TRY(write(*path, document, game));
+        newer = std::make_shared<const Releases>(std::move(document.releases));
+    }
+    return find(game);
+}
+
+Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& client, std::string_view game) {
+    ReleaseInfo newest = TRY(fetch_latest_release(client, game));
+    normalize_release_assets(newest);
+    const KnownRelease known = cache.find(game);
+    const Recipe* recipe = installer_recipe(game);
+    const std::string* tag = recipe ? reviewed_tag(*recipe) : nullptr;
+    if (has_package(newest) || (known && has_package(*known)) || !tag || *tag == newest.tag)
+        return newest;
+
+    auto reviewed = fetch_tagged_release(client, game, *tag);
+    if (reviewed) normalize_release_assets(*reviewed);
+    return reviewed && has_package(*reviewed) ? in_place_of(newest, std::move(*reviewed)) : newest;
 }
 
 bool is_fresh(const ReleaseInfo& release) { return now_unix_ms() < release.checked_at + 300'000; }
-
-Result<> record_release(ReleaseCache& cache, ReleaseInfo release) {
-    normalize_release_assets(release);
-    const ReleaseInfo* known = cache.find(release.game_id);
-    if (known && std::ranges::any_of(known->assets, is_installable) &&
-        std::ranges::none_of(release.assets, is_installable))
-        return {};
-
-    const std::string game = release.game_id;
-    ReleaseCacheDocument document{.releases = *cache.releases()};
-    document.releases.insert_or_assign(game, std::move(release));
-    TRY(write(cache.file, document, game));
-    std::promise<ReleaseCache::Known> changed;
-    changed.set_value(std::make_shared<const Releases>(std::move(document.releases)));
-    cache.known = changed.get_future().share();
-    return {};
-}
 
 }

@@ -1,33 +1,45 @@
 #pragma once
+#include "base/guarded.h"
 #include "catalogue/records.h"
 #include "files/files.h"
+#include "net/client.h"
+#include <atomic>
 #include <future>
 #include <memory>
 
 // The newest release that the launcher knows of each game.
 namespace catalogue {
 
-struct ReleaseCache {
-    using Known = std::shared_ptr<const Releases>;            // never changed, only replaced
+using KnownRelease = std::shared_ptr<const ReleaseInfo>;      // never changed, only replaced
 
-    files::Path file;
-    std::shared_future<Known> known;                          // the start goes on while they are read
+// Any thread may ask it at any time. Nobody waits for its file but those who record releases.
+class ReleaseCache {
+public:
+    // Begins to read what was stored, together with the releases that were reviewed for this build where it knows
+    // better. A file that cannot be read counts as empty.
+    explicit ReleaseCache(files::Path file);
 
-    const Known& releases() const { return known.get(); }
-    const ReleaseInfo* find(std::string_view game) const;
+    std::shared_ptr<const Releases> releases() const;
+    KnownRelease find(std::string_view game) const;           // or nothing
+
+    // Stores a release that was just fetched, and answers what is known of the game now: one without any package never
+    // takes the place of one with. Writes the file, so the library must not be held meanwhile.
+    Result<KnownRelease> record(ReleaseInfo release);
+
+private:
+    Guarded<files::Path> file;                                // whoever holds it writes
+    std::shared_future<std::shared_ptr<const Releases>> stored;          // the start goes on while they are read
+    std::atomic<std::shared_ptr<const Releases>> newer;       // once something was recorded
 };
 
 // Reads the documents that start-up needs, side by side. Others are read when they are first asked for.
 void read_documents();
 
-// What was stored, with the releases that were reviewed for this build where it knows better. A file that cannot be
-// read counts as empty.
-ReleaseCache load_release_cache(files::Path file);
+// Asks for the game's newest release. Where it holds no package and none is known, the release that was reviewed for
+// this build takes its place. Blocks, and stores nothing.
+Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& client, std::string_view game);
 
 // Whether it was checked in the last five minutes.
 bool is_fresh(const ReleaseInfo& release);
-
-// Stores a release that was just fetched. One without any file that can be installed never takes the place of one with.
-Result<> record_release(ReleaseCache& cache, ReleaseInfo release);
 
 }

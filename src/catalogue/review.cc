@@ -1,4 +1,5 @@
 #include "catalogue/review.h"
+#include "base/text.h"
 #include "catalogue/documents.h"
 #include "catalogue/games.h"
 #include <algorithm>
@@ -19,7 +20,16 @@ std::span<const ReviewedAsset> reviewed_assets(std::string_view game) {
 
 bool same_dependency(const std::optional<ReviewedDependency>& reviewed, const std::optional<Dependency>& dependency) {
     if (!reviewed || !dependency) return !reviewed && !dependency;
-    return reviewed->asset_id == dependency->asset_id && reviewed->archive_sha256 == dependency->sha256;
+    return agree(reviewed->asset_id, dependency->asset_id) && reviewed->archive_sha256 == dependency->sha256;
+}
+
+// Whether it is that file by all but its content. Addresses that were not copied from the host may write the names of
+// owner and project in other letter case than it does.
+bool is_same_file(const ReviewedAsset& reviewed, std::string_view tag, const ReleaseAsset& asset) {
+    return reviewed.tag == tag && reviewed.name == asset.name && agree(reviewed.asset_id, asset.id) &&
+           agree(reviewed.size, asset.size) &&
+           (reviewed.url == asset.url ||
+            (reviewed.asset_id == 0 && same_ignoring_ascii_case(reviewed.url, asset.url)));
 }
 
 }
@@ -37,18 +47,14 @@ bool has_reviewed_distribution(const Game& game) {
 bool is_reviewed_release_asset(const Game& game, std::string_view tag, const ReleaseAsset& asset) {
     if (game.category != "Games") return needs_no_review(game);
     return std::ranges::any_of(reviewed_assets(game.id), [&](const ReviewedAsset& reviewed) {
-        return reviewed.tag == tag && reviewed.asset_id == asset.id && reviewed.name == asset.name &&
-               reviewed.size == asset.size && reviewed.url == asset.url && reviewed.sha256 == asset.sha256 &&
+        return is_same_file(reviewed, tag, asset) && reviewed.sha256 == asset.sha256 &&
                same_dependency(reviewed.dependency, asset.dependency);
     });
 }
 
-const std::string* reviewed_asset_sha256(std::string_view game, std::string_view tag, std::uint64_t asset_id,
-                                         std::string_view url, std::string_view name, std::uint64_t size) {
+const std::string* reviewed_asset_sha256(std::string_view game, std::string_view tag, const ReleaseAsset& asset) {
     for (const ReviewedAsset& reviewed : reviewed_assets(game))
-        if (reviewed.tag == tag && reviewed.asset_id == asset_id && reviewed.url == url && reviewed.name == name &&
-            reviewed.size == size)
-            return &reviewed.sha256;
+        if (is_same_file(reviewed, tag, asset)) return &reviewed.sha256;
     return nullptr;
 }
 

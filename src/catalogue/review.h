@@ -11,8 +11,7 @@ const DistributionReview& distribution_review();
 bool has_reviewed_distribution(const Game& game);
 bool is_reviewed_release_asset(const Game& game, std::string_view tag, const ReleaseAsset& asset);
 // The digest that the review knows for exactly this file, for sources that publish none.
-const std::string* reviewed_asset_sha256(std::string_view game, std::string_view tag, std::uint64_t asset_id,
-                                         std::string_view url, std::string_view name, std::uint64_t size);
+const std::string* reviewed_asset_sha256(std::string_view game, std::string_view tag, const ReleaseAsset& asset);
 // Drops the files that may not be offered.
 void normalize_release_assets(ReleaseInfo& release);
 

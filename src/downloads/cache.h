@@ -10,7 +10,7 @@ using files::Path;
 // One file that a job fetches.
 struct DownloadPart {
     std::string url, sha256;
-    std::uint64_t id = 0, size = 0;
+    std::uint64_t id = 0, size = 0;                           // 0: only its server knows
 };
 // The package, then its companion where it has one.
 std::vector<DownloadPart> job_download_parts(const Job& job);

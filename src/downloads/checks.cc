@@ -28,7 +28,7 @@ bool is_game_data(std::string_view game, std::string_view text) {
 Result<> check_dependency(const Recipe& recipe, std::string_view game, std::string_view tag,
                           const std::optional<Dependency>& dependency) {
     const Dependency* reviewed = recipe_dependency_for_tag(recipe, tag);
-    if (reviewed ? dependency != *reviewed : dependency.has_value())
+    if (reviewed ? !dependency || !is_same_package(*dependency, *reviewed) : dependency.has_value())
         return fail("The package dependency does not match the reviewed recipe.");
     if (!dependency) return {};
     if (!(is_game_data(game, dependency->url) ||
@@ -54,7 +54,7 @@ Result<> check_managed_download(std::string_view game, std::uint64_t release_id,
     const bool is_from_project = is_official_distribution(game)
                                      ? is_official_build(game, release_id, asset)
                                      : is_repository_release_url(asset.url, repository, "download/");
-    const Pin* pin = find_pin(*recipe, release_id, asset.id, asset.name, asset.size);
+    const Pin* pin = find_pin(*recipe, release_id, tag, asset);
     if (!is_from_project || !recipe_accepts_package(*recipe, asset.name, pin, asset.sha256) || !asset.sha256 ||
         !is_digest(*asset.sha256) || asset.size == 0 || asset.size > largest_package || !asset.managed)
         return fail("Invalid managed download metadata.");

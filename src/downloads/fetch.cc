@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/official.h"
+#include "catalogue/recipes.h"
 #include "catalogue/release_feed.h"
 #include "downloads/queue.h"
 #include "files/guards.h"
@@ -9,6 +10,7 @@
 #include "net/endpoints.h"
 #include "preferences/document.h"
 #include <algorithm>
+#include <charconv>
 #include <fmt/format.h>
 #include <thread>
 
@@ -72,13 +74,28 @@ private:
     Instant window = begin;
 };
 
+// Takes a companion package's size from its server's answer, and keeps it with the job.
+Result<> learn_size(JobRun& run, DownloadPart& part, const net::Head& head) {
+    const std::string_view told = head.header("content-length").value_or("");
+    std::from_chars(told.begin(), told.end(), part.size);
+    if (part.size == 0 || part.size > catalogue::largest_package) return fail("Invalid package dependency.");
+    auto core = TRY(run.store.lock());
+    core->downloads->stored.touch([&](Document& queue) {
+        auto job = std::ranges::find(queue.jobs, run.job.id, &Job::id);
+        if (job == queue.jobs.end() || !job->asset.dependency) return;
+        job->asset.dependency->bytes = part.size;
+        job->total = run.done + part.size;
+    });
+    return {};
+}
+
 bool continues(const net::Head& head, std::uint64_t present, std::uint64_t size) {
     const auto range = head.header("content-range").value_or("");
     return range.starts_with(fmt::format("bytes {}-", present)) && range.ends_with(fmt::format("/{}", size));
 }
 
 // Fetches the file's bytes from `present` on.
-Result<PackageStream> receive(JobRun& run, const DownloadPart& part, const Path& path, std::uint64_t present) {
+Result<PackageStream> receive(JobRun& run, DownloadPart& part, const Path& path, std::uint64_t present) {
     net::Request request{.address = part.url, .stop = run.stop};
     if (present > 0) request.headers = {{"Range", fmt::format("bytes={}-", present)}};
     auto answer = run.client.open(download_profile(run.job, part, run.client.endpoints().site), std::move(request));
@@ -90,6 +107,7 @@ Result<PackageStream> receive(JobRun& run, const DownloadPart& part, const Path&
         return fail_for_now(run, "The download connection failed. Retry to resume.");
     }
     const net::Head& head = answer->head();
+    if (part.size == 0 && head.status == 200) TRY(learn_size(run, part, head));
     if (present > 0 && head.status == 206) {
         if (!continues(head, present, part.size)) return fail("Invalid download resume range.");
     } else if (head.status == 200) {
@@ -130,20 +148,22 @@ std::optional<Path> installed_dependency_file(const JobRun& run, const catalogue
     const library::InstalledVersion& version = installation->current;
     const auto path = files::join_archive_entry(version.executable.parent_path(), dependency.module);
     if (!path || !files::check_library_folder(*path)) return std::nullopt;
-    const files::OwnedFile wanted{path->lexically_relative(version.root).generic_string(), dependency.sha256,
-                                  dependency.bytes};
-    return std::ranges::find(version.files, wanted) == version.files.end() ? std::nullopt : std::optional(*path);
+    const std::string place = path->lexically_relative(version.root).generic_string();
+    const auto owned = std::ranges::find(version.files, place, &files::OwnedFile::path);
+    const bool is_it = owned != version.files.end() && owned->sha256 == dependency.sha256;
+    return is_it ? std::optional(*path) : std::nullopt;
 }
 
-// OpenTTD's graphics need not be fetched again with every version. Whether they are in place.
-bool reuse_installed_graphics(const JobRun& run, const DownloadPart& part, const Path& path) {
+// OpenTTD's graphics need not be fetched again with every version. Their size once they are in place, else 0.
+std::uint64_t reuse_installed_graphics(const JobRun& run, const DownloadPart& part, const Path& path) {
     const auto& dependency = run.job.asset.dependency;
-    if (run.job.game_id != "openttd" || !dependency || part.id != dependency->asset_id) return false;
+    if (run.job.game_id != "openttd" || !dependency || part.id != dependency->asset_id) return 0;
     const auto installed = installed_dependency_file(run, *dependency);
-    if (!installed || files::remove(path)) return false;
-    if (files::copy(*installed, path) == part.size && files::sha256_file(path) == part.sha256) return true;
+    if (!installed || files::remove(path)) return 0;
+    const auto copied = files::copy(*installed, path);
+    if (copied && files::sha256_file(path) == part.sha256) return *copied;
     (void)files::remove(path);
-    return false;
+    return 0;
 }
 
 // The partial file and how much of the part it has.
@@ -164,21 +184,26 @@ Result<std::pair<Path, std::uint64_t>> prepare_place(JobRun& run, const Download
     std::error_code unknown;
     std::uint64_t present = std::filesystem::file_size(path, unknown);
     if (unknown) present = 0;
-    if (present > part.size) {
+    if (part.size > 0 && present > part.size) {
         if (files::remove(path)) return fail("Could not reset the incomplete download.");
         present = 0;
     }
-    TRY(files::ensure_free_space(folder, part.size - present, "the download cache"));
+    TRY(files::ensure_free_space(folder, part.size - std::min(part.size, present), "the download cache"));
     return std::pair(path, present);
 }
 
 }
 
-Result<VerifiedFile> fetch_part(JobRun& run, const DownloadPart& part) {
+Result<VerifiedFile> fetch_part(JobRun& run, DownloadPart part) {
     auto [path, present] = TRY(prepare_place(run, part));
     VerifiedFile file{path, std::nullopt};
-    if (present == 0 && reuse_installed_graphics(run, part, path)) run.reused += present = part.size;
-    if (present < part.size) {
+    if (const std::uint64_t reused = present == 0 ? reuse_installed_graphics(run, part, path) : 0)
+        run.reused += present = part.size = reused;
+    if (part.size == 0 && present > 0) {                      // whole, or to be fetched from its start
+        if (files::sha256_file(path, files::until(run.stop)) == part.sha256) part.size = present;
+        else present = 0;
+    }
+    if (part.size == 0 || present < part.size) {
         TRY(run.tell(Status::downloading, present));
         file.stream = TRY(receive(run, part, path, present));
     }

@@ -11,7 +11,7 @@ struct VerifiedFile {
 };
 
 // Brings a file into the download cache, from where an earlier attempt broke off.
-Result<VerifiedFile> fetch_part(JobRun& run, const DownloadPart& part);
+Result<VerifiedFile> fetch_part(JobRun& run, DownloadPart part);
 
 // How its server is asked, and which redirects are followed.
 net::Profile download_profile(const Job& job, const DownloadPart& part, std::string_view site);

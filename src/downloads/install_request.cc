@@ -20,7 +20,7 @@ using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
 Result<ReleaseInfo> release_for_install(Core& core, const std::string& game, std::uint64_t asset_id) {
     TRY(storage::ensure_game_not_busy(core, game));
     if (core.preferences->is_offline()) return fail("Enable online features first.");
-    const ReleaseInfo* release = core.releases->find(game);
+    const auto release = core.releases->find(game);
     if (!release) return fail("Check the developer's latest release first.");
     const auto* entry = core.library->find(game);
     if (auto held = catalogue::held_version_block(entry, *release, asset_id)) return fail(std::string(*held));
@@ -37,7 +37,7 @@ Result<ReleaseInfo> release_for_install(Core& core, const std::string& game, std
 // Records from before the package's size was kept: the release that is known today may still offer the same file.
 Result<std::uint64_t> recorded_size(const Core& core, std::string_view game, const ReleaseAsset& recorded) {
     if (recorded.size > 0) return recorded.size;
-    if (const ReleaseInfo* release = core.releases->find(game))
+    if (const auto release = core.releases->find(game))
         for (const ReleaseAsset& asset : release->assets)
             if (asset.id == recorded.id && asset.url == recorded.url && asset.sha256 == recorded.sha256 &&
                 asset.size > 0)

@@ -104,7 +104,7 @@ Result<std::string> executable_of_version(const Recipe& recipe, std::string sele
 
 Result<std::string> executable_of(const Recipe& recipe, const Job& job) {
     const auto& [release, asset] = std::tie(job.release, job.asset);
-    const catalogue::Pin* pin = catalogue::find_pin(recipe, release.release_id, asset.id, asset.name, asset.size);
+    const catalogue::Pin* pin = catalogue::find_pin(recipe, release.release_id, release.tag, asset);
     std::string selector = TRY(catalogue::reviewed_executable_path(recipe));
     if (pin && pin->executable && asset.sha256 == pin->sha256) selector = *pin->executable;
     return executable_of_version(recipe, std::move(selector), release.tag);
@@ -151,7 +151,7 @@ Result<StagedInstall> stage_with_graphics(const Recipe& recipe, const Job& job, 
             copied.error().worded({said, "Could not create the OpenTTD graphics file.", said, said}));
     }
     if (auto failure = files::flush_disk(folder)) return fail(files::describe(failure));
-    if (*copied != graphics.bytes || TRY(files::sha256_file(target)) != graphics.sha256)
+    if (!catalogue::agree(graphics.bytes, *copied) || TRY(files::sha256_file(target)) != graphics.sha256)
         return fail("The staged OpenTTD graphics failed verification.");
     install.files.push_back({path, graphics.sha256, *copied});
     return install;

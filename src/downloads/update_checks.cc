@@ -1,7 +1,5 @@
 #include "downloads/update_checks.h"
 #include "base/clock.h"
-#include "catalogue/release_feed.h"
-#include "catalogue/releases.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -31,6 +29,7 @@ void UpdateChecks::start() {
 
 bool UpdateChecks::check_next() {
     std::string next;
+    catalogue::ReleaseCache* releases;
     const auto now = steady_now();
     const auto last_check = [&](const std::string& game) {
         auto known = checked.find(game);
@@ -39,6 +38,7 @@ bool UpdateChecks::check_next() {
     {
         auto core = store.lock();
         if (!core) return false;
+        releases = &*(*core)->releases;
         if ((*core)->preferences->is_offline()) return true;
         for (auto& [game, entry] : (*core)->library->stored->entries) {
             if (!wants_checks(*entry) || last_check(game) > now - between_checks_of_a_game) continue;
@@ -47,11 +47,10 @@ bool UpdateChecks::check_next() {
     }
     if (next.empty()) return true;
     checked[next] = now;                                      // a failed look waits as long
-    auto release = catalogue::fetch_latest_release(client, next);
+    auto release = catalogue::look_up_release(*releases, client, next);
+    const bool is_recorded = release && releases->record(std::move(*release));
     auto core = store.lock();
-    if (release && core && !(*core)->preferences->is_offline() &&
-        catalogue::record_release(*(*core)->releases, std::move(*release)))
-        (void)apply_update_policy(**core, next, Origin::automatic);
+    if (is_recorded && core) (void)apply_update_policy(**core, next, Origin::automatic);
     return core.has_value();
 }
 

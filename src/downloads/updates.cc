@@ -1,7 +1,5 @@
 #include "downloads/updates.h"
 #include "base/clock.h"
-#include "catalogue/release_feed.h"
-#include "catalogue/releases.h"
 #include "catalogue/update_policy.h"
 #include "launch/state.h"
 #include "library/document.h"
@@ -30,7 +28,7 @@ bool wants_launch_update(const Core& core, std::string_view game) {
 std::vector<Update> list_pending_updates(const Core& core) {
     std::vector<Update> updates;
     for (auto& [game, entry] : core.library->stored->entries) {
-        const ReleaseInfo* release = core.releases->find(game);
+        const auto release = core.releases->find(game);
         if (!release || !catalogue::update_available(*entry, *release)) continue;
         auto asset = std::ranges::find(release->assets, true, &ReleaseAsset::managed);
         updates.push_back({release, asset->id});
@@ -57,7 +55,7 @@ void reconcile_policy_pauses(Core& core) {
 
 Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin) {
     const Entry* entry = core.library->find(game);
-    const ReleaseInfo* release = core.releases->find(game);
+    const auto release = core.releases->find(game);
     const auto busy = storage::who_is_busy(core, game);
     if (core.preferences->is_offline() || (busy && busy->with != play) || !entry || entry->updates.hold || !release) return false;
     const UpdateMode mode = entry->updates.mode;
@@ -110,17 +108,17 @@ Result<> refuse_play_before_update(Core& core, const std::string& game) {
 }
 
 Result<> require_reviewed_update_before_play(Store& store, net::Client& client, const std::string& game) {
+    catalogue::ReleaseCache* releases;
     {
         auto core = TRY(store.lock());
-        const ReleaseInfo* known = core->releases->find(game);
+        releases = &*core->releases;
+        const auto known = core->releases->find(game);
         if (!wants_launch_update(*core, game) || (known && catalogue::is_fresh(*known)) ||
             has_active_download(*core->downloads, game))
             return refuse_play_before_update(*core, game);
     }
-    auto release = catalogue::fetch_latest_release(client, game);
+    if (auto release = catalogue::look_up_release(*releases, client, game)) TRY(releases->record(std::move(*release)));
     auto core = TRY(store.lock());
-    if (release && wants_launch_update(*core, game))
-        TRY(catalogue::record_release(*core->releases, std::move(*release)));
     return refuse_play_before_update(*core, game);
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "catalogue/releases.h"
 #include "core/core.h"
 #include "downloads/queue.h"
 #include "net/client.h"
@@ -6,7 +7,7 @@
 // Newer releases of installed games: which there are, and how the games' policies bring them into the queue.
 namespace downloads {
 
-struct Update { const catalogue::ReleaseInfo* release; std::uint64_t asset_id; };
+struct Update { catalogue::KnownRelease release; std::uint64_t asset_id; };
 std::vector<Update> list_pending_updates(const Core& core);   // by game
 
 // Why the game's policy holds the job back, if it does.

@@ -11,11 +11,11 @@ using namespace catalogue;
 namespace {
 
 // The newest release of ares as the host tells it: its page and its file may lie in other repositories.
-support::Reply release_of_ares(std::string_view tag, std::string_view page, std::string_view files) {
-    return {200, fmt::format(R"({{"id": 5, "tag_name": "{0}", "html_url": "https://github.com/{1}/releases/tag/{0}",
+support::Reply release_of_ares(std::string_view tag, std::string_view page, std::string_view files, int id = 5) {
+    return {200, fmt::format(R"({{"id": {4}, "tag_name": "{0}", "html_url": "https://github.com/{1}/releases/tag/{0}",
         "assets": [{{"id": 7, "name": "ares-windows-x64.zip", "size": 10, "digest": "sha256:{3}",
                      "browser_download_url": "https://github.com/{2}/releases/download/{0}/ares-windows-x64.zip"}}]}})",
-                             tag, page, files, std::string(64, 'a'))};
+                             tag, page, files, std::string(64, 'a'), id)};
 }
 
 const std::string ares = "ares-emulator/ares",
@@ -33,7 +33,7 @@ struct Library : Profile {
     std::string check_ares() { return ask(states, "check_release", R"({"gameId": "ares"})"); }
     std::string stored(std::string_view game) {
         return *store.read([&](const Core& core) {
-            const ReleaseInfo* release = core.releases->find(game);
+            const auto release = core.releases->find(game);
             return release ? release->tag : "-";
         });
     }
@@ -59,13 +59,19 @@ TEST_CASE("a release host that answers wrongly changes nothing that was stored")
     Library library;
     library.prefer([](preferences::PreferencesDocument& next) { next.settings.offline = false; });
     CHECK(library.check_ares().starts_with("{"));
+    // A newer release whose file lies elsewhere: the known one stays, and counts as checked.
+    library.service.script(latest_ares, release_of_ares("v150", ares, "somebody/else", 6));
+    const auto known = json::read<ReleaseInfo>(library.check_ares());
+    REQUIRE(known);
+    CHECK(known->tag == "v149");
+    CHECK(is_fresh(*known));
+
     const std::string stored = text_in(library.folder / "releases-v1.json");
     const std::string foreign = "! The release does not match its bundled repository.",
                       unreachable = "! Could not reach GitHub. Check the connection and try again.";
     struct Case { support::Reply reply; std::string answer; };
     for (auto& [reply, answer] : {
              Case{release_of_ares("v150", "somebody/else", ares), foreign},
-             Case{release_of_ares("v150", ares, "somebody/else"), R"({"gameId":"ares","releaseId":5,"tag":"v150")"},
              Case{{302, "", {{"Location", "https://api.github.com.example/repos/ares/releases/latest"}}}, unreachable},
              Case{{200, "<html>"}, "! GitHub returned invalid release information."},
              Case{{.fault = support::Reply::Fault::headless}, unreachable},
@@ -73,7 +79,6 @@ TEST_CASE("a release host that answers wrongly changes nothing that was stored")
         library.service.script(latest_ares, reply);
         CHECK(library.check_ares().starts_with(answer));
         CHECK(text_in(library.folder / "releases-v1.json") == stored);
-        CHECK(library.stored("ares") == "v149");
     }
 }
 

@@ -42,6 +42,22 @@ TEST_CASE("the installer registry obeys its rules") {
     CHECK_MESSAGE(checked, checked.error().text);
 }
 
+TEST_CASE("every release that the project index names can be installed where the launcher has a recipe") {
+    for (const auto& [id, support] : installer_registry()) {
+        if (!support.recipe || id == "paper-boats") continue;
+        if (is_one_of(id, {"doukutsu-rs", "zelda64", "jak-and-daxter-opengoal", "jak-ii-opengoal"}))
+            continue;                                         // no file is known, or not all that belongs to it
+        CAPTURE(id);
+        CHECK(has_reviewed_distribution(*find_game(id)));
+        CHECK_FALSE(support.recipe->pins.empty());
+        for (const Pin& pin : support.recipe->pins) {
+            CHECK(recipe_approves_file(*support.recipe, pin.name));
+            CHECK(is_sha256_text(pin.sha256));
+            CHECK((pin.tag || pin.release_id > 0));
+        }
+    }
+}
+
 TEST_CASE("reviewed files are named in full, and their games are in the catalogue") {
     for (const auto& [id, assets] : distribution_review().game_assets) {
         CAPTURE(id);
@@ -49,7 +65,6 @@ TEST_CASE("reviewed files are named in full, and their games are in the catalogu
         for (const ReviewedAsset& asset : assets) {
             CHECK(is_sha256_text(asset.sha256));
             CHECK(asset.url.ends_with("/" + asset.name));
-            CHECK(asset.size > 0);
         }
     }
     for (const auto& [id, pins] : official_distributions()) {
@@ -119,15 +134,24 @@ TEST_CASE("only reviewed files of games are offered") {
     CHECK_FALSE(changed([](ReleaseAsset& a) { a.dependency.emplace(); }));
     CHECK(is_reviewed_release_asset(*find_game("dolphin"), "", {}));      // emulators need no review
     CHECK_FALSE(is_reviewed_release_asset({.category = "Other"}, "", file));
-    CHECK_FALSE(has_reviewed_distribution(*find_game("angband")));
+    CHECK_FALSE(has_reviewed_distribution(*find_game("zelda64")));
 
-    const std::string name = "freedoom-0.13.0.zip",
-                      url = "https://github.com/freedoom/freedoom/releases/download/v0.13.0/" + name;
+    ReleaseAsset levels{.id = 148625434, .name = "freedoom-0.13.0.zip", .size = 24143781};
+    levels.url = "https://github.com/freedoom/freedoom/releases/download/v0.13.0/" + levels.name;
     for (auto game : {"freedoom-1", "freedoom-2"}) {
-        const std::string* digest = reviewed_asset_sha256(game, "v0.13.0", 148625434, url, name, 24143781);
+        const std::string* digest = reviewed_asset_sha256(game, "v0.13.0", levels);
         REQUIRE(digest);
         CHECK(digest->starts_with("3f9b264f"));
-        CHECK_FALSE(reviewed_asset_sha256(game, "v0.13.0", 148625434, url, name, 24143780));
     }
+    ++levels.size;
+    CHECK_FALSE(reviewed_asset_sha256("freedoom-1", "v0.13.0", levels));
+
+    // Ids and sizes that only the host knows may be any; tag, name, content and address may not.
+    const ReviewedAsset& angband = distribution_review().game_assets.find("angband")->second.at(0);
+    ReleaseAsset other{.id = 5, .name = angband.name, .size = 6, .url = angband.url, .sha256 = angband.sha256};
+    CHECK(is_reviewed_release_asset(*find_game("angband"), angband.tag, other));
+    CHECK_FALSE(is_reviewed_release_asset(*find_game("angband"), "4.2.7", other));
+    other.sha256 = reviewed.sha256;
+    CHECK_FALSE(is_reviewed_release_asset(*find_game("angband"), angband.tag, other));
     CHECK(json::read<DistributionReview>("{}").error().text == "missing field `gameAssets`");
 }

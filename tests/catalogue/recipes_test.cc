@@ -12,7 +12,6 @@ Recipe recipe(std::string format = "zip") {
     made.format = std::move(format);
     made.includes = {"game", "windows"};
     made.excludes = {"debug"};
-    made.channel = "stable";
     return made;
 }
 
@@ -60,7 +59,6 @@ TEST_CASE("a registry that breaks a rule keeps the program from starting") {
     CHECK(problem("nanosaur", "engine", "", recipe()) == "Invalid bundled installation support.");
     CHECK(problem("nanosaur", "manual", "-", recipe()) == bad_recipe);
     CHECK(problem("nanosaur", "engine", "-", with([](Recipe& r) { r.includes.clear(); })) == bad_recipe);
-    CHECK(problem("nanosaur", "engine", "-", with([](Recipe& r) { r.channel = "weekly"; })) == bad_recipe);
     CHECK(problem("nanosaur", "engine", "-", with([](Recipe& r) { r.executable = "bin/Game.exe"; })) == bad_recipe);
     auto pinned = [&](const char* executable, const char* format) {
         return problem("nanosaur", "engine", "-", with([&](Recipe& r) {

@@ -5,6 +5,7 @@
 #include "support/local_service.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
+#include <regex>
 
 using namespace catalogue;
 
@@ -25,7 +26,6 @@ Recipe recipe() {
     made.executable = "Game.exe";
     made.format = "zip";
     made.includes = {"game"};
-    made.channel = "stable";
     return made;
 }
 
@@ -110,12 +110,12 @@ TEST_CASE("an address belongs to a repository's releases or not") {
 TEST_CASE("a page gives the first release that fits the channel and the recipe") {
     auto read = [](std::string flags) { return json::read<GitHubRelease>(release("v1", flags)).value(); };
     const std::vector<GitHubRelease> page = {read(R"(, "draft": true)"), read(R"(, "prerelease": true)"), read("")};
-    const Recipe* nanosaur = installer_recipe("nanosaur");
-    CHECK(pick_feed_release(page, "stable-windows", nanosaur) == &page[2]);
-    CHECK(pick_feed_release(page, "prerelease", nanosaur) == &page[1]);
-    CHECK_FALSE(pick_feed_release(page, "prerelease", nullptr));
-    Recipe other = recipe();
-    CHECK_FALSE(pick_feed_release(page, "prerelease", &other));
+    Recipe nanosaur = *installer_recipe("nanosaur");
+    nanosaur.channel = Channel::stable_windows;
+    CHECK(pick_feed_release(page, nanosaur) == &page[2]);
+    nanosaur.channel = Channel::prerelease;
+    CHECK(pick_feed_release(page, nanosaur) == &page[1]);
+    CHECK_FALSE(pick_feed_release(page, recipe()));
 }
 
 TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence") {
@@ -152,6 +152,17 @@ TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence
                "Release metadata exceeds its size limit."},
           Case{{200, release("v2"), {}, support::Reply::Fault::cut_off}, "Could not read release information."}})
         CHECK(fetch(reply) == answer);
+
+    // A project whose builds are all prereleases: the first page alone is asked for.
+    const std::string cxbx = "GET https://api.github.com/repos/Cxbx-Reloaded/Cxbx-Reloaded/releases";
+    const std::string build = release("CI-1", R"(, "prerelease": true)", "Cxbx-Reloaded/Cxbx-Reloaded");
+    service.script(cxbx, {200, "[" + build + "]", {{"Link", R"(<https://api.github.com/x?page=2>; rel="next")"}}});
+    CHECK(fetch_latest_release(client, "cxbx-reloaded").error() == Error("No downloadable build on this channel."));
+    CHECK(service.asked(cxbx).size() == 1);
+    const std::string fitting = std::regex_replace(build, std::regex("Nanosaur-CI-1"), "CxbxReloaded-Release");
+    service.script(cxbx, {200, "[" + fitting + "]"});
+    CHECK(fetch_latest_release(client, "cxbx-reloaded")->tag == "CI-1");
+
     CHECK(fetch_latest_release(client, "dolphin")->tag == "2609b");       // asks nobody
     CHECK(fetch_latest_release(client, "zelda64").error() ==
           Error("This project does not have a supported GitHub repository."));

@@ -17,7 +17,8 @@ ReleaseInfo emulator_release(std::string game, std::uint64_t checked_at = 1, std
 
 TEST_CASE("without a file the reviewed releases are there, and every one of them can be installed") {
     TemporaryFolder folder;
-    const ReleaseCache cache = load_release_cache(folder / "releases-v1.json");
+    const auto file = folder / "releases-v1.json";
+    const ReleaseCache cache(file);
     for (auto game : {"nanosaur", "dolphin", "retroarch"}) {
         CAPTURE(game);
         REQUIRE(cache.find(game));
@@ -25,7 +26,7 @@ TEST_CASE("without a file the reviewed releases are there, and every one of them
         CHECK(cache.find(game)->assets[0].managed);
     }
     for (const auto& [game, release] : *cache.releases()) CHECK(release.game_id == game);
-    CHECK_FALSE(std::filesystem::exists(cache.file));
+    CHECK_FALSE(std::filesystem::exists(file));
 }
 
 TEST_CASE("a stored release stays, but its promises are checked again") {
@@ -34,39 +35,39 @@ TEST_CASE("a stored release stays, but its promises are checked again") {
     auto store = [&](int version, Releases releases) {
         write_text(file,
                    "{\"version\": " + std::to_string(version) + ", \"releases\": " + json::compact(releases) + "}");
-        return load_release_cache(file);
+        return std::make_unique<ReleaseCache>(file);
     };
     Releases old;
     for (auto game : {"ares", "dolphin", "mame", "nanosaur", "gone-game"}) old[game] = emulator_release(game);
-    auto cache = store(1, old);
-    CHECK(cache.find("ares")->assets[0].managed);
-    CHECK(cache.find("dolphin")->tag == "2609b");             // always the reviewed one
-    CHECK_FALSE(cache.find("mame")->assets[0].managed);       // no recipe
-    CHECK(cache.find("nanosaur")->assets.empty());            // not a reviewed file
-    CHECK(cache.find("gone-game")->assets.empty());
-    CHECK_FALSE(store(2, old).find("ares"));
+    const auto cache = store(1, old);
+    CHECK(cache->find("ares")->assets[0].managed);
+    CHECK(cache->find("dolphin")->tag == "2609b");             // always the reviewed one
+    CHECK_FALSE(cache->find("mame")->assets[0].managed);       // no recipe
+    CHECK(cache->find("nanosaur")->tag == "v1.4.4");           // the stored file is not a reviewed one
+    CHECK(cache->find("gone-game")->assets.empty());
+    CHECK_FALSE(store(2, old)->find("ares"));
 }
 
 TEST_CASE("a recorded release is there after a restart; one that cannot be installed takes no install button away") {
     TemporaryFolder folder;
     const auto file = folder / "releases-v1.json";
-    ReleaseCache cache = load_release_cache(file);
-    REQUIRE(record_release(cache, emulator_release("ares")));
-    CHECK(load_release_cache(file).find("ares")->tag == "v1");
+    ReleaseCache cache(file);
+    REQUIRE(cache.record(emulator_release("ares")));
+    CHECK(ReleaseCache(file).find("ares")->tag == "v1");
 
     ReleaseInfo newer = emulator_release("ares", 2);
     newer.tag = "v2";
     newer.assets[0].managed = false;
-    REQUIRE(record_release(cache, newer));
+    REQUIRE(cache.record(newer));
     CHECK(cache.find("ares")->tag == "v1");
     newer.assets[0].managed = true;
-    REQUIRE(record_release(cache, newer));
+    REQUIRE(cache.record(newer));
     CHECK(cache.find("ares")->tag == "v2");
 
     std::filesystem::remove(file);
     std::filesystem::create_directory(file);                  // nothing can take this name
     const auto before = cache.releases();
-    CHECK(record_release(cache, emulator_release("stella")).error() == Error("Could not replace the local data file."));
+    CHECK(cache.record(emulator_release("stella")).error() == Error("Could not replace the local data file."));
     CHECK(cache.releases() == before);
 }
 
@@ -74,13 +75,14 @@ TEST_CASE("the oldest notes make room when the file would grow past its limit") 
     TemporaryFolder folder;
     const auto file = folder / "releases-v1.json";
     const std::string notes(5'000'000, '"');                  // twice as long in the file
-    ReleaseCache cache = load_release_cache(file);
-    REQUIRE(record_release(cache, emulator_release("ares", 2, "newer")));
-    REQUIRE(record_release(cache, emulator_release("stella", 1, notes)));
-    REQUIRE(record_release(cache, emulator_release("xemu", 0, notes)));
-    CHECK(cache.find("stella")->body == notes);               // only the written copy is shorter
-    cache = load_release_cache(file);
-    CHECK(cache.find("stella")->body.empty());
-    CHECK(cache.find("xemu")->body == notes);
-    CHECK(cache.find("ares")->body == "newer");
+    ReleaseCache cache(file);
+    REQUIRE(cache.record(emulator_release("ares", 2, "newer")));
+    REQUIRE(cache.record(emulator_release("stella", 1, notes)));
+    REQUIRE(cache.record(emulator_release("xemu", 0, notes)));
+    const ReleaseCache restarted(file);
+    for (const ReleaseCache* known : std::initializer_list<const ReleaseCache*>{&cache, &restarted}) {
+        CHECK(known->find("stella")->body.empty());
+        CHECK(known->find("xemu")->body == notes);
+        CHECK(known->find("ares")->body == "newer");
+    }
 }

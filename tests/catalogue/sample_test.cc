@@ -16,10 +16,9 @@ TEST_CASE("the sample's newest release comes from the local service, and its fil
     auto fetched = fetch_latest_release(client, "paper-boats");
     REQUIRE(fetched);
 
-    ReleaseCache cache = load_release_cache(folder / "releases-v1.json");
+    ReleaseCache cache(folder / "releases-v1.json");
     CHECK(cache.find("paper-boats")->tag == "v1.0.0");       // known beforehand
-    REQUIRE(record_release(cache, *fetched));
-    const ReleaseInfo* stored = cache.find("paper-boats");
+    const auto stored = cache.record(*fetched).value();
     CHECK(stored->checked_at == fetched->checked_at);
     CHECK(stored->tag == "v1.1.0");
     REQUIRE(stored->assets.size() == 1);

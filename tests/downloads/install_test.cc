@@ -211,11 +211,12 @@ TEST_CASE("packages that would do harm are refused, and leave nothing behind") {
         {{{"ares.exe", program}, {"x/ares.exe", program}}, "Expected exactly one ares.exe in the package."},
         {{{"ares.exe", "#!/bin/sh"}}, "This is not a Windows executable."},
     };
+    catalogue::ReleaseCache& releases = *(*player).releases;
     for (int version = 1; auto& [members, error] : cases) {
         CAPTURE(error);
         project.publish(fmt::format("v{}", version++), make_zip(members));
         auto release = catalogue::fetch_latest_release(player.client, Project::game);
-        REQUIRE(catalogue::record_release(*(*player).releases, *release));
+        REQUIRE(releases.record(*release));
         const Job job = player.install();
         CHECK(job.status == Status::failed);
         CHECK(job.error == error);

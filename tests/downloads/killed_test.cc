@@ -77,8 +77,8 @@ TEST_CASE("killed at any moment of an install or update, the next start has the 
     }
     for (const std::string newest : {"v1", "v2"}) {
         project.publish(newest, package(newest));
-        auto releases = catalogue::load_release_cache(before / "releases-v1.json");
-        REQUIRE(catalogue::record_release(releases, catalogue::fetch_latest_release(client, game).value()));
+        catalogue::ReleaseCache releases(before / "releases-v1.json");
+        REQUIRE(releases.record(catalogue::fetch_latest_release(client, game).value()));
 
         std::set<std::string> seen;
         int step = 1;

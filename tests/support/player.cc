@@ -14,9 +14,12 @@ void wait_for_account(Launcher& launcher) {
 
 }
 
-Player::Player()
-    : service({.folder = folder_in(home, "service"),
-               .releases = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases"}) {
+std::filesystem::path Player::sample_releases() {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases";
+}
+
+Player::Player(const std::filesystem::path& releases)
+    : service({.folder = folder_in(home, "service"), .releases = releases}) {
     const auto configuration = Launcher::configuration(home);
     std::filesystem::create_directories(configuration);
     write_text(configuration / "endpoints.json", json::indented(*service.endpoints()));

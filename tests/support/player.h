@@ -3,11 +3,12 @@
 #include "support/local_service.h"
 #include <optional>
 
-// A player at the whole launcher, with a service beside it that has the sample game: signed in, and remembered from one
-// start to the next.
+// A player at the whole launcher, with a service beside it that has the sample game, or other releases: signed in, and
+// remembered from one start to the next.
 class Player {
 public:
-    Player();
+    explicit Player(const std::filesystem::path& releases = sample_releases());
+    static std::filesystem::path sample_releases();
     void start();                                             // once more; what ran is killed
     std::string operator()(std::string_view command, std::string_view arguments = "{}",
                            std::string_view window = "main") {

@@ -34,7 +34,7 @@ template <class T> T read(const std::filesystem::path& path) { return json::read
 TEST_CASE("a reviewed project gets what the launcher needs to install it") {
     const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     TemporaryFolder folder;
-    std::filesystem::copy(build / "data", folder.path);
+    std::filesystem::copy(build.parent_path() / "data", folder.path);
     support::WebServer host({}, 0, answer);
     auto review = [&](std::string_view ids) {
         const auto command = fmt::format("DATA='{}' GITHUB_API=http://127.0.0.1:{} node '{}' {} > '{}' 2>&1",

@@ -178,6 +178,8 @@ export interface Release {
     checkedAt: number;
     assets: ReleaseAsset[];
     prerelease: boolean;
+    /// The host's newest release, when it holds nothing reviewed and this one is offered in its place.
+    newerTag?: string;
 }
 
 export type JobStatus =

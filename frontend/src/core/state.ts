@@ -3,7 +3,7 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
 import type {Account, ArtworkRole, GamePreferences, Job, Release, Settings, Snapshot} from './records';
-import {installable, isFinished, isGoing} from '../library/jobs';
+import {isFinished, isGoing} from '../library/jobs';
 
 export const account = signal<Account | null>(null);
 export const accountRefusal = signal('');
@@ -102,11 +102,10 @@ export async function refreshPictures() {
     pictures.value = await invoke('local_covers');
 }
 
-/// Asks the release host. What cannot be installed takes no install button away: the core remembers it so, too.
+/// Asks the release host for the newest release that can be installed.
 export async function checkRelease(gameId: string): Promise<Release> {
     const release = await invoke('check_release', {gameId});
-    if (installable(release).length || !installable(releases.value[gameId]).length)
-        releases.value = {...releases.value, [gameId]: release};
+    releases.value = {...releases.value, [gameId]: release};
     return release;
 }
 

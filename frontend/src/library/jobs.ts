@@ -33,6 +33,10 @@ export function secondsLeft(job: Job): number | undefined {
 /// The files of a release that the launcher installs by itself.
 export const installable = (release?: Release): ReleaseAsset[] => release?.assets.filter(file => file.managed) ?? [];
 
+/// What is to be said of a release that is not the newest.
+export const newerRelease = (release?: Release) =>
+    (release?.newerTag ? ` ${release.newerTag} is newer and waits for its review.` : '');
+
 /// Whether the launcher can install a project: its release has a file for that, or is still to be looked up.
 export const canInstall = (project: Project, release?: Release) =>
     release ? installable(release).length > 0 : !!project.reviewed && project.mode !== 'manual';

@@ -2,7 +2,7 @@ import {invoke} from '../core/api';
 import type {ProjectPage} from '../core/commands';
 import {checkRelease, choose, releases, saveSettings, settings} from '../core/state';
 import type {Game} from '../library/games';
-import {installable} from '../library/jobs';
+import {installable, newerRelease} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
@@ -15,6 +15,7 @@ export const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('ope
 
 async function lookForRelease(id: string) {
     const release = await checkRelease(id);
+    if (release.newerTag) return tell(`${release.tag} can be installed.${newerRelease(release)}`);
     tell(`The newest release is ${release.tag}.${installable(release).length ? ''
         : ' It holds nothing that can be installed from here.'}`);
 }

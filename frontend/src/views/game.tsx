@@ -5,7 +5,7 @@ import {ago, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {gameOf, type Game} from '../library/games';
-import {canInstall, installable, updateFor} from '../library/jobs';
+import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {install, play, startAdvice} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
@@ -52,8 +52,9 @@ function MainButtons({game}: {game: Game}) {
 /// One sentence on what the main button does, or why there is no other.
 function hint({id, entry, project}: Game): string {
     const release = releases.value[id], [file] = installable(release);
-    if (entry) return entry.versionLabel ? `${entry.versionLabel} is installed.` : 'Your own copy.';
-    if (file) return `${release.tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.`;
+    const newer = newerRelease(release);
+    if (entry) return entry.versionLabel ? `${entry.versionLabel} is installed.${newer}` : 'Your own copy.';
+    if (file) return `${release.tag}, ${size(file.size + (file.dependency?.bytes ?? 0))} to download.${newer}`;
     if (!project || project.mode === 'manual') return project?.notes ?? '';
     if (!project.reviewed)
         return 'Its files are still to be checked. Until then, add your own copy.';
