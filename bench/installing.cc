@@ -128,16 +128,24 @@ constexpr Case cases[] = {
     {"7z, several solid blocks", "blocks.7z", "-ms=64m many", with_7zz, 0.5},
 };
 
-// Packing takes minutes, so the packages are kept.
+// Packing takes minutes, so each package is kept as soon as it is whole.
 void make_packages(const Path& folder) {
-    if (std::filesystem::exists(folder)) return;
     std::filesystem::create_directory(folder);
     std::filesystem::current_path(folder);
+    const auto is_missing = [](const Case& package) { return !std::filesystem::exists(package.package); };
+    if (std::ranges::none_of(cases, is_missing)) return;
+    fmt::print("\nMaking packages of 500 MB, once\n");
+    run("rm -rf many one part.*");
     Material material;
     for (int i = 0; i < 5000; ++i) material.fill(fmt::format("many/{:02}/{:04}.dat", i % 50, i), 20'000 + i * 40);
     material.fill("one/game.dat", 600'000'000);
     for (auto folder : {"many", "one"}) write_program(Path(folder) / "game.exe");
-    for (auto& package : cases) run(fmt::format("7zz a {} {} >/dev/null", package.package, package.pack));
+    for (auto& package : cases) {
+        if (!is_missing(package)) continue;
+        const Path part = "part" + Path(package.package).extension().native();
+        run(fmt::format("7zz a {} {} >/dev/null", part.native(), package.pack));
+        std::filesystem::rename(part, package.package);
+    }
     run("rm -r many one");
 }
 
@@ -158,7 +166,7 @@ int install_once(const char* digest, const char* package) {
 
 void install_benchmarks() {
     if (std::system("command -v curl bsdtar 7zz >/dev/null") != 0) {
-        fmt::print("Installing is compared with curl, bsdtar and 7zz: apt-get install curl libarchive-tools 7zip\n");
+        fmt::print("Installing is compared with curl, bsdtar and 7zz, which `./launcher bench` installs.\n");
         return;
     }
     const Path self = std::filesystem::read_symlink("/proc/self/exe"),
@@ -198,6 +206,5 @@ void install_benchmarks() {
         }
         fmt::print("{:<28}{:>7.2f} s{:>7.2f} s{:>8.2f}{:>9.2f}{:>7} MB\n", name, median(ours), median(plain),
                    median(ours) / median(plain), most, memory);
-        std::fflush(stdout);
     }
 }

@@ -30,7 +30,7 @@ void launch_benchmarks() {
 
     auto core = player.store.lock().value();
     for (int i = 0; i < 50; ++i)
-        launch::track(*core, fmt::format("game-{}", i), platform::Process::start({"/bin/sleep", {"60"}}).value(), true).value();
+        launch::track(*core, fmt::format("game-{}", i), platform::Process::start({"/bin/sleep", {"60"}}).value()).value();
     measure("Launch: a look at fifty running games", 0, [&] { launch::watch_tracked_games(*core); });
     for (auto& [game, tracked] : core->launch->games) tracked.process.stop();
 }

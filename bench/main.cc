@@ -1,4 +1,5 @@
 // How quick the parts are that a player would notice. Each file has one function, called here.
+#include <cstdio>
 #include <string_view>
 
 void document_benchmarks();
@@ -11,6 +12,7 @@ void request_benchmarks();
 
 int main(int count, char** words) {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
     document_benchmarks();
     json_benchmarks();
     launch_benchmarks();
