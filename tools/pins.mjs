@@ -1,12 +1,12 @@
-// Completes the reference documents with what projects.json tells of each release: pins and companion packages in the
-// installer registry, and reviewed files of games.
+// Completes the reference documents with what follows from others: pins and companion packages of the releases that
+// projects.json names, the files of games that are thereby reviewed, and what every recipe excludes.
 //
 //   node pins.mjs DOCUMENTS
 //
 // What only the release host knows, ids and sizes, is 0 where nobody has asked there yet (see review.mjs).
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
-import {companionFor, repositoryOf} from './projects.mjs';
+import {companionFor, excludesOf, repositoryOf} from './projects.mjs';
 
 const [folder] = process.argv.slice(2);
 const names = ['catalogue', 'projects', 'installers', 'distribution-review'];
@@ -42,6 +42,7 @@ function addReviewedFile(game, recipe, {tag, file, sha256}) {
 for (const {id, release, companion} of projects) {
     const game = gameOf.get(id), recipe = installers[id]?.recipe;
     if (!recipe) continue;
+    recipe.excludes = excludesOf(recipe);
     if (companion) addCompanion(recipe, companion);
     if (!release || (id === 'doukutsu-rs' && !companion)) continue;      // an engine that is nothing without its game
     addPin(recipe, release);

@@ -25,6 +25,9 @@ import {join} from 'node:path';
 export const companionFor = (recipe, tag) =>
     recipe.historicalDependencies?.find(({requiredTag}) => requiredTag === tag) ?? recipe.dependency;
 
+/// What no package has in its name: builds for other processors, and data for debuggers. Each recipe adds its own.
+export const excludesOf = recipe => ['arm64', 'symbols', 'debug', 'pdb', 'dbg', 'dsym', ...recipe.excludes];
+
 /// Where a game's releases are published: "OWNER/NAME".
 export function repositoryOf({source}) {
     const repository = source.replace('https://github.com/', '');

@@ -9,7 +9,7 @@
 // may be distributed this way. The unit tests check the documents afterwards.
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
-import {companionFor, repositoryOf} from './projects.mjs';
+import {companionFor, excludesOf, repositoryOf} from './projects.mjs';
 import {fileURLToPath} from 'node:url';
 
 const api = process.env.GITHUB_API ?? 'https://api.github.com';
@@ -35,8 +35,8 @@ function digestOf(asset, expected) {
     return said ?? expected;
 }
 
-const approves = ({format, includes, excludes}, name) => name.endsWith('.' + format) &&
-    includes.every(piece => name.includes(piece)) && !excludes.some(piece => name.includes(piece));
+const approves = (recipe, name) => name.endsWith('.' + recipe.format) &&
+    recipe.includes.every(piece => name.includes(piece)) && !excludesOf(recipe).some(piece => name.includes(piece));
 
 async function companionOf({repository, tag, file, sha256, requiredTag, module}) {
     const release = await ask(repository, tag);
@@ -63,7 +63,14 @@ async function reviewProject(id, wantsLatest) {
     if (!project.release && companion) return;                // its own builds come from its own servers
     if (!project.release) throw new Error('the catalogue has no release for it');
 
-    const release = await ask(repositoryOf(game), wantsLatest ? '' : project.release.tag);
+    const repository = repositoryOf(game);
+    const release = await ask(repository, wantsLatest ? '' : project.release.tag);
+    const [, published] = /^https:\/\/github\.com\/(.+)\/releases\/tag\//.exec(release.html_url) ?? [];
+    if (published?.toLowerCase() !== repository.toLowerCase())
+        throw new Error(`the project has moved to ${published}. Name that in catalogue.json.`);
+    const accepted = release.assets.filter(({name}) => approves(recipe, name.toLowerCase()));
+    if (accepted.length > 1)
+        throw new Error(`the recipe accepts several files: ${accepted.map(({name}) => name).join(', ')}`);
     const isKnown = release.tag_name === project.release.tag;
     const isWanted = ({name}) => isKnown ? name === project.release.file : approves(recipe, name.toLowerCase());
     const asset = release.assets.find(isWanted);

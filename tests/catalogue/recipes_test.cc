@@ -108,3 +108,32 @@ TEST_CASE("recipes read in both forms") {
     CHECK(short_one.error().text == "invalid length 13, expected struct Recipe with 15 elements");
     CHECK(json::read<ManagedProfile>(R"("Dolphin")").error().text.ends_with("`lararadu`, `zararadu`, `kartraradu`"));
 }
+
+TEST_CASE("of all the files that a project publishes, the recipe takes the package alone") {
+    struct Case { const char* game; const char* package; std::vector<const char*> others; };
+    for (auto& [game, package, others] : {
+             Case{"ares", "ares-windows-x64.zip",
+                  {"ares-windows-x64-PDBs.zip", "ares-windows-arm64.zip", "ares-macos-universal.zip"}},
+             Case{"duckstation", "duckstation-windows-x64-release.zip",
+                  {"duckstation-windows-x64-release-symbols.zip", "duckstation-windows-arm64-release.zip",
+                   "duckstation-windows-x64-sse2-release.zip"}},
+             Case{"loot", "loot_0.29.2-win64.7z", {"loot_0.29.2-win64.exe"}},
+             Case{"melonds", "melonDS-1.1-windows-x86_64.zip", {"melonDS-1.1-macOS-universal.zip"}},
+             Case{"mgba", "mGBA-0.10.5-win64.7z", {"mGBA-0.10.5-win32.7z", "mGBA-0.10.5-win64-installer.exe"}},
+             Case{"mo2", "Mod.Organizer-2.5.2.7z",
+                  {"Mod.Organizer-2.5.2-pdbs.7z", "Mod.Organizer-2.5.2-src.7z", "Mod.Organizer-2.5.2-uibase.7z"}},
+             Case{"pcsx2", "pcsx2-v2.6.3-windows-x64-Qt.7z",
+                  {"pcsx2-v2.6.3-windows-x64-Qt-symbols.7z", "pcsx2-v2.6.3-windows-x64-installer.exe"}},
+             Case{"rmg", "RMG-Portable-Windows64-v0.9.0.zip", {"RMG-Setup-Windows64-v0.9.0.exe"}},
+             Case{"snes9x", "snes9x-1.63-win32-x64.zip", {"snes9x-1.63-win32.zip", "snes9x-1.63-win32-arm64.zip"}},
+             Case{"tic-80", "tic80-v1.1-win.zip", {"tic80-v1.1-winxp.zip", "tic80-v1.1-mac.dmg"}},
+             Case{"xemu", "xemu-0.8.136-windows-x86_64.zip",
+                  {"xemu-0.8.136-dbg-windows-x86_64.zip", "xemu-0.8.136-windows-x86_64-pdb.zip",
+                   "xemu-0.8.136-windows-arm64.zip"}}}) {
+        CHECK(recipe_approves_file(*installer_recipe(game), package));
+        for (const char* other : others) {
+            CAPTURE(other);
+            CHECK_FALSE(recipe_approves_file(*installer_recipe(game), other));
+        }
+    }
+}
