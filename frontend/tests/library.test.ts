@@ -23,6 +23,22 @@ test('a search finds every word anywhere, and the best title first', () => {
     equal(search(list, '  '), list);
 });
 
+test('a search finds what players type, and nothing in the middle of words', () => {
+    const list = [
+        project('PCSX2', {original: 'PlayStation 2'}), project('SameBoy', {original: 'Game Boy'}),
+        project('OpenMW', {genre: 'Role-playing', requirements: 'The data of The Elder Scrolls III: Morrowind'}),
+        project('2 Ship', {text: 'A port of Majora\'s Mask'}), project('RBDOOM', {text: 'Doom 3: BFG Edition'}),
+        project('Widelands', {text: 'Lands and islands'}),
+    ];
+    const found: Record<string, string[]> = {
+        'ps2': ['PCSX2'], 'gameboy': ['SameBoy'], 'rpg': ['OpenMW'], 'elder scrolls': ['OpenMW'],
+        'majoras mask': ['2 Ship'], 'majora\'s': ['2 Ship'], 'doom3': ['RBDOOM'], 'nds': [], 'lands': ['Widelands'],
+        '(': list.map(one => one.title),
+    };
+    for (const [query, titles] of Object.entries(found))
+        deepEqual(search(list, query).map(({title}) => title), titles, query);
+});
+
 test('a search finds what is said of a project, and games that have none', () => {
     const port = project('Ghostship', {text: 'A port of Super Mario 64'});
     const games = [{title: 'Renamed', project: port}, {title: 'Mario at home'}, {title: 'Other'}];

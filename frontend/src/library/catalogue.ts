@@ -45,7 +45,18 @@ export async function loadProjects() {
     if (answer.ok) projects.value = await answer.json();
 }
 
-const plain = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+/// Words without accents, apostrophes and signs, one blank between them.
+const plain = (text: string) => text.normalize('NFD').replace(/[\p{M}'’]/gu, '').toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+
+/// What players type for a system or a genre.
+const usualNames: Record<string, string> = {
+    'PlayStation': 'ps1 psx', 'PlayStation 2': 'ps2', 'PlayStation 3': 'ps3', 'PlayStation 4': 'ps4',
+    'PlayStation Vita': 'psvita', 'Nintendo 64': 'n64', 'Nintendo DS': 'nds', 'Super Nintendo': 'snes',
+    'Game Boy': 'gb', 'Game Boy Advance': 'gba', 'GameCube': 'ngc', 'MS-DOS': 'dos',
+    'Platform game': 'platformer', 'Shooter': 'fps', 'Role-playing': 'rpg', 'Action role-playing': 'rpg',
+    'Real-time strategy': 'rts', 'Turn-based strategy': '4x',
+};
 
 /// A project, or a game that may have one.
 interface Findable {
@@ -53,7 +64,7 @@ interface Findable {
     project?: Project;
 }
 
-/// The words of each, made ready once so that a search over thousands takes a millisecond or two.
+/// The words of each, made ready once so that a search over thousands takes a few milliseconds.
 interface Words {
     title: string;
     all: string;
@@ -64,30 +75,38 @@ const prepared = new WeakMap<Findable, Words>();
 function wordsOf(one: Findable): Words {
     let words = prepared.get(one);
     if (!words) {
-        const {id, original, kind, genre, developer, category, text}: Partial<Project> = one.project ?? one;
-        const title = plain(one.title);
-        words = {title, all: plain(joined(' ', one.title, id, original, kind, genre, developer, category, text))};
+        const {id, original = '', kind, genre = '', developer, category, text, requirements}: Partial<Project> =
+            one.project ?? one;
+        words = {
+            title: plain(one.title),
+            all: plain(joined(' ', one.title, id, original, usualNames[original], kind, genre, usualNames[genre],
+                developer, category, text, requirements)),
+        };
         prepared.set(one, words);
     }
     return words;
 }
 
+/// Finds a text at the start of a word. After its third letter it may run on into the next words: "gameboy", "doom3".
+const startOfWord = (part: string) =>
+    new RegExp(`(?:^| )${part.slice(0, 3)}${part.slice(3).replace(/./g, ' ?$&')}`);
+
 /// How well a title answers the query: its start counts most, then the start of one of its words.
-function rank(title: string, query: string): number {
+function rank(title: string, query: string, parts: RegExp[]): number {
     if (title.startsWith(query)) return title.length === query.length ? 0 : 1;
     if (title.includes(` ${query}`)) return 2;
-    return title.includes(query) ? 3 : 4;
+    return parts.every(part => part.test(title)) ? 3 : 4;
 }
 
 /// Those that hold every word of the query, best first and else in the order of the list.
 export function search<Item extends Findable>(list: Item[], query: string): Item[] {
-    const wanted = plain(query).trim().replace(/\s+/g, ' ');
+    const wanted = plain(query);
     if (!wanted) return list;
-    const parts = wanted.split(' ');
+    const parts = wanted.split(' ').map(startOfWord);
     const ranked: Item[][] = [[], [], [], [], []];
     for (const one of list) {
         const {title, all} = wordsOf(one);
-        if (parts.every(part => all.includes(part))) ranked[rank(title, wanted)].push(one);
+        if (parts.every(part => part.test(all))) ranked[rank(title, wanted, parts)].push(one);
     }
     return ranked.flat();
 }
