@@ -73,10 +73,6 @@ Result<AccountStatus> Account::account_status() {
     return status;
 }
 
-bool Account::is_current_attempt(std::uint64_t attempt) {
-    return state.read([&](const State& account) { return account.attempt == attempt; }).value_or(false);
-}
-
 void Account::notify_account_changed() {
     signed_in_until = SleeplessClock::time_point();
     emit("tolvu-native-account", "null");
@@ -92,19 +88,17 @@ Result<AccountStatus> Account::begin_browser_sign_in(bool remember) {
     const auto sign_in = std::make_shared<BrowserSignIn>(std::move(prepared));
     auto account = TRY(state.lock());
     const auto ticket = TRY(connection.begin_connection_attempt());
-    const auto attempt = account->attempt + 1;
     std::stop_source cancelled;
 
     sign_ins.remove_if([](const Worker& ended) { return !ended.running(); });
     const bool started = sign_ins.emplace_back().start("sign-in", [=, this](std::stop_token stop) {
         std::stop_callback at_exit(stop, [=]() mutable { cancelled.request_stop(); });
-        run_browser_sign_in(*sign_in, attempt, ticket, cancelled.get_token());
+        run_browser_sign_in(*sign_in, ticket, cancelled.get_token());
     });
     if (!started) {
         connection.end_connection_attempt(ticket);
         return fail("Could not prepare browser sign-in.");
     }
-    account->attempt = attempt;
     account->drop_browser_sign_in();
     account->browser = {cancelled, sign_in->link};
     account->checking = false;
@@ -114,26 +108,22 @@ Result<AccountStatus> Account::begin_browser_sign_in(bool remember) {
     return account_status();
 }
 
-void Account::run_browser_sign_in(BrowserSignIn& sign_in, std::uint64_t attempt, const Connection::Ticket& ticket,
-                                  std::stop_token cancelled) {
+void Account::run_browser_sign_in(BrowserSignIn& sign_in, const Ticket& ticket, std::stop_token cancelled) {
     auto finish = [&]() -> Result<> {
         const auto code = TRY(sign_in.back.wait_for_browser_return(sign_in.expected, cancelled));
-        if (cancelled.stop_requested() || !is_current_attempt(attempt)) return fail("Sign-in cancelled.");
+        if (cancelled.stop_requested() || !connection.is_pending(ticket)) return fail("Sign-in cancelled.");
         const auto answer = TRY(service.exchange_code(code, sign_in));
-        auto completed = complete_sign_in(attempt, ticket, answer);
+        auto completed = complete_sign_in(ticket, answer);
         if (!completed) service.revoke_authorization(answer.authorization_id, answer.strongest_token());
         return completed;
     };
-    if (auto finished = finish(); !finished) {
-        connection.end_connection_attempt(ticket);
-        fail_sign_in(attempt, finished.error().text);
-    }
+    if (auto finished = finish(); !finished) fail_sign_in(ticket, finished.error().text);
 }
 
-Result<> Account::complete_sign_in(std::uint64_t attempt, const Connection::Ticket& ticket, const TokenAnswer& answer) {
+Result<> Account::complete_sign_in(const Ticket& ticket, const TokenAnswer& answer) {
     auto core = TRY(store.lock());
     auto account = TRY(state.lock());
-    if (account->attempt != attempt) return fail("This sign-in was cancelled or replaced.");
+    if (!connection.is_pending(ticket)) return fail("This sign-in was cancelled or replaced.");
 
     auto receipt = offline_receipt(answer, now_unix_ms());
     TRY(connection.finish_connection_attempt(ticket, answer.token, answer.account_key, [&]() -> Result<> {
@@ -171,8 +161,8 @@ Result<> Account::leave_offline_mode(Core& core) {
     return left;
 }
 
-void Account::fail_sign_in(std::uint64_t attempt, std::string message) {
-    if (auto account = state.lock(); account && (*account)->attempt == attempt) {
+void Account::fail_sign_in(const Ticket& ticket, std::string message) {
+    if (auto account = state.lock(); account && connection.end_connection_attempt(ticket)) {
         (*account)->checking = false;
         (*account)->browser.reset();
         (*account)->error = std::move(message);
@@ -190,7 +180,7 @@ Result<AccountStatus> Account::cancel_sign_in() {
     const bool has_session = TRY(store.read([](const Core& core) { return core.sessions->account.has_value(); }));
     auto account = TRY(state.lock());
     if (account->checking && !has_session) TRY(files.forget_remembered_account());
-    ++account->attempt;
+    connection.end_any_attempt();
     account->drop_browser_sign_in();
     account->checking = false;
     account->error.reset();
@@ -205,7 +195,6 @@ Result<> Account::sign_out() {
     auto core = TRY(store.lock());
     auto account = TRY(state.lock());
     TRY(files.forget_remembered_account());
-    ++account->attempt;
     account->drop_browser_sign_in();
     account->receipt.reset();
     account->checking = false;
@@ -240,16 +229,15 @@ void Account::start_watching() {
     });
 }
 
-// Works for the attempt that the state was made with, so that a player who is quicker with the browser wins.
+// Its ticket is as old as the account, so that a player who is quicker with the browser wins.
 void Account::check_remembered_account() {
-    constexpr std::uint64_t attempt = 0;
     const bool is_offline = store.read([](const Core& core) { return core.preferences->is_offline(); }).value_or(true);
     auto account = files.load_remembered_account();
     const bool has_usable = account && *account && is_usable(**account);
 
     if (is_offline) {
         auto receipt = has_usable ? files.load_offline_receipt(**account, now_unix_ms()) : std::nullopt;
-        if (auto held = state.lock(); held && (*held)->attempt == attempt) {
+        if (auto held = state.lock(); held && connection.end_connection_attempt(at_start)) {
             (*held)->checking = false;
             (*held)->error = receipt ? std::nullopt : std::optional<std::string>(no_receipt);
             (*held)->receipt = std::move(receipt);
@@ -257,38 +245,30 @@ void Account::check_remembered_account() {
         return notify_account_changed();
     }
     if (account && !*account) {
-        if (auto held = state.lock(); held && (*held)->attempt == attempt) (*held)->checking = false;
+        if (auto held = state.lock(); held && connection.end_connection_attempt(at_start)) (*held)->checking = false;
         return notify_account_changed();
     }
 
     Result<> restored = account ? fail("Sign in again to Tolvu.") : std::unexpected(account.error());
-    if (has_usable) restored = refresh_remembered_sign_in(attempt, **account);
+    if (has_usable) restored = refresh_remembered_sign_in(at_start, **account);
     if (restored || exit.stop_requested()) return;
-    if (auto held = state.lock(); held && (*held)->attempt == attempt) (void)files.forget_remembered_account();
-    fail_sign_in(attempt, restored.error().text);
+    if (auto held = state.lock(); held && connection.is_pending(at_start)) (void)files.forget_remembered_account();
+    fail_sign_in(at_start, restored.error().text);
 }
 
-Result<> Account::refresh_remembered_sign_in(std::uint64_t attempt, const Remembered& account) {
-    Connection::Ticket ticket;
-    {
-        auto held = TRY(state.lock());
-        if (held->attempt != attempt) return fail("Sign-in was cancelled or replaced.");
-        ticket = TRY(connection.begin_connection_attempt());
-    }
+Result<> Account::refresh_remembered_sign_in(const Ticket& ticket, const Remembered& account) {
+    if (!connection.is_pending(ticket)) return fail("Sign-in was cancelled or replaced.");
     auto refresh = [&]() -> Result<> {
         const auto answer = TRY(service.refresh(account));
         const bool is_same =
             answer.account_key == account.account_key && answer.authorization_id == account.authorization_id;
         Result<> completed = fail("Your saved account could not be verified. Sign in again.");
-        if (is_same) completed = complete_sign_in(attempt, ticket, answer);
+        if (is_same) completed = complete_sign_in(ticket, answer);
         if (!completed) service.revoke_authorization(answer.authorization_id, *answer.refresh_token);
         return completed;
     };
     auto refreshed = refresh();
-    if (!refreshed) {
-        connection.end_connection_attempt(ticket);
-        service.revoke_authorization(account.authorization_id, account.refresh_token);
-    }
+    if (!refreshed) service.revoke_authorization(account.authorization_id, account.refresh_token);
     return refreshed;
 }
 
@@ -306,33 +286,42 @@ bool Account::is_connected_again() {
 void Account::renew_session_if_due() {
     if (!is_connected_again()) return;
     Remembered renewable;
-    std::uint64_t attempt = 0;
+    Ticket ticket;
     {
         auto core = store.lock();
         if (!core || (*core)->preferences->is_offline() || !(*core)->sessions->account) return;
         const AccountSession& session = *(*core)->sessions->account;
-        if (session.until - SleeplessClock::now() > renewal_window || (session.is_live() && !session.refresh_token)) return;
+        if (session.until - SleeplessClock::now() > renewal_window) return;
+        if (session.is_live() && !session.refresh_token) return;
         auto account = state.lock();
         if (!account || (*account)->browser || (*account)->checking) return;
         if (session.refresh_token) {
             renewable = {session.authorization_id, *session.refresh_token, session.account_key};
-            attempt = ++(*account)->attempt;
+            auto begun = connection.begin_connection_attempt();
+            if (!begun) return;
+            ticket = std::move(*begun);
             (*account)->checking = true;
         }
     }
-    if (!attempt) return (void)sign_out();
+    if (!ticket) return (void)sign_out();
 
-    auto renewed = refresh_remembered_sign_in(attempt, renewable);
-    if (renewed || exit.stop_requested() || !is_current_attempt(attempt)) return;
-    if (!sign_out())                                          // nor is there any use in trying it again
-        if (auto core = store.lock(); core && (*core)->sessions->account) (*core)->sessions->account->refresh_token.reset();
-    fail_sign_in(state.read([](const State& account) { return account.attempt; }).value_or(0), renewed.error().text);
+    auto renewed = refresh_remembered_sign_in(ticket, renewable);
+    if (renewed || exit.stop_requested() || !connection.end_connection_attempt(ticket)) return;
+    if (!sign_out()) {                                        // its token is worth nothing, though the file is still there
+        auto core = store.lock();
+        if (core && (*core)->sessions->account) (*core)->sessions->account->refresh_token.reset();
+    }
+    if (auto account = state.lock(); account && !(*account)->browser) {
+        (*account)->checking = false;
+        (*account)->error = renewed.error().text;
+    }
+    notify_account_changed();
 }
 
 Account::Account(Store& store, Connection& connection, std::shared_ptr<const net::Endpoints> endpoints,
                  AccountFiles files, Emit emit)
     : store(store), connection(connection), files(std::move(files)), emit(std::move(emit)), site(endpoints->site),
-      service(endpoints, exit.get_token()) {}
+      service(endpoints, exit.get_token()), at_start(connection.begin_connection_attempt().value_or(nullptr)) {}
 
 // What the service is being told now would be lost, and with it perhaps the remembered account: before the members end,
 // the last of them first, it gets a moment more.

@@ -61,22 +61,21 @@ private:
         std::optional<OfflineReceipt> receipt;
         std::optional<std::string> error;
         std::optional<Attempt> browser;                       // that is expected back
-        // Raised by whatever makes the work of before worthless, which then changes nothing any more.
-        std::uint64_t attempt = 0;
         bool checking = true;
 
         void drop_browser_sign_in();
         bool is_offline(const Core& core) const;
     };
 
-    void run_browser_sign_in(BrowserSignIn& sign_in, std::uint64_t attempt, const Connection::Ticket& ticket,
-                             std::stop_token cancelled);
-    Result<> refresh_remembered_sign_in(std::uint64_t attempt, const Remembered& account);
-    Result<> complete_sign_in(std::uint64_t attempt, const Connection::Ticket& ticket, const TokenAnswer& answer);
+    // All work on a sign-in holds a ticket. Whatever makes the work worthless ends the ticket, and then it changes
+    // nothing any more.
+    using Ticket = Connection::Ticket;
+    void run_browser_sign_in(BrowserSignIn& sign_in, const Ticket& ticket, std::stop_token cancelled);
+    Result<> refresh_remembered_sign_in(const Ticket& ticket, const Remembered& account);
+    Result<> complete_sign_in(const Ticket& ticket, const TokenAnswer& answer);
     Result<> remember(const TokenAnswer& answer, const std::optional<OfflineReceipt>& receipt);
     Result<> leave_offline_mode(Core& core);
-    void fail_sign_in(std::uint64_t attempt, std::string message);
-    bool is_current_attempt(std::uint64_t attempt);
+    void fail_sign_in(const Ticket& ticket, std::string message);
     bool is_connected_again();
     void notify_account_changed();
 
@@ -89,6 +88,7 @@ private:
     Worker patience_at_exit;
     TokenService service;
     Guarded<State> state{Rank::account, "Account busy."};
+    const Ticket at_start;                                    // for the remembered account
     // As far as it is known: asked for every command, which so needs no lock while the player is signed in.
     std::atomic<SleeplessClock::time_point> signed_in_until = SleeplessClock::time_point();
     std::list<Worker> sign_ins;                               // one for each attempt; only the newest matters
