@@ -307,7 +307,7 @@ void Account::renew_session_if_due() {
 
     auto renewed = refresh_remembered_sign_in(ticket, renewable);
     if (renewed || exit.stop_requested() || !connection.end_connection_attempt(ticket)) return;
-    if (!sign_out()) {                                        // its token is worth nothing, though the file is still there
+    if (!sign_out()) {                                        // the file is still there, but its token is spent
         auto core = store.lock();
         if (core && (*core)->sessions->account) (*core)->sessions->account->refresh_token.reset();
     }
