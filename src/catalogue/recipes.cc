@@ -4,14 +4,12 @@
 #include "catalogue/games.h"
 #include "files/guards.h"
 #include <algorithm>
+#include <atomic>
 
 namespace catalogue {
 namespace {
 
-InstallerRegistry& registry() {
-    static auto read_once = read_document<InstallerRegistry>("installers.json", "Invalid bundled installer registry");
-    return read_once;
-}
+std::atomic<const InstallerRegistry*> in_its_place = nullptr;  // by a test
 
 bool is_bare_file_name(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\:") == name.npos;
@@ -34,7 +32,12 @@ Result<> validate_recipe(const Support& support, const Recipe& recipe) {
 
 }
 
-const InstallerRegistry& installer_registry() { return registry(); }
+const InstallerRegistry& installer_registry() {
+    static const auto read_once =
+        read_document<InstallerRegistry>("installers.json", "Invalid bundled installer registry");
+    const InstallerRegistry* other = in_its_place;
+    return other ? *other : read_once;
+}
 
 const Support* find_support(std::string_view game) {
     auto found = installer_registry().find(game);
@@ -51,15 +54,12 @@ bool is_setup_mode(std::string_view game) {
     return support && support->mode == "setup";
 }
 
-SupportFor::SupportFor(std::string id, Support support) : game(std::move(id)) {
-    if (const Support* known = find_support(game)) usual = *known;
-    registry().insert_or_assign(game, std::move(support));
+SupportFor::SupportFor(std::string game, Support support) : usual(in_its_place), changed(installer_registry()) {
+    changed.insert_or_assign(std::move(game), std::move(support));
+    in_its_place = &changed;
 }
 
-SupportFor::~SupportFor() {
-    if (usual) registry().insert_or_assign(game, std::move(*usual));
-    else registry().erase(game);
-}
+SupportFor::~SupportFor() { in_its_place = usual; }
 
 Result<> validate_installer_registry(const InstallerRegistry& registry) {
     for (const auto& [game, support] : registry) {

@@ -13,8 +13,7 @@ const Support* find_support(std::string_view game);
 const Recipe* installer_recipe(std::string_view game);        // nothing when the launcher does not install the game
 bool is_setup_mode(std::string_view game);                    // the playable game comes out of the project's own setup
 
-// For tests: the game is installed in this way until the value is destroyed. No other thread may look at recipes when
-// it begins or ends; known releases do so while they are read.
+// For tests: the game is installed in this way until the value is destroyed. The last one made goes first.
 class SupportFor {
 public:
     SupportFor(std::string game, Support support);
@@ -22,8 +21,8 @@ public:
     ~SupportFor();
 
 private:
-    std::string game;
-    std::optional<Support> usual;
+    const InstallerRegistry* const usual;
+    InstallerRegistry changed;
 };
 
 // Whether every entry fits the catalogue and the rules. The program does not start otherwise.
