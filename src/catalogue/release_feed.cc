@@ -35,6 +35,9 @@ constinit const json::Record GitHubRelease::table = {"GitHubRelease", json::leni
 
 namespace {
 
+constexpr const char* nothing_published =
+    "The developer has not published a release on this project's selected channel yet.";
+constexpr const char* nothing_fitting = "No downloadable build on this channel.";
 constexpr std::size_t most_assets = 30;
 constexpr int most_pages = 10;                                // the host answers 60 questions an hour
 
@@ -78,7 +81,7 @@ Result<GitHubAnswer> get_github_json(net::Client& client, std::string address) {
     if (head.status == 403 || head.status == 429)
         return fail("GitHub's public request limit was reached. Cached release information is still available.");
     if (head.status == 404)
-        return fail("The developer has not published a release on this project's selected channel yet.");
+        return fail(nothing_published);
     if (!head.good()) return fail(fmt::format("GitHub returned HTTP {}.", head.status));
     auto body = stream->rest();
     if (!body && body.error() == net::Failure::too_large) return fail("Release metadata exceeds its size limit.");
@@ -214,8 +217,10 @@ Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view g
         if (auto* found = pick_feed_release(page, *recipe)) return release_info_from_github(game, *found);
         if (channel == Channel::prerelease || !answer.has_next_page) break;
     }
-    return fail("No downloadable build on this channel.");
+    return fail(nothing_fitting);
 }
+
+bool is_missing_release(const Error& refusal) { return is_one_of(refusal.text, {nothing_published, nothing_fitting}); }
 
 Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag) {
     return fetch_release(client, game, "tags/" + encode_component(tag));

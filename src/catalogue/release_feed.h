@@ -33,6 +33,8 @@ net::Profile github_download_profile(std::string_view site);
 
 // Asks for the newest release on the game's channel. Blocks; stores nothing.
 Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game);
+// Whether that failed because there is no such release.
+bool is_missing_release(const Error& refusal);
 // The same for the release of that tag.
 Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag);
 

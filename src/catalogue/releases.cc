@@ -138,17 +138,19 @@ Result<KnownRelease> ReleaseCache::record(ReleaseInfo release) {
 }
 
 Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& client, std::string_view game) {
-    ReleaseInfo newest = TRY(fetch_latest_release(client, game));
-    normalize_release_assets(newest);
+    auto newest = fetch_latest_release(client, game);
+    if (newest) normalize_release_assets(*newest);
+    else if (!is_missing_release(newest.error())) return newest;
     const KnownRelease known = cache.find(game);
     const Recipe* recipe = installer_recipe(game);
     const std::string* tag = recipe ? reviewed_tag(*recipe) : nullptr;
-    if (has_package(newest) || (known && has_package(*known)) || !tag || *tag == newest.tag)
+    if ((newest && (has_package(*newest) || (tag && *tag == newest->tag))) || (known && has_package(*known)) || !tag)
         return newest;
 
     auto reviewed = fetch_tagged_release(client, game, *tag);
     if (reviewed) normalize_release_assets(*reviewed);
-    return reviewed && has_package(*reviewed) ? in_place_of(newest, std::move(*reviewed)) : newest;
+    if (!reviewed || !has_package(*reviewed)) return newest;
+    return newest ? in_place_of(*newest, std::move(*reviewed)) : std::move(*reviewed);
 }
 
 bool is_fresh(const ReleaseInfo& release) { return now_unix_ms() < release.checked_at + 300'000; }

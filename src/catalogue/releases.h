@@ -35,8 +35,8 @@ private:
 // Reads the documents that start-up needs, side by side. Others are read when they are first asked for.
 void read_documents();
 
-// Asks for the game's newest release. Where it holds no package and none is known, the release that was reviewed for
-// this build takes its place. Blocks, and stores nothing.
+// Asks for the game's newest release. Where there is none, or it holds no package, and no other is known, the release
+// that was reviewed for this build takes its place. Blocks, and stores nothing.
 Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& client, std::string_view game);
 
 // Whether it was checked in the last five minutes.

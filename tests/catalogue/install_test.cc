@@ -96,6 +96,7 @@ TEST_CASE("games of the catalogue are installed from their hosts by tag, name an
     std::filesystem::create_directories(catalogue.releases / "UZDoom/UZDoom/4.15.0");          // not reviewed yet
     write_text(catalogue.releases / "UZDoom/UZDoom/4.15.0/Windows-UZDoom-4.15.0.zip", "newer");
     write_text(catalogue.releases / "UZDoom/UZDoom/4.15.0/release.json", R"({"published_at": "2026-01-01T00:00:00Z"})");
+    write_text(catalogue.releases / "fabiangreffrath/woof/woof_15.3.0/release.json", R"({"prerelease": true})");
     Player player(catalogue.releases.path);
     for (const char* old_upload : {"bsnes-emu/bsnes", "jorio/Bugdom"}) {                       // without digests there
         const std::string path = fmt::format("/repos/{}/releases/latest", old_upload);
@@ -103,6 +104,16 @@ TEST_CASE("games of the catalogue are installed from their hosts by tag, name an
         reply.body = std::regex_replace(reply.body, std::regex(R"("digest":"[^"]*")"), R"("digest":null)");
         player.service.script("GET https://api.github.com" + path, reply);
     }
+
+    // The engine's size is known once its server has answered, so that a download that breaks off goes on.
+    const std::string path = fmt::format("/{}/releases/download/{}/{}", engine.repository, engine.tag, engine.file);
+    const std::string address = "GET https://github.com" + path;
+    auto broken = player.service.answer({.method = "GET", .host = "github.com", .path = path});
+    broken.fault = support::Reply::Fault::cut_off;
+    player.service.script(address, [&, broken](const support::Asked&) {
+        player.service.unscript(address);
+        return broken;
+    });
 
     for (const Published& one : published) {
         CAPTURE(one.game);
@@ -123,4 +134,5 @@ TEST_CASE("games of the catalogue are installed from their hosts by tag, name an
         CHECK(job.status == "complete");
         CHECK(job.total == job.downloaded);
     }
+    CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
 }
