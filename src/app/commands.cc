@@ -3,8 +3,10 @@
 using Rows = const std::span<const commands::Command>;
 extern Rows
     catalogue_commands,
+    chart_commands,
     community_commands,
     core_commands,
+    discovery_commands,
     download_commands,
     launch_commands,
     library_commands,
@@ -20,8 +22,10 @@ namespace app {
 std::span<const std::span<const commands::Command>> all_commands() {
     static const std::span<const commands::Command> tables[] = {
         catalogue_commands,
+        chart_commands,
         community_commands,
         core_commands,
+        discovery_commands,
         download_commands,
         launch_commands,
         library_commands,

@@ -2,6 +2,7 @@
 #include "app/commands.h"
 #include "app/folders.h"
 #include "app/load.h"
+#include "charts/cache.h"
 #include "commands/dispatcher.h"
 #include "community/account.h"
 #include "community/library_pages.h"
@@ -33,12 +34,13 @@ public:
         : shell(shell),
           store(Rank::core, "Library busy.", std::move(core)),
           client(endpoints),
+          charts(folders.data, endpoints),
           account(store, connection, endpoints, {folders.data, platform::Vault(folders.configuration / "sealing.key")},
                   [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
-        states.add(shell, store, client, connection, account, site, pages, shortcuts, tray, mover);
+        states.add(shell, store, client, connection, account, site, pages, shortcuts, tray, mover, charts);
         states.add<commands::Account>(account);
         account.start_watching();
         downloader.start();
@@ -75,6 +77,7 @@ private:
     shell::Shell& shell;
     Store store;
     net::Client client;
+    charts::Cache charts;
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
     storage::Mover mover{store};

@@ -21,13 +21,6 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 }
 
 constexpr Command rows[] = {
-    // catalogue
-    upcoming<Text, Text, Text, Maybe<Text>>("chart_request", task, "action", "kind", "period", "snapshot"),
-    upcoming<Text, Maybe<Text>, Maybe<Text>, Maybe<Texts>, Maybe<Set>>(
-        "discovery_action", at_once, "action", "gameId", "expectedOwner", "refreshedTags", "tagExcludedProjects"),
-    upcoming<Maybe<Text>, bool, Maybe<bool>, bool, Text, Texts, Maybe<Texts>, Maybe<Set>, Maybe<Texts>, Maybe<Texts>>(
-        "save_discovery_preferences", at_once, "expectedOwner", "includeDevelopment", "useLibraryInterests",
-        "managedOnly", "platform", "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres"),
     // downloads
     upcoming<bool, Text>("remote_install_configure", task, "enabled", "label"),
     upcoming<>("remote_install_status", at_once),

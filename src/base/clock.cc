@@ -24,6 +24,13 @@ SleeplessClock::time_point SleeplessClock::now() {
                       std::chrono::milliseconds(ahead_ms));
 }
 
+std::tm local_time() {
+    const auto now = std::time_t(now_unix_ms() / 1000);
+    std::tm local;
+    ::localtime_r(&now, &local);
+    return local;
+}
+
 bool is_credible_time(std::uint64_t unix_ms) { return unix_ms <= now_unix_ms() + 86'400'000; }
 
 std::optional<std::uint64_t> parse_date_time(std::string_view text) {

@@ -1,12 +1,14 @@
 #pragma once
 #include <chrono>
 #include <cstdint>
+#include <ctime>
 #include <optional>
 #include <string_view>
 
 // The only clocks of the program; tests can move them.
 std::uint64_t now_unix_ms();                                  // 0 when the system clock stands before 1970
 std::chrono::steady_clock::time_point steady_now();
+std::tm local_time();                                         // now, as this computer's calendar and clock show it
 // Goes on while the computer sleeps: for what somebody else lets end at its time.
 struct SleeplessClock {
     using duration = std::chrono::nanoseconds;

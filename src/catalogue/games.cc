@@ -39,4 +39,11 @@ Result<const Game*> catalogue_game(std::string_view id) {
     return fail("Unknown PC catalogue project.");
 }
 
+const std::string& system_of(const Game& game) {
+    return game.discovery_system ? *game.discovery_system : game.original;
+}
+const std::string& title_group(const Game& game) {
+    return game.discovery_title ? *game.discovery_title : game.id;
+}
+
 }

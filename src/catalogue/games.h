@@ -13,4 +13,8 @@ Result<const Game*> catalogue_game(std::string_view id);
 // The game, or nothing when the catalogue does not know the id.
 const Game* find_game(std::string_view id);
 
+// What suggestions go by: the game's system, and its title. Editions and ports of one title are one to them.
+const std::string& system_of(const Game& game);
+const std::string& title_group(const Game& game);
+
 }

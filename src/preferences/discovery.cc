@@ -16,14 +16,6 @@ struct Known {
     std::size_t games = 0;
 };
 
-const std::string& system_of(const catalogue::Game& game) {
-    return game.discovery_system ? *game.discovery_system : game.original;
-}
-// Editions and ports of one title are one to discovery.
-const std::string& title_group(const catalogue::Game& game) {
-    return game.discovery_title ? *game.discovery_title : game.id;
-}
-
 Result<const Known*> known() {
     const auto& games = *TRY(catalogue::catalogue_list());
     static const Known gathered = [&] {

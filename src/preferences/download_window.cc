@@ -1,14 +1,11 @@
 #include "preferences/download_window.h"
 #include "base/clock.h"
-#include <ctime>
 
 namespace preferences {
 
 unsigned minute_of_day() {
-    const std::time_t now = std::time_t(now_unix_ms() / 1000);
-    std::tm local;
-    ::localtime_r(&now, &local);
-    return unsigned(local.tm_hour * 60 + local.tm_min);
+    const std::tm now = local_time();
+    return unsigned(now.tm_hour * 60 + now.tm_min);
 }
 
 bool is_download_window_open(const Settings& settings, unsigned minute) {

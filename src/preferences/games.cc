@@ -27,9 +27,12 @@ Result<> edit(PreferencesDocument& document, const std::string& id, const std::s
     } else if (action == "favorite") {
         game.favorite = TRY(read_switch(value, "Choose a favourite state."));
     } else if (action == "wishlist") {
-        const bool was_wished = std::exchange(game.wishlist, TRY(read_switch(value, "Choose a wishlist state.")));
-        if (game.wishlist && !was_wished) game.wishlist_added_at = now_unix_ms();
-        (game.wishlist ? list_on_wishlist : drop_from_wishlist)(document, id);
+        if (TRY(read_switch(value, "Choose a wishlist state."))) {
+            wish_for(document, id);
+        } else {
+            game.wishlist = false;
+            drop_from_wishlist(document, id);
+        }
     } else if (action == "collection") {
         if (std::ranges::find(game.collections, value) == game.collections.end()) game.collections.push_back(value);
     } else {
@@ -85,9 +88,10 @@ Result<> save_game_to_library(State& state, const std::string& id) {
     return store_game_preferences(state, id, std::move(game));
 }
 
-GamePreferences game_preferences(const PreferencesDocument& document, std::string_view id) {
+const GamePreferences& game_preferences(const PreferencesDocument& document, std::string_view id) {
+    static const GamePreferences says_nothing;
     auto game = document.games.find(id);
-    return game == document.games.end() ? GamePreferences{} : game->second;
+    return game == document.games.end() ? says_nothing : game->second;
 }
 
 GameArtwork& artwork_of(GamePreferences& game) {

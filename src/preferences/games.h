@@ -13,7 +13,7 @@ Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<st
                                               const std::string& action, const std::string& value);
 
 // The game's record, or one that says nothing.
-GamePreferences game_preferences(const PreferencesDocument& document, std::string_view game);
+const GamePreferences& game_preferences(const PreferencesDocument& document, std::string_view game);
 // Where the name of the role's picture stands. The first touch of the artwork keeps the card picture as the hero.
 std::optional<std::string>& picture(GamePreferences& game, ArtworkKind role);
 GameArtwork& artwork_of(GamePreferences& game);

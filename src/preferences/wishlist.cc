@@ -16,6 +16,12 @@ void drop_unwished(PreferencesDocument& document) {
 
 }
 
+void wish_for(PreferencesDocument& document, const std::string& id) {
+    auto& game = document.games[id];
+    if (!std::exchange(game.wishlist, true)) game.wishlist_added_at = now_unix_ms();
+    list_on_wishlist(document, id);
+}
+
 void list_on_wishlist(PreferencesDocument& document, const std::string& game) {
     auto& order = document.wishlist_order;
     if (std::ranges::find(order, game) == order.end()) order.push_back(game);

@@ -1,0 +1,24 @@
+#include "charts/requests.h"
+#include "core/core.h"
+#include "preferences/document.h"
+
+namespace charts {
+namespace {
+
+Result<json::Value> chart_request(Store& store, net::Client& client, Cache& cache, std::stop_token stop,
+                                  std::string action, std::string kind, std::string period,
+                                  std::optional<std::string> snapshot) {
+    const bool is_offline = TRY(store.read([](const Core& core) { return core.preferences->is_offline(); }));
+    return request_chart(client, cache, is_offline, action, {kind, period, snapshot}, std::move(stop));
+}
+
+constexpr commands::Command rows[] = {
+    commands::command<chart_request>("chart_request", commands::Run::task, "action", "kind", "period", "snapshot")
+        .when_interrupted("The chart connection was interrupted."),
+};
+
+}
+}
+
+extern const std::span<const commands::Command> chart_commands;
+constinit const std::span<const commands::Command> chart_commands = charts::rows;

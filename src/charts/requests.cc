@@ -1,0 +1,87 @@
+#include "charts/requests.h"
+#include "base/text.h"
+#include "json/read.h"
+#include "net/endpoints.h"
+
+namespace charts {
+namespace {
+
+using json::Value;
+
+constexpr std::size_t most_days = 30;
+
+struct Failure {
+    const char* message;
+    bool may_use_saved = false;                               // a saved copy can stand in
+};
+
+std::string address_of(const net::Client& client, std::string_view action, const Choice& wanted) {
+    std::vector<std::pair<std::string, std::string>> query = {{"kind", wanted.kind}, {"period", wanted.period}};
+    if (wanted.snapshot) query.emplace_back("snapshot", *wanted.snapshot);
+    return client.endpoints().community + "/api/charts/" + std::string(action) + "?" + encode_form(query);
+}
+
+// Charts are for everybody: nobody's session goes out.
+std::expected<Value, Failure> fetch(net::Client& client, std::string address, std::stop_token stop) {
+    const net::Profile profile{.connect = {}, .head = {}, .read = {}, .whole = net::Seconds(25),
+                               .largest_answer = 2'000'000};
+    auto refuse = [](Failure failure) { return std::unexpected(failure); };
+    auto stream = client.open(profile, {.address = std::move(address), .headers = {{"Accept", "application/json"}},
+                                        .stop = std::move(stop)});
+    if (!stream) return refuse({"Community charts could not be reached.", true});
+    const int status = stream->head().status;
+    if (status == 404) return refuse({"This saved chart is unavailable. Choose the latest published chart."});
+    if (!stream->head().good())
+        return refuse({"Community charts are temporarily unavailable.", status == 429 || status / 100 == 5});
+    const auto content = stream->rest();
+    if (!content && content.error() == net::Failure::too_large)
+        return refuse({"This chart response exceeds its size limit."});
+    if (!content) return refuse({"The chart response was interrupted.", true});
+    auto answer = json::read<Value>(*content);
+    if (!answer || !std::holds_alternative<json::Object>(*answer))
+        return refuse({"The chart response could not be read."});
+    return std::move(*answer);
+}
+
+// Checks what came, and keeps a chart for later.
+Result<> take_in(Cache& cache, std::string_view action, const Choice& wanted, const net::Endpoints& endpoints,
+                 Value& answer) {
+    if (action == "history") {
+        const auto* days = answer.find<json::Array>("items");
+        if (!days || days->size() > most_days) return fail("The chart date list is unavailable.");
+        return {};
+    }
+    const bool* is_published = answer.find<bool>("available");
+    if (!is_published || !*is_published) return {};
+    TRY(validate_chart(answer, wanted, endpoints));
+    if (auto saved = cache.save(answer); !saved) std::get<json::Object>(answer)["cacheWarning"] = saved.error().text;
+    return {};
+}
+
+Value with_transport(Value answer, const char* mode) {
+    std::get<json::Object>(answer)["transport"] = json::Object{{"mode", mode}};
+    return answer;
+}
+
+}
+
+Result<Value> request_chart(net::Client& client, Cache& cache, bool is_offline, std::string_view action,
+                            const Choice& wanted, std::stop_token stop) {
+    if (!is_one_of(action, {"history", "document"})) return fail("Charts support public read-only views.");
+    TRY(validate_choice(wanted));
+    const auto saved = [&]() -> Result<Value> {
+        return with_transport(TRY(action == "history" ? cache.history(wanted) : cache.chart(wanted)), "cached");
+    };
+    if (is_offline) return saved();
+
+    auto answer = fetch(client, address_of(client, action, wanted), std::move(stop));
+    if (!answer) {
+        if (answer.error().may_use_saved)
+            if (auto copy = saved()) return copy;
+        return fail(answer.error().message);
+    }
+    TRY(take_in(cache, action, wanted, client.endpoints(), *answer));
+    return with_transport(std::move(*answer), "online");
+}
+
+}
