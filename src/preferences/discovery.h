@@ -7,7 +7,6 @@ namespace preferences {
 
 struct State;
 
-
 // Drops from the record what the catalogue no longer knows.
 Result<> normalize_discovery(Discovery& discovery);
 Result<> validate_discovery(const Discovery& discovery);

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "json/read.h"
+#include "support/charts.h"
 #include "support/community.h"
 #include "support/folder.h"
 #include <algorithm>
@@ -213,6 +214,7 @@ Reply LocalService::State::revoke(const Asked& asked) {
 // --- The community
 
 Reply LocalService::State::ask_community(const Asked& asked) {
+    if (auto open = public_answer(asked)) return *open;
     const auto session = sha256_hex(asked.header("x-quellspire-session"));
     const auto sign_in = std::ranges::find(memory.sign_ins, session, &SignIn::access);
     if (sign_in == memory.sign_ins.end() || sign_in->access_until <= now_unix_ms())
