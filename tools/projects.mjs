@@ -6,6 +6,7 @@
 //   status             "available", "experimental", "source-only", "build-kit" or "development"
 //   kind, genre        "Source port", "Action"
 //   original           the platform on which the game first appeared: "Macintosh"
+//   system             the same as suggestions tell it, where that differs
 //   text               what it is, in a sentence or two
 //   requirements       what the player must supply
 //   developer, license
@@ -46,10 +47,12 @@ export async function projectsForPages(folder) {
     const projects = games.map(game => {
         const {mode, notes, recipe} = installers[game.id] ?? {};
         const {homepage, license} = published.get(game.id) ?? {};
-        const {id, title, category, status, kind, genre, original, requirements, developer, source, sample} = game;
+        const {
+            id, title, category, status, kind, genre, original, discoverySystem, requirements, developer, source, sample,
+        } = game;
         return {
-            id, title, category, status, kind, genre, original, text: game.description, requirements,
-            developer, license, source: source || undefined, homepage,
+            id, title, category, status, kind, genre, original, system: discoverySystem,
+            text: game.description, requirements, developer, license, source: source || undefined, homepage,
             guide: game.setupGuide ? true : undefined,
             browser: id in editions || undefined,
             mode, notes, program: recipe?.executable,

@@ -58,7 +58,10 @@ struct Chart {
     json::Value document() const {
         auto projects = json::read<std::vector<Charted>>(made_up("charts.json")).value();
         std::erase_if(projects, [&](auto& one) { return !lists(one); });
-        std::ranges::sort(projects, std::greater(), [&](auto& one) { return interest_in(one); });
+        std::ranges::sort(projects, std::greater(), [&](auto& one) {
+            const int age = kind == "releases" ? one.released - days_ago : 0;
+            return interest_in(one) / (age + 1);
+        });
         json::Array rows;
         for (auto& one : projects) rows.emplace_back(row(one));
         return json::Object{{"schemaVersion", std::int64_t{1}}, {"kind", kind}, {"period", period},
@@ -69,7 +72,7 @@ struct Chart {
         json::Array releases;
         if (!one.repo.empty() && one.released >= days_ago)
             releases.emplace_back(json::Object{{"url", one.repo + "/releases/tag/" + one.tag}, {"tag", one.tag},
-                                               {"publishedAt", date(one.released) + "T00:00:00Z"}});
+                                               {"publishedAt", date(one.released) + "T06:40:00Z"}});
         return {{"interest", std::int64_t{interest_in(one)}},
                 {"releases", std::move(releases)},
                 {"project", json::Object{{"id", one.id}, {"title", one.title}, {"requirements", ""},

@@ -1,4 +1,5 @@
 import {useSignal} from '@preact/signals';
+import {useEffect, useRef} from 'preact/hooks';
 import {keepEqual} from './equal';
 
 /// What the core answers to a page's own question, or why it does not. Nothing is there until `look` has asked.
@@ -14,4 +15,28 @@ export function useAnswer<Value>(ask: () => Promise<Value>) {
         }
     };
     return {answer, refusal, look};
+}
+
+/// The answer to a question that the player can change. The last one stays until the next is there, and whatever comes
+/// late for an earlier question does not count.
+export function useLatest<Value>(question: string, ask: () => Promise<Value>) {
+    const answer = useSignal<Value | null>(null), refusal = useSignal(''), isAsking = useSignal(true);
+    const turn = useRef(0);
+    const look = async () => {
+        const mine = ++turn.current, isWanted = () => mine === turn.current;
+        isAsking.value = true;
+        refusal.value = '';
+        try {
+            const latest = await ask();
+            if (isWanted()) answer.value = latest;
+        } catch (refused) {
+            if (isWanted()) refusal.value = (refused as Error).message;
+        }
+        if (isWanted()) isAsking.value = false;
+    };
+    useEffect(() => {
+        void look();
+        return () => void ++turn.current;
+    }, [question]);
+    return {answer, refusal, isAsking, look};
 }

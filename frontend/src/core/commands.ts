@@ -1,8 +1,9 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, CheckSummary, Collection, CollectionRules, Entry, ExecutableBinding, GamePreferences,
+    Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, CheckSummary, Collection, CollectionRules, Entry, ExecutableBinding, GamePreferences,
     GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion,
     OfflineGame, Release, Settings, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, UpdatePolicy,
+    ProjectTag, Discovery,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -51,6 +52,21 @@ export type Commands = {
     delete_collection: (args: {id: string}) => null;
     rank_wishlist: (args: OneGame & {rank: number}) => null;
     restore_wishlist: (args: OneGame & {rank: number; addedAt: number}) => null;
+
+    discovery_action: (args: {
+        action: 'start' | 'next' | 'back' | 'ignore' | 'follow' | 'wishlist' | 'restore' | 'clear-history';
+        gameId?: string;
+        expectedOwner: string;
+        refreshedTags?: string[];
+        tagExcludedProjects?: string[];
+    }) => null;
+    save_discovery_preferences: (args: Pick<Discovery,
+        'includeDevelopment' | 'useLibraryInterests' | 'managedOnly' | 'platform' | 'excludedGenres' | 'systems' | 'genres'
+    > & {expectedOwner: string; excludedTags?: string[]; tagExcludedProjects?: string[]}) => null;
+    chart_request: (args: {
+        action: 'history' | 'document'; kind: ChartKind; period: ChartPeriod; snapshot?: string;
+    }) => ChartHistory | Chart;
+    hub_request: (args: {action: 'community-game-tags'; data: {view: 'discovery-index'}}) => {tags: ProjectTag[]};
 
     local_covers: () => Record<string, Partial<Record<ArtworkRole, string>>>;
     choose_cover: (args: OneGame & {role: ArtworkRole}) => null;

@@ -139,12 +139,69 @@ export interface Layout {
     collections: (Collection & {games: string[]})[];
 }
 
+/// What discovery remembers for the player: filters, and the games to look at.
+export interface Discovery {
+    includeDevelopment: boolean;
+    useLibraryInterests: boolean;
+    /// Which of the player's interests the games of the queue meet.
+    matches: Record<string, {genre: boolean; system: boolean}>;
+    managedOnly: boolean;
+    platform: string;
+    systems: string[];
+    genres: string[];
+    excludedGenres: string[];
+    excludedTags: string[];
+    queue: string[];
+    /// The game that shows; at the end of the queue, its length.
+    cursor: number;
+    visited: string[];
+}
+
+/// A tag that the community gives, with the projects that carry it.
+export interface ProjectTag {
+    name: string;
+    projects: string[];
+}
+
+export type ChartKind = 'interest' | 'releases';
+export type ChartPeriod = '7d' | '30d' | 'all';
+
+/// A published chart, by its day: "2026-12-31".
+export interface ChartDay {
+    id: string;
+    day: string;
+}
+
+export interface ChartRow {
+    project: {id: string; title: string; url: string; thumbnail: string; repo?: string | null};
+    interest: number;
+    releases: {url: string; publishedAt: string; tag: string}[];
+}
+
+/// From where it came: "cached" is a copy that was kept on this computer.
+interface Transported {
+    transport: {mode: 'online' | 'cached'};
+}
+
+export type ChartHistory = Transported & {items: ChartDay[]};
+
+export type Chart = Transported & {
+    /// Without it nothing else is there: no chart has been published yet.
+    available: boolean;
+    snapshot: ChartDay;
+    document: {rows: ChartRow[]};
+    /// The chart before it, if there was one.
+    previousDocument?: {day: string; rows: ChartRow[]} | null;
+    cacheWarning?: string;
+};
+
 export interface Preferences {
     games: Record<string, GamePreferences>;
     collections: Collection[];
     activity: Record<string, Activity>;
     settings: Settings;
     wishlistOrder: string[];
+    discovery: Discovery;
 }
 
 export interface RunningGame {
@@ -206,6 +263,7 @@ export interface Job {
 }
 
 export interface Snapshot {
+    discoveryOwner: string;
     notificationWarning: string | null;
     entries: Entry[];
     preferences: Preferences;

@@ -20,6 +20,9 @@ const byGame = <Value extends {gameId: string}>(list: Value[]) => new Map(list.m
 export const entries = part(from => from.entries, []);
 export const entryOf = computed(() => byGame(entries.value));
 export const preferences = part(from => from.preferences, null);
+/// What discovery remembers, and for whom.
+export const discovery = part(from => from.preferences.discovery, null);
+export const discoveryOwner = part(from => from.discoveryOwner, '');
 export const settings = computed(() => preferences.value?.settings ?? null);
 export const collections = computed(() => preferences.value?.collections ?? []);
 export const downloads = part(from => from.downloads, []);

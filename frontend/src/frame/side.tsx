@@ -27,6 +27,7 @@ const library: Row[] = [
 ];
 const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
+    ['/discover', 'Discover', 'discover'],
 ];
 const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads', DownloadMark],

@@ -12,6 +12,8 @@ export interface Project {
     genre?: string;
     /// The system on which the game first appeared.
     original?: string;
+    /// The same as suggestions tell it, where that differs.
+    system?: string;
     /// What it is, in a sentence or two.
     text?: string;
     /// What the player must bring along.

@@ -17,6 +17,7 @@ import {Refusal, say, unsay} from '../parts/refusal';
 import {Toasts} from '../parts/toast';
 import {Catalogue} from '../views/catalogue';
 import {CollectionPage, Collections} from '../views/collections';
+import {Discover} from '../views/discover';
 import {Downloads} from '../views/downloads';
 import {GamePage} from '../views/game';
 import {Library} from '../views/library';
@@ -33,6 +34,7 @@ const views: Record<string, ComponentType> = {
     'wishlist': Wishlist,
     'collections': Collections,
     'collection': CollectionPage,
+    'discover': Discover,
     'downloads': Downloads,
     'storage': Storage,
     'settings': SettingsPage,

@@ -2,6 +2,7 @@ import {invoke} from '../core/api';
 import type {ProjectPage} from '../core/commands';
 import {checkRelease, choose, releases, saveSettings, settings} from '../core/state';
 import type {Game} from '../library/games';
+import {step} from '../library/discovery';
 import {installable, newerRelease} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Menu} from '../parts/menu';
@@ -49,6 +50,7 @@ export function GameMenu({game}: {game: Game}) {
                 <Button act={toggle('followed')}>
                     {choices.followed ? 'Stop following its releases' : 'Follow its releases'}
                 </Button>
+                {choices.ignored && <Button act={() => step('restore', id)}>Suggest it again in Discover</Button>}
                 {isMissing && (
                     <Button act={toggle('librarySaved')}>
                         {choices.librarySaved ? 'Take out of the library' : 'Keep in the library'}

@@ -1,0 +1,124 @@
+import {signal, useSignal} from '@preact/signals';
+import {useMemo} from 'preact/hooks';
+import {useLatest} from '../core/answer';
+import {invoke} from '../core/api';
+import type {Chart, ChartDay, ChartHistory, ChartKind, ChartPeriod, ChartRow} from '../core/records';
+import {settings} from '../core/state';
+import {ago, date} from '../core/words';
+import {Cover} from '../cover/cover';
+import {projectOf} from '../library/catalogue';
+import {gameOf} from '../library/games';
+import {Button} from '../parts/button';
+import {Choice, Empty, Progress, Select} from '../parts/controls';
+import {sortOf} from '../parts/game-card';
+import {Icon} from '../parts/icon';
+import {Window} from '../parts/window';
+import './discover-charts.css';
+
+const kind = signal<ChartKind>('interest');
+const period = signal<ChartPeriod>('7d');
+/// The published chart that shows; none: the latest.
+const snapshot = signal('');
+
+const dayOf = (day: string) => date(`${day}T00:00`);              // as a day here, not as midnight far away
+
+interface Ranked extends ChartRow {
+    /// Its rank in the chart before; none when it is new there.
+    before?: number;
+}
+
+function ranked({document, previousDocument}: Chart): Ranked[] {
+    const before = new Map(previousDocument?.rows.map(({project}, at) => [project.id, at + 1]));
+    return document.rows.map(row => ({...row, before: before.get(row.project.id)}));
+}
+
+function Change({rank, before}: {rank: number; before?: number}) {
+    if (!before) return <small class="news">New</small>;
+    const rise = before - rank;
+    if (!rise) return <small>–</small>;
+    return (
+        <small class={rise > 0 ? 'good' : ''} aria-label={`${rise > 0 ? 'Up' : 'Down'} ${Math.abs(rise)}`}>
+            <Icon name={rise > 0 ? 'up' : 'down'} />{Math.abs(rise)}
+        </small>
+    );
+}
+
+/// A project that the catalogue lacks shows the picture that the chart names for it, when that can be had.
+function Thumbnail({project: {id, title, thumbnail}}: ChartRow) {
+    const hasFailed = useSignal(false), project = projectOf.value.get(id);
+    if (project || hasFailed.value || settings.value?.offline)
+        return <Cover id={id} title={title} category={project?.category ?? 'Games'} />;
+    const address = new URL(thumbnail, 'https://community.tolvu.example').href;
+    return <img class="cover" src={address} alt="" decoding="async" onError={() => (hasFailed.value = true)} />;
+}
+
+function Row({row, rank, isCompared}: {row: Ranked; rank: number; isCompared: boolean}) {
+    const {project: {id, title, url, repo}, releases: [latest]} = row;
+    const isKnown = projectOf.value.has(id), page = [url, repo].find(link => link?.startsWith('https:')) ?? undefined;
+    return (
+        <a class="charted" href={isKnown ? `#/game/${id}` : page}>
+            <b>{rank}</b>
+            {isCompared ? <Change rank={rank} before={row.before} /> : <i />}
+            <Thumbnail {...row} />
+            <span>
+                {title}
+                <small>{isKnown ? sortOf(gameOf(id)) : 'Not in your catalogue yet'}</small>
+            </span>
+            {latest && <span>{latest.tag}<small>{ago(Date.parse(latest.publishedAt))}</small></span>}
+        </a>
+    );
+}
+
+/// Which chart it is, as far as the answer tells.
+function about({transport, snapshot: {day}, previousDocument: before, cacheWarning}: Chart): string {
+    if (transport.mode === 'cached') return `Saved copy of ${dayOf(day)}`;
+    return cacheWarning ?? (before ? `Compared with ${dayOf(before.day)}` : 'The first of its kind');
+}
+
+function Days({days}: {days: ChartDay[]}) {
+    const [latest, ...earlier] = days;
+    return latest && (
+        <Select label="Day" value={snapshot.value} change={id => (snapshot.value = id)}
+            options={[['', dayOf(latest.day)], ...earlier.map(({id, day}) => [id, dayOf(day)] as const)]} />
+    );
+}
+
+function choose<Value>(choice: {value: Value}) {
+    return (value: Value) => {
+        choice.value = value;
+        snapshot.value = '';                                  // each chart has days of its own
+    };
+}
+
+export function Charts() {
+    const which = {kind: kind.value, period: period.value}, day = snapshot.value;
+    const shared = `${which.kind} ${which.period} ${settings.value?.offline}`;
+    const days = useLatest(shared, () => invoke('chart_request', {action: 'history', ...which}) as Promise<ChartHistory>);
+    const chart = useLatest(`${shared} ${day}`,
+        () => invoke('chart_request', {action: 'document', ...which, ...(day && {snapshot: day})}) as Promise<Chart>);
+    const shown = chart.answer.value?.available ? chart.answer.value : null;
+    const rows = useMemo(() => shown && ranked(shown), [shown]);
+    return (
+        <div class={`charts ${chart.isAsking.value ? 'waiting' : ''}`}>
+            {shown && !chart.refusal.value && <small class="beside-tabs">{about(shown)}</small>}
+            <div class="filters">
+                <Choice label="Chart" value={kind.value} change={choose(kind)}
+                    options={[['interest', 'Popular'], ['releases', 'New releases']]} />
+                <Choice label="Period" value={period.value} change={choose(period)}
+                    options={[['7d', '7 days'], ['30d', '30 days'], ['all', 'All time']]} />
+                <Days days={days.answer.value?.items ?? []} />
+            </div>
+            {chart.refusal.value ? (
+                <Empty title="This chart cannot be shown">
+                    <p role="alert">{chart.refusal}</p>
+                    <Button kind="primary" act={chart.look}>Try again</Button>
+                </Empty>
+            ) : rows ? (
+                <Window items={rows} least={0} gap={2} heightOf={() => 64} label="Chart"
+                    draw={(row, at) => <Row row={row} rank={at + 1} isCompared={!!shown!.previousDocument} />} />
+            ) : chart.isAsking.value ? <Progress label="The chart is on its way" /> : (
+                <Empty title="No chart yet"><p>The first one is published when there is something to count.</p></Empty>
+            )}
+        </div>
+    );
+}
