@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <string_view>
 
+void chart_benchmarks();
 void document_benchmarks();
 void install_benchmarks();
 int install_once(const char* digest, const char* package);
@@ -13,6 +14,7 @@ void request_benchmarks();
 int main(int count, char** words) {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
+    chart_benchmarks();
     document_benchmarks();
     json_benchmarks();
     launch_benchmarks();
