@@ -51,6 +51,7 @@ struct Catalogue {
         std::string index = text_in(documents / "projects.json");
         for (const Published& one : published) publish(one, index);
         publish(engine, index);
+        index = std::regex_replace(index, std::regex(R"("bytes": \d+)"), R"("bytes": 0)");
         write_text(documents / "projects.json", index);
         const auto command = fmt::format("node '{}' '{}'", (root / "tools/pins.mjs").native(), documents.path.native());
         REQUIRE(std::system(command.c_str()) == 0);
