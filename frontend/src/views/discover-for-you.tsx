@@ -166,11 +166,11 @@ export function ForYou() {
     }, []);
     return (
         <div class="for-you">
-            {cursor < queue.length ? <Stage game={gameOf(queue[cursor])} side={last.current.side} />
-                : queue.length ? <Summary queue={queue} /> : <Beginning />}
             <Button kind="quiet" icon="settings" class="beside-tabs" aria-expanded={isTasteOpen.value}
                 onClick={() => (isTasteOpen.value = !isTasteOpen.value)}>What you like</Button>
             {isTasteOpen.value && <Taste />}
+            {cursor < queue.length ? <Stage game={gameOf(queue[cursor])} side={last.current.side} />
+                : queue.length ? <Summary queue={queue} /> : <Beginning />}
             {queue.length > 0 && <Dozen queue={queue} cursor={cursor} />}
         </div>
     );
