@@ -62,7 +62,8 @@ TEST_CASE("excluded tags and the projects that carry them always come together")
     // What is excluded now leaves the queue at once, and the player stays where they are.
     CHECK(player.act(R"({"action": "next"})") == "null");
     const auto queue = player.record().queue;
-    CHECK(player.prefer(fmt::format(R"("excludedTags": ["Retro"], "tagExcludedProjects": ["{}"])", queue[0])) == "null");
+    const auto excluded = fmt::format(R"("excludedTags": ["Retro"], "tagExcludedProjects": ["{}"])", queue[0]);
+    CHECK(player.prefer(excluded) == "null");
     CHECK(player.record().cursor == 0);
     CHECK(player.record().queue.front() == queue[1]);
 }

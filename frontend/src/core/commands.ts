@@ -1,9 +1,9 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, CheckSummary, Collection, CollectionRules, Entry, ExecutableBinding, GamePreferences,
-    GameStorage, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion,
-    OfflineGame, Release, Settings, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, UpdatePolicy,
-    ProjectTag, Discovery,
+    Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, CheckSummary, Collection, CollectionRules,
+    Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, Integrity, JobStatus, LaunchProfileChange,
+    LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag, Release, Settings,
+    ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, UpdatePolicy,
 } from './records';
 
 type OneGame = {gameId: string};

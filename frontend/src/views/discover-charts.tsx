@@ -93,7 +93,8 @@ function choose<Value>(choice: {value: Value}) {
 export function Charts() {
     const which = {kind: kind.value, period: period.value}, day = snapshot.value;
     const shared = `${which.kind} ${which.period} ${settings.value?.offline}`;
-    const days = useLatest(shared, () => invoke('chart_request', {action: 'history', ...which}) as Promise<ChartHistory>);
+    const days = useLatest(shared,
+        () => invoke('chart_request', {action: 'history', ...which}) as Promise<ChartHistory>);
     const chart = useLatest(`${shared} ${day}`,
         () => invoke('chart_request', {action: 'document', ...which, ...(day && {snapshot: day})}) as Promise<Chart>);
     const shown = chart.answer.value?.available ? chart.answer.value : null;

@@ -96,7 +96,10 @@ function Summary({queue}: {queue: string[]}) {
                 </ul>
             )}
             <h2>{kept || 'Nothing for you this time'}</h2>
-            <p>{kept ? 'There is more to see whenever you like.' : 'Say what you like, and the next round fits better.'}</p>
+            <p>
+                {kept ? 'There is more to see whenever you like.'
+                    : 'Say what you like, and the next round fits better.'}
+            </p>
             <div class="buttons">
                 <Button kind="primary" icon="discover" aria-keyshortcuts="ArrowRight" act={once(startQueue)}>
                     Next round
@@ -142,7 +145,8 @@ function Dozen({queue, cursor}: {queue: string[]; cursor: number}) {
                     const {title, category, choices} = gameOf(id);
                     const verdict = at < cursor && verdicts.find(({field}) => choices[field]);
                     return (
-                        <li key={id} class={at < cursor ? 'seen' : ''} aria-current={at === cursor ? 'step' : undefined}>
+                        <li key={id} class={at < cursor ? 'seen' : ''}
+                            aria-current={at === cursor ? 'step' : undefined}>
                             <Cover id={id} title={title} category={category} />
                             {verdict && <Icon name={verdict.icon} />}
                         </li>

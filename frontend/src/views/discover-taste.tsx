@@ -10,7 +10,7 @@ import {say} from '../parts/refusal';
 import './discover-taste.css';
 
 export const resetHistory = () => confirm('Reset viewed history',
-    `${count(discovery.value!.visited.length, 'game')} that you have seen may be suggested again, and a new round begins.`,
+    `${count(discovery.value!.visited.length, 'game')} that you have seen may be suggested again. A new round begins.`,
     'Reset', () => step('clear-history'));
 
 type Mark = 'wanted' | 'unwanted' | '';
