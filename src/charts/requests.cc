@@ -38,6 +38,7 @@ std::expected<Value, Failure> fetch(net::Client& client, std::string address, st
         return refuse({"This chart response exceeds its size limit."});
     if (!content) return refuse({"The chart response was interrupted.", true});
     auto answer = json::read<Value>(*content);
+    if (answer == Value(nullptr)) return json::Object();      // nothing is published
     if (!answer || !std::holds_alternative<json::Object>(*answer))
         return refuse({"The chart response could not be read."});
     return std::move(*answer);

@@ -86,6 +86,8 @@ TEST_CASE("charts are asked for without a session, and saved copies stand in onl
     }
     player.publish({200, R"({"available": false, "transport": 7})"});
     CHECK(player.ask("document") == R"({"available":false,"transport":{"mode":"online"}})");
+    player.publish({200, "null"});
+    CHECK(player.ask("document") == R"({"transport":{"mode":"online"}})");
     CHECK(player.ask("documents") == "! Charts support public read-only views.");
 }
 
