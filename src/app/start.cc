@@ -62,6 +62,7 @@ public:
     // The pages decide what the main window's button does.
     bool may_close(const std::string& window) override { return window != shell::main_window.label; }
     void destroyed(const std::string&) override { shell.emit("tolvu-window-lifecycle"); }
+    void screen_lost() override { if (auto core = store.lock()) launch::end_sessions(**core); }
     void started_again(const Arguments& arguments) override;
 
 private:

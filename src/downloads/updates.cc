@@ -23,6 +23,13 @@ bool wants_launch_update(const Core& core, std::string_view game) {
            entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !is_testing(*entry);
 }
 
+// An update that has to wait for hours keeps nobody from playing.
+bool installs_soon(const Core& core, const Job& job) {
+    return is_active(job.status) && !core.preferences->is_offline() && !job_hold_reason(core, job) &&
+           job.retry.next_at <= now_unix_ms() + 60'000 &&
+           preferences::is_download_window_open(core.preferences->document().settings);
+}
+
 }
 
 std::vector<Update> list_pending_updates(const Core& core) {
@@ -90,12 +97,6 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     }));
     queue.bell.ring();
     return true;
-}
-
-bool installs_soon(const Core& core, const Job& job) {
-    return is_active(job.status) && !core.preferences->is_offline() && !job_hold_reason(core, job) &&
-           job.retry.next_at <= now_unix_ms() + 60'000 &&
-           preferences::is_download_window_open(core.preferences->document().settings);
 }
 
 Result<> refuse_play_before_update(Core& core, const std::string& game) {

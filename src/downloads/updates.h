@@ -18,8 +18,6 @@ void reconcile_policy_pauses(Core& core);
 
 // Queues the game's update, or resumes it, if its policy wants that now. Whether it did.
 Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin);
-// Whether a queued update is about to install. One that has to wait for hours keeps nobody from playing.
-bool installs_soon(const Core& core, const Job& job);
 // Asked before the game is played: refuses while an update that its policy wants first is about to install. Looks for a
 // newer release when the known one is old.
 Result<> require_reviewed_update_before_play(Store& store, net::Client& client, const std::string& game);

@@ -9,6 +9,7 @@ namespace files {
 Result<std::string> sha256_file(const Path& path, const GoOn& go_on = always);
 Result<Path> validate_local_folder(const Path& path);         // canonical
 
+// Reads the whole program, unless it did so since its last change: up to 1 GB, which nobody should wait for.
 struct Executable { Path path; std::string sha256; };
 Result<Executable> validate_windows_executable(const Path& path);
 

@@ -17,12 +17,14 @@ namespace {
 using community::Account, files::Path;
 using Text = std::string;
 
-Result<std::uint32_t> launch_game(Store& store, net::Client& client, Account& account, Text game) {
-    return launch::play(store, client, account, game, Account::PlayMode::online);
+Result<std::uint32_t> launch_game(Store& store, net::Client& client, Account& account, std::stop_token stop,
+                                  Text game) {
+    return launch::play(store, client, account, game, Account::PlayMode::online, stop);
 }
 
-Result<std::uint32_t> launch_offline_game(Store& store, net::Client& client, Account& account, Text game) {
-    return launch::play(store, client, account, game, Account::PlayMode::offline);
+Result<std::uint32_t> launch_offline_game(Store& store, net::Client& client, Account& account, std::stop_token stop,
+                                  Text game) {
+    return launch::play(store, client, account, game, Account::PlayMode::offline, stop);
 }
 
 // Nothing when the player cancelled.
@@ -67,10 +69,12 @@ Result<launch::ProfilesView> game_launch_profiles(Core& core, Text game) {
     return view_launch_profiles(TRY(launch::read_launch_profiles(core.data_folder)), entry);
 }
 
-Result<launch::ProfilesView> change_game_launch_profile(Core& core, Text game, launch::ExecutableBinding expected,
+Result<launch::ProfilesView> change_game_launch_profile(Store& store, Text game, launch::ExecutableBinding expected,
                                                         launch::Change change) {
-    TRY(storage::ensure_game_not_busy(core, game));
-    return change_launch_profiles(core.data_folder, TRY(entry_of(core, game)), expected, change);
+    if (std::holds_alternative<launch::SaveProfile>(change)) launch::read_program_ahead(store, game);
+    auto core = TRY(store.lock());
+    TRY(storage::ensure_game_not_busy(*core, game));
+    return change_launch_profiles(core->data_folder, TRY(entry_of(*core, game)), expected, change);
 }
 
 Result<std::optional<Path>> choose_launch_profile_folder(shell::Shell& shell) {
@@ -104,36 +108,36 @@ constinit const json::Record Outcome::table = {"ShortcutOutcome", json::strict, 
     json::required("error", &Outcome::error)}};
 
 Result<std::uint32_t> play_shortcut(Store& store, net::Client& client, Account& account, const Uuid& token,
-                                    Account::PlayMode mode) {
+                                    Account::PlayMode mode, std::stop_token stop) {
     auto core = TRY(store.lock());
     const Text game = TRY(launch::game_of_shortcut(core->data_folder, token));
     if (!core->library->find(game))
         return fail("The game for this Windows shortcut is no longer installed or linked. Add it to your library "
                     "to play.");
     core.release();
-    return launch::play(store, client, account, game, mode);
+    return launch::play(store, client, account, game, mode, stop);
 }
 
 // Nothing when none waits.
 Result<std::optional<Outcome>> play_pending_library_shortcut(Store& store, net::Client& client, Account& account,
-                                                             launch::ShortcutRequests& requests) {
+                                                             launch::ShortcutRequests& requests,
+                                                             std::stop_token stop) {
     const auto mode = TRY(account.shortcut_play_mode());
     const auto token = TRY(requests.take());
     if (!token) return std::nullopt;
-    const auto played = play_shortcut(store, client, account, *token, mode);
+    const auto played = play_shortcut(store, client, account, *token, mode, stop);
     return played ? Outcome() : Outcome{played.error().text};
 }
 
-constexpr std::string_view launch_interrupted = "Game launch was interrupted. Please try again.",
-                           choose_rom = "Choose your ROM from the main library.",
+constexpr std::string_view choose_rom = "Choose your ROM from the main library.",
                            rom_interrupted = "ROM selection was interrupted.",
                            manage_shortcuts = "Open the main Tolvu library to manage shortcuts.",
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
 constexpr Command rows[] = {
-    command<launch_game>("launch_game", Run::task, "gameId").when_interrupted(launch_interrupted),
+    command<launch_game>("launch_game", Run::task, "gameId").when_interrupted(launch::launch_interrupted),
     command<launch_offline_game>("launch_offline_game", Run::task, "gameId")
-        .only("main", "Open the main Tolvu window to play offline.").when_interrupted(launch_interrupted),
+        .only("main", "Open the main Tolvu window to play offline.").when_interrupted(launch::launch_interrupted),
     command<launch::stop_game>("stop_game", Run::at_once, "gameId"),
     command<choose_working_directory>("choose_working_directory", Run::task, "gameId", "reset"),
     command<choose_game_cartridge>("choose_game_cartridge", Run::task, "gameId")
@@ -150,7 +154,7 @@ constexpr Command rows[] = {
     command<change_library_shortcut>("change_library_shortcut", Run::task, "gameId", "location", "action")
         .only("main", manage_shortcuts).when_interrupted("The shortcut action was interrupted."),
     command<play_pending_library_shortcut>("play_pending_library_shortcut", Run::task)
-        .only("main", "Open the main Tolvu library to use a shortcut.").when_interrupted(launch_interrupted),
+        .only("main", "Open the main Tolvu library to use a shortcut.").when_interrupted(launch::launch_interrupted),
 };
 
 }

@@ -16,44 +16,29 @@
 namespace launch {
 namespace {
 
-// Large programs take a while to hash. Whoever needs the digest under the library lock later finds it done.
-void hash_ahead(Store& store, std::string_view game) {
-    std::shared_ptr<const library::Entry> entry;
-    if (auto core = store.lock()) entry = (*core)->library->share(game);
-    if (entry) (void)files::validate_windows_executable(entry->executable);
-}
-
-bool is_ready_installation(const library::Entry* entry) {
-    return entry && entry->managed && !catalogue::is_setup_mode(entry->game_id);
-}
-
-// An installed game can be played while the launcher fetches an update by itself, or one that has to wait anyway. What
-// the player asked for comes first, and nothing starts while files are put in place.
-bool keeps_from_playing(const Core& core, const downloads::Job& job) {
-    using enum downloads::Status;
-    if (job.status == extracting || job.status == activating) return true;
-    if (job.origin == downloads::Origin::automatic) return false;
-    if (job.origin == downloads::Origin::on_launch) return downloads::installs_soon(core, job);
-    return !downloads::job_hold_reason(core, job);
-}
-
+// An installed game can be played while its update waits or is fetched: that goes on when the game has ended. Nothing
+// starts while files are put in place. Whatever else downloads can be cancelled first, but not offline.
 Result<> check_playable(const Core& core, std::string_view game) {
+    using enum downloads::Status;
     if (auto busy = storage::who_is_busy(core, game)) return fail(busy->sentence());
-    const bool waits = std::ranges::any_of(core.downloads->jobs(), [&](const downloads::Job& job) {
-        return job.game_id == game && is_active(job.status) && keeps_from_playing(core, job);
+    const bool installs = std::ranges::any_of(core.downloads->jobs(), [&](const downloads::Job& job) {
+        return job.game_id == game && (job.status == extracting || job.status == activating);
     });
-    if (waits || !is_ready_installation(core.library->find(game))) return storage::ensure_game_not_busy(core, game);
+    const library::Entry* entry = core.library->find(game);
+    const bool is_installed = entry && entry->managed && !catalogue::is_setup_mode(game);
+    if (installs || !(is_installed || core.preferences->is_offline())) return storage::ensure_game_not_busy(core, game);
     return {};
 }
 
 }
 
 Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, const std::string& game,
-                           Account::PlayMode mode) {
+                           Account::PlayMode mode, std::stop_token stop) {
     // What may use the network comes first. Cloud saves follow the update.
     if (mode == Account::PlayMode::online) TRY(downloads::require_reviewed_update_before_play(store, client, game));
-    hash_ahead(store, game);
+    read_program_ahead(store, game);
     auto core = TRY(store.lock());
+    if (stop.stop_requested()) return fail(launch_interrupted);             // all the above may have taken long
     if (mode == Account::PlayMode::offline) {
         TRY(account.check_offline_play(*core));
         const library::Entry* entry = core->library->find(game);
@@ -65,13 +50,23 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
     const auto profile = TRY(unprepared_retroarch_profile(core->data_folder, entry));
     if (!profile) return start_entry(*core, entry);
 
-    core.release();                                           // thousands of files are copied
-    TRY(prepare_retroarch_profile(*profile, entry.managed->current));
+    {
+        const storage::Operation preparing(store, *core, game);             // also for a second Play
+        core.release();                                       // thousands of files are copied
+        TRY(prepare_retroarch_profile(*profile, entry.managed->current, stop));
+    }
     auto core_again = TRY(store.lock());
+    if (stop.stop_requested()) return fail(launch_interrupted);
     if (mode == Account::PlayMode::offline) TRY(account.check_offline_play(*core_again));
     if (!entries_equal(TRY(entry_to_start(*core_again, game)), entry))
         return fail("The installation or launch profile changed during setup. Please try Play again.");
     return start_entry(*core_again, entry);
+}
+
+void read_program_ahead(Store& store, std::string_view game) {
+    std::shared_ptr<const library::Entry> entry;
+    if (auto core = store.lock()) entry = (*core)->library->share(game);
+    if (entry) (void)files::validate_windows_executable(entry->executable);
 }
 
 Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {

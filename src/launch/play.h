@@ -13,7 +13,12 @@ namespace launch {
 
 using community::Account;
 Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, const std::string& game,
-                           Account::PlayMode mode);
+                           Account::PlayMode mode, std::stop_token stop);
+inline constexpr const char* launch_interrupted = "Game launch was interrupted. Please try again.";
+
+// Large programs take a while to read. Whoever has the game's checked under the library lock does this before: what did
+// not change since is not read again.
+void read_program_ahead(Store& store, std::string_view game);
 
 // The game's library entry as Play starts it.
 Result<library::Entry> entry_to_start(const Core& core, std::string_view game);

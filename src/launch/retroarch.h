@@ -10,8 +10,9 @@ using files::Path;
 // The profile's configuration, or nothing when there is none yet.
 Result<std::optional<Path>> find_retroarch_configuration(const Path& profile);
 
-// Answers the configuration, which is made when it is missing. That may take a while.
-Result<Path> prepare_retroarch_profile(const Path& profile, const library::InstalledVersion& package);
+// Answers the configuration, which is made when it is missing. That may take a while; nothing half done stays.
+Result<Path> prepare_retroarch_profile(const Path& profile, const library::InstalledVersion& package,
+                                       std::stop_token stop = {});
 
 // The profile that has to be prepared before the entry can be started, if any.
 Result<std::optional<Path>> unprepared_retroarch_profile(const Path& data_folder, const library::Entry& entry);

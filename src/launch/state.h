@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/uuid.h"
 #include "launch/launch.h"
+#include "preferences/activity.h"
 
 namespace launch {
 
@@ -36,6 +37,7 @@ struct State {
     files::Path configuration_folder;                         // tells how Windows programs start
     std::map<std::string, TrackedGame, std::less<>> games;
     std::map<std::string, Preparation, std::less<>> preparations;
+    std::vector<preferences::PlayReport> unwritten;           // of games that have ended
 };
 
 }

@@ -1,7 +1,6 @@
 #include "launch/tracking.h"
 #include "community/session.h"
 #include "launch/left_running.h"
-#include "preferences/activity.h"
 
 namespace launch {
 
@@ -35,17 +34,22 @@ PlayReport last_report_of(const std::string& game, const TrackedGame& tracked, s
     return report;
 }
 
-// In one go. When that is refused, each by itself: one odd game does not cost the others their time.
-void record(Core& core, std::span<const PlayReport> reports) {
+bool write(Core& core, std::span<const PlayReport> reports) {
+    const auto recorded = record_play(*core.preferences, reports);
+    if (!recorded) return core.warning = recorded.error().text, false;
+    for (auto& report : reports)
+        if (!report.finished) running_game(core, report.game)->counted_seconds = report.session_seconds;
+    return true;
+}
+
+// In one go. When that is refused, each by itself: one odd game does not cost the others their time. A game that runs
+// reports again; what tells of an end is kept until it is written.
+void record(Core& core, std::span<PlayReport> reports) {
     if (reports.empty()) return;
-    if (auto recorded = record_play(*core.preferences, reports); recorded) {
-        for (auto& report : reports)
-            running_game(core, report.game)->counted_seconds = report.session_seconds;
-    } else if (reports.size() == 1) {
-        core.warning = recorded.error().text;
-    } else {
-        for (auto& report : reports) record(core, {&report, 1});
-    }
+    core.warning.reset();
+    if (write(core, reports)) return;
+    for (auto& report : reports)
+        if (!write(core, {&report, 1}) && report.finished) core.launch->unwritten.push_back(std::move(report));
 }
 
 }
@@ -73,7 +77,7 @@ TrackedGame* running_game(const Core& core, std::string_view game) {
 }
 
 void watch_tracked_games(Core& core) {
-    std::vector<PlayReport> reports;
+    auto reports = std::exchange(core.launch->unwritten, {});
     std::vector<std::string> ended;
     for (auto& [game, tracked] : core.launch->games) {
         const bool has_ended = tracked.process.has_ended();

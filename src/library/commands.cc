@@ -38,10 +38,11 @@ Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optio
         shell.pick({.title = "Choose the executable for " + title, .filters = {{"Windows executable", {"exe"}}}});
     if (!program) return std::nullopt;
 
+    auto checked = TRY(files::validate_windows_executable(*program));        // reads all of it
     auto core = TRY(store.lock());
     if (!id) id = fresh_custom_id(*core->library);
     TRY(ensure_game_not_busy(*core, *id));
-    TRY(import_executable(*core->library, *id, title, *program));
+    TRY(import_executable(*core->library, *id, title, std::move(checked)));
     return library_entry_view(*core->library->find(*id));
 }
 

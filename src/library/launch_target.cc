@@ -34,11 +34,11 @@ bool is_setup_program(const Entry& entry, const Path& program) {
 
 }
 
-Result<> import_executable(State& state, const std::string& game, std::string_view given_title, const Path& chosen) {
+Result<> import_executable(State& state, const std::string& game, std::string_view given_title,
+                           files::Executable program) {
     if (!is_game_id(game)) return fail("Unknown game identifier.");
     std::string title = TRY(check_text(given_title, 120));
     if (title.empty()) return fail("Give this game a title.");
-    auto program = TRY(files::validate_windows_executable(chosen));
     const Entry* old = state.find(game);
     if (old && is_setup_program(*old, program.path))
         return fail("Choose the game executable created by setup. This file runs the setup wizard.");

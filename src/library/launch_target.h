@@ -4,8 +4,8 @@
 // What Play starts for a game, and how, as the player decides it.
 namespace library {
 
-// Adds the program to the library, or puts it in the place of what the game started so far.
-Result<> import_executable(State& state, const std::string& game, std::string_view title, const Path& program);
+// Adds the checked program to the library, or puts it in the place of what the game started so far.
+Result<> import_executable(State& state, const std::string& game, std::string_view title, files::Executable program);
 
 Result<> save_launch_options(State& state, std::string_view game, std::string_view arguments,
                              std::string_view version_label);

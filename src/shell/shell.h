@@ -77,6 +77,7 @@ public:
     virtual void placed(const std::string& /*window*/, const Rectangle&) {}
     virtual void tray_clicked(TrayClick) {}
     virtual void exiting() {}                                 // the last call, before the loop ends
+    virtual void screen_lost() {}                             // the process ends as soon as this returns
 };
 
 // Every operation may be called from any thread; those that answer something wait for the window thread.

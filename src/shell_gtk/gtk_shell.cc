@@ -8,6 +8,7 @@
 #include "shell_gtk/window.h"
 #include <fmt/format.h>
 #include <glib-unix.h>
+#include <X11/Xlib.h>
 
 namespace shell {
 
@@ -25,6 +26,16 @@ Ref<GdkPixbuf> load_icon() {
     return icon;
 }
 
+Listener* program = nullptr;                                  // for Xlib, whose handler is told nothing else
+
+// When the player logs out, the X server may go first. Xlib ends the process then, whatever its handler does.
+void expect_lost_screen() {
+    XSetIOErrorHandler([](Display*) -> int {
+        if (auto* told = std::exchange(program, nullptr)) told->screen_lost();
+        _exit(1);
+    });
+}
+
 class GtkShell final : public Shell {
 public:
     GtkShell() : icon(load_icon()) {
@@ -38,13 +49,14 @@ public:
             g_unix_signal_add(signal, [](gpointer self) -> gboolean { return static_cast<GtkShell*>(self)->quit(0), G_SOURCE_CONTINUE; }, this);
     }
 
-    void listen(Listener& theirs) override { listener = &theirs; }
+    void listen(Listener& theirs) override { program = listener = &theirs; }
     void serve(std::string scheme, MediaHandler handler) override { pages.serve(scheme, std::move(handler)); }
     int run() override {
         g_main_loop_run(loop.get());
         opened.clear();                                       // with the dialogs for which others wait
         gdk_display_flush(gdk_display_get_default());         // the program may need a moment more than its windows
         thread.end();
+        program = nullptr;
         return code;
     }
     void quit(int with_code) override {
@@ -151,6 +163,7 @@ std::unique_ptr<Shell> make_gtk_shell() {
         g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", FALSE);
     gdk_set_allowed_backends("x11");                          // Wayland desktops have it too, and there no window could be placed
     if (!gtk_init_check(nullptr, nullptr)) return nullptr;
+    expect_lost_screen();
     return std::make_unique<GtkShell>();
 }
 

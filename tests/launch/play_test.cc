@@ -32,8 +32,18 @@ struct Player : Profile {
         (*core)->launch->configuration_folder = folder.path;
         REQUIRE((*core)->preferences->change([](auto& next) { next.settings.offline = false; }));
         for (std::string game : {"openttd", "zelda64"})
-            REQUIRE(import_executable(*(*core)->library, game, game,
-                                      write_program(folder / "programs" / game / "Game.exe", game)));
+            REQUIRE(import_executable(*(*core)->library, game, game, program("programs/" + game + "/Game.exe")));
+    }
+    files::Executable program(const std::string& path) const {
+        return files::validate_windows_executable(write_program(folder / path, path)).value();
+    }
+    // As the launcher installs it, with these files beside its program.
+    void install(const std::string& game, const std::string& path, std::vector<files::OwnedFile> files = {}) {
+        const auto checked = program(path);
+        library::Entry entry{.game_id = game, .executable = checked.path, .sha256 = checked.sha256};
+        entry.managed.emplace().current = {
+            .root = folder / "games" / game / "release-1", .executable = checked.path, .files = std::move(files)};
+        REQUIRE(put_library_entry(*store.lock().value()->library, entry));
     }
     std::string play(std::string_view game) {
         return (*this)("launch_game", fmt::format(R"({{"gameId":"{}"}})", game));
@@ -138,19 +148,70 @@ TEST_CASE("many games cost one save at a time, and one odd game none of the othe
     CHECK(activity("game-49").sessions.size() == 1);
 }
 
-TEST_CASE("RetroArch gets its own profile before its first start") {
+TEST_CASE("a session that ends while nothing can be saved is written as soon as that works again") {
     Player player;
-    const auto root = player.folder / "games/retroarch/release-1", program = root / "RetroArch-Win64/retroarch.exe";
-    const auto checked = files::validate_windows_executable(write_program(program)).value();
-    library::Entry entry{.game_id = "retroarch", .executable = checked.path, .sha256 = checked.sha256};
-    entry.managed.emplace().current = {.root = root, .executable = checked.path};
-    REQUIRE(put_library_entry(*player.store.lock().value()->library, entry));
+    player.play("openttd");
+    const auto blocked = player.folder / "preferences-v1.json.tmp";
+    std::filesystem::create_directory(blocked);
+    ClocksAhead later(14s);
+    player.runner.end();
+    player.wait_for_end("openttd");
+    player.watch();
+    CHECK(player("snapshot").find(R"("warning":"Could not save local data.")") != std::string::npos);
+    CHECK(player.activity("openttd").sessions.empty());
+
+    std::filesystem::remove(blocked);
+    player.watch();
+    CHECK(player("snapshot").find(R"("warning":null)") != std::string::npos);
+    REQUIRE(player.activity("openttd").sessions.size() == 1);
+    CHECK(player.activity("openttd").total_seconds >= 14);
+    player.watch();
+    CHECK(player.activity("openttd").sessions.size() == 1);
+}
+
+TEST_CASE("RetroArch gets its own profile before its first start, for which a second Play waits") {
+    Player player;
+    const std::string root = "games/retroarch/release-1/RetroArch-Win64";
+    std::filesystem::create_directories(player.folder / root / "assets");
+    write_text(player.folder / root / "assets/menu.png", "picture");
+    player.install("retroarch", root + "/retroarch.exe",
+                   {{.path = "RetroArch-Win64/assets/menu.png", 
+                     .sha256 = files::sha256_file(player.folder / root / "assets/menu.png").value(), .bytes = 7}});
+    std::string second;
+    files::interfere([&](files::Step step, const files::Path& path) {
+        if (step == files::Step::create && path.filename() == "menu.png") second = player.play("retroarch");
+        return files::Failure();
+    });
     player.play("retroarch");
+    files::interfere({});
+    CHECK(second == "! Wait for the library storage operation to finish.");
     const std::string configuration = player.folder / "application-profiles/retroarch/retroarch.cfg";
-    CHECK(player.runner.started().find(program.string() + "\n--menu\n--config\n" + configuration + "\n\n") !=
+    CHECK(player.runner.started().find("/retroarch.exe\n--menu\n--config\n" + configuration + "\n\n") !=
           std::string::npos);
     CHECK(std::filesystem::exists(configuration));
     player.runner.end();
+}
+
+TEST_CASE("a game can be played while its download waits, but not while files are put in place") {
+    using enum downloads::Status;
+    Player player;
+    player.install("warzone2100", "games/warzone2100/release-1/Game.exe");
+    const auto play = [&](const std::string& game, downloads::Status status, bool offline = false) {
+        auto core = player.store.lock().value();
+        REQUIRE(core->preferences->change([&](auto& next) { next.settings.offline = offline; }));
+        REQUIRE(core->downloads->stored.change(
+            [&](auto& next) { next.jobs = {{.id = "download-1", .game_id = game, .status = status}}; }));
+        core.release();
+        std::string answer = player.play(game);
+        if (!answer.starts_with("!")) player.runner.started(), player.runner.end(), player.wait_for_end(game);
+        return answer.starts_with("!") ? answer : "plays";
+    };
+    const std::string refusal = "! Finish or cancel this game's download first.";
+    for (auto waiting : {queued, scheduled, paused, downloading}) CHECK(play("warzone2100", waiting) == "plays");
+    for (auto installing : {extracting, activating})
+        for (bool offline : {false, true}) CHECK(play("warzone2100", installing, offline) == refusal);
+    CHECK(play("openttd", paused) == refusal);                // the player's own copy is about to be replaced
+    CHECK(play("openttd", paused, true) == "plays");          // and offline nobody can cancel that
 }
 
 TEST_CASE("what changed or is busy is not started") {

@@ -114,7 +114,7 @@ TEST_CASE("a game that its wizard builds keeps both, and Play starts what the pl
     Installed library;
     const auto select = [&](bool wizard) { return Installed::told(select_setup_target(*library.state, game, wizard)); };
     const auto import = [&](const Path& program) {
-        return Installed::told(import_executable(*library.state, game, "Doom", program));
+        return Installed::told(import_executable(*library.state, game, "Doom", files::validate_windows_executable(program).value()));
     };
     CHECK(select(true) == "Add this game first.");
     CHECK(library.install(1) == "");
@@ -151,14 +151,14 @@ TEST_CASE("a pair stays usable when the catalogue no longer knows of a wizard") 
     {
         catalogue::SupportFor setup(game, {.mode = "setup"});
         CHECK(library.install(1) == "");
-        CHECK(import_executable(*library.state, game, "Doom", built));
+        CHECK(import_executable(*library.state, game, "Doom", files::validate_windows_executable(built).value()));
         CHECK(select_setup_target(*library.state, game, true));
     }
     CHECK(select_setup_target(*library.state, game, false).error() ==
           Error("This library entry does not have a paired setup wizard and game."));
 
     SUBCASE("after an import the next start reads the library") {
-        CHECK(import_executable(*library.state, game, "Doom", built));
+        CHECK(import_executable(*library.state, game, "Doom", files::validate_windows_executable(built).value()));
         CHECK_FALSE(library.entry().other_setup_target);
         CHECK(load_local_library(library.path));
     }

@@ -14,13 +14,14 @@ std::string told(const Result<>& result) { return result ? "" : result.error().t
 TEST_CASE("a program of the player's own joins the library, and another can take its place") {
     TemporaryFolder folder;
     auto state = load_local_library(folder.path).value();
-    const Path first = write_program(folder / "first.exe", "1"), second = write_program(folder / "second.exe", "2");
+    const auto program = [&](const char* name) {
+        return files::validate_windows_executable(write_program(folder / name, name)).value();
+    };
+    const auto first = program("first.exe"), second = program("second.exe");
     CHECK(told(import_executable(*state, "Custom", "Tool", first)) == "Unknown game identifier.");
     CHECK(told(import_executable(*state, "custom-tool", " ", first)) == "Give this game a title.");
     CHECK(told(import_executable(*state, "custom-tool", std::string(121, 'x'), first)) ==
           "Use text up to 120 characters, without control characters.");
-    CHECK(told(import_executable(*state, "custom-tool", " Tool ", folder / "none.exe")) ==
-          "The executable cannot be found.");
     CHECK(state->stored->entries.empty());
 
     CHECK(told(import_executable(*state, "custom-tool", " Tool ", first)) == "");
@@ -31,7 +32,7 @@ TEST_CASE("a program of the player's own joins the library, and another can take
 
     CHECK(told(save_launch_options(*state, "custom-tool", "-x 'a b'", " 1.0 ")) == "");
     CHECK(told(import_executable(*state, "custom-tool", "Tool", second)) == "");
-    CHECK(state->find("custom-tool")->executable == second);
+    CHECK(state->find("custom-tool")->executable == second.path);
     CHECK(state->find("custom-tool")->arguments == std::vector<std::string>{"-x", "a b"});
     CHECK(state->find("custom-tool")->version_label == "1.0");
 }
