@@ -118,7 +118,7 @@ Result<std::vector<Resource>> missing_resources(const library::InstalledVersion&
 }
 
 Result<> copy_resource(const Path& root, const Resource& resource, const Path& staging,
-                       std::stop_token stop) {
+                       const files::GoOn& go_on) {
     const files::OwnedFile& file = *resource.file;
     const Path from = TRY(files::join_archive_entry(root, file.path)),
                to = TRY(files::join_archive_entry(staging, resource.path));
@@ -126,20 +126,20 @@ Result<> copy_resource(const Path& root, const Resource& resource, const Path& s
     if (kind == files::Kind::missing || kind == files::Kind::unreadable)
         return fail("A RetroArch resource is missing.");
     if (files::make_folders(to.parent_path())) return fail("Could not stage a RetroArch resource folder.");
-    const auto copied = files::copy(from, to, stop);
+    const auto copied = files::copy(from, to, go_on);
     if (!copied && kind == files::Kind::file)
         return std::unexpected(copied.error().worded(
             {"A RetroArch resource is unavailable.", "Could not stage a RetroArch resource.",
              "Could not copy a RetroArch resource.", "Could not copy a RetroArch resource."}));
-    if (!copied || *copied != file.bytes || TRY(files::sha256_file(to, stop)) != file.sha256)
+    if (!copied || *copied != file.bytes || TRY(files::sha256_file(to, go_on)) != file.sha256)
         return fail("A bundled RetroArch resource changed. Verify and repair the application before first launch.");
     return {};
 }
 
 Result<> stage_resources(const library::InstalledVersion& package, const std::vector<Resource>& resources,
-                         const Path& staging, const Path& profile, std::stop_token stop) {
+                         const Path& staging, const Path& profile, const files::GoOn& go_on) {
     TRY(in_parallel(resources.size(),
-                    [&](std::size_t i) { return copy_resource(package.root, resources[i], staging, stop); }));
+                    [&](std::size_t i) { return copy_resource(package.root, resources[i], staging, go_on); }));
     for (auto name : resource_folders) {
         if (files::kind_of(staging / name) != files::Kind::folder) continue;
         if (files::kind_of(profile / name) != files::Kind::missing)
@@ -150,7 +150,7 @@ Result<> stage_resources(const library::InstalledVersion& package, const std::ve
     return {};
 }
 
-Result<> add_resources(const Path& profile, const library::InstalledVersion& package, std::stop_token stop) {
+Result<> add_resources(const Path& profile, const library::InstalledVersion& package, const files::GoOn& go_on) {
     const auto program_folder = files::path_inside(package.root, package.executable.parent_path());
     if (!program_folder) return fail("RetroArch is outside its managed package.");
     std::set<std::string_view> present;
@@ -165,7 +165,7 @@ Result<> add_resources(const Path& profile, const library::InstalledVersion& pac
         return fail("A prior RetroArch profile setup needs review before continuing.");
     if (files::make_folders(staging)) return fail("Could not stage RetroArch profile resources.");
     auto resources = missing_resources(package, *program_folder, present);
-    auto staged = resources ? stage_resources(package, *resources, staging, profile, stop)
+    auto staged = resources ? stage_resources(package, *resources, staging, profile, go_on)
                             : std::unexpected(std::move(resources.error()));
     if (files::remove_tree(staging)) return fail("Could not remove the private RetroArch setup staging folder.");
     return staged;
@@ -189,9 +189,9 @@ Result<std::optional<Path>> find_retroarch_configuration(const Path& profile) {
 }
 
 Result<Path> prepare_retroarch_profile(const Path& profile, const library::InstalledVersion& package,
-                                       std::stop_token stop) {
+                                       const files::GoOn& go_on) {
     if (auto existing = TRY(find_retroarch_configuration(profile))) return std::move(*existing);
-    TRY(add_resources(profile, package, stop));
+    TRY(add_resources(profile, package, go_on));
     const std::string text = TRY(first_configuration(profile));
     const Path path = profile / "retroarch.cfg";
     const auto failed = files::place(path, text, profile / ".tolvu-initial-retroarch.cfg");

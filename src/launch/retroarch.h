@@ -12,7 +12,7 @@ Result<std::optional<Path>> find_retroarch_configuration(const Path& profile);
 
 // Answers the configuration, which is made when it is missing. That may take a while; nothing half done stays.
 Result<Path> prepare_retroarch_profile(const Path& profile, const library::InstalledVersion& package,
-                                       std::stop_token stop = {});
+                                       const files::GoOn& go_on = files::always);
 
 // The profile that has to be prepared before the entry can be started, if any.
 Result<std::optional<Path>> unprepared_retroarch_profile(const Path& data_folder, const library::Entry& entry);
