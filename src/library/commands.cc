@@ -20,22 +20,26 @@ string fresh_custom_id(const State& library) {
         if (string id = fmt::format("custom-{}", number); !library.find(id)) return id;
 }
 
-// The title under which a known game is imported.
-Result<string> known_title(const Core& core, const string& id) {
+// The title under which a known game is imported, and where its program lies so far.
+struct Known { string title; optional<Path> folder; };
+Result<Known> known_game(const Core& core, const string& id) {
     TRY(ensure_game_not_busy(core, id));
-    if (const auto* game = catalogue::find_game(id)) return game->title;
-    if (const Entry* entry = core.library->find(id)) return entry->title;
+    const Entry* entry = core.library->find(id);
+    const auto folder = entry ? optional(entry->executable.parent_path()) : std::nullopt;
+    if (const auto* game = catalogue::find_game(id)) return Known{game->title, folder};
+    if (entry) return Known{entry->title, folder};
     return fail("Unknown game.");
 }
 
 Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optional<string> id,
                                         optional<string> given_title,
                                         optional<bool> /*the upscaler's switch for the game*/) {
-    const string title =
-        id ? TRY(known_title(*TRY(store.lock()), *id)) : TRY(check_text(given_title.value_or(""), 120));
+    const auto [title, folder] = id ? TRY(known_game(*TRY(store.lock()), *id))
+                                    : Known{TRY(check_text(given_title.value_or(""), 120)), {}};
     if (title.empty()) return fail("Give your game a title.");
     const auto program =
-        shell.pick({.title = "Choose the executable for " + title, .filters = {{"Windows executable", {"exe"}}}});
+        shell.pick({.title = "Choose the executable for " + title, .filters = {{"Windows executable", {"exe"}}},
+                    .folder = folder});
     if (!program) return std::nullopt;
 
     auto checked = TRY(files::validate_windows_executable(*program));        // reads all of it

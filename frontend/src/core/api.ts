@@ -14,10 +14,17 @@ declare global {
     }
 }
 
+/// What a page offers beside a refusal.
+export interface Remedy {
+    label: string;
+    act: () => Promise<unknown>;
+}
+
 /// What the core answers when it does not do what was asked: one sentence for the player. The community's refusals come
 /// as the text of an object, whose code tells pages what they can do about it.
 export class Refusal extends Error {
     readonly code: string = '';
+    remedy?: Remedy;
 
     constructor(text: string) {
         super(text);

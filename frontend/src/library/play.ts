@@ -1,6 +1,6 @@
 import {invoke, Refusal} from '../core/api';
 import type {ReleaseAsset} from '../core/records';
-import {checkRelease, releases} from '../core/state';
+import {checkRelease, entryOf, releases} from '../core/state';
 import {installable} from './jobs';
 
 /// Installs a file of a game's newest release, which is looked up first when it is not known yet. Answers whether there
@@ -18,14 +18,23 @@ const runnerAdvice = 'Windows programs need a runner: install Wine, or name anot
 export const startAdvice = (lastExitCode: number | null | undefined) =>
     (lastExitCode === 127 ? `Could not start the game. ${runnerAdvice}` : undefined);
 
+/// Takes a program that the player picks for what the game starts: their own copy, or the same file after it changed.
+export const importProgram = (gameId: string) => invoke('import_executable', {gameId});
+
+/// For a game whose program is not the one that was added or installed.
+const remedyFor = (gameId: string) => (entryOf.value.get(gameId)?.managed
+    ? {label: 'Repair', act: () => invoke('repair_game', {gameId})}
+    : {label: 'Review executable', act: () => importProgram(gameId)});
+
 type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge';
 
 /// Starts a game. When no runner for Windows programs is there, the player also learns what to do about it.
 export async function play(gameId: string, command: Start = 'launch_game') {
     try {
         await invoke(command, {gameId});
-    } catch (refusal) {
-        const {message} = refusal as Error;
+    } catch (error) {
+        const refusal = error as Refusal, {message} = refusal;
+        if (message.includes('Review executable')) refusal.remedy = remedyFor(gameId);
         throw message !== 'Could not start the game.' ? refusal : new Refusal(`${message} ${runnerAdvice}`);
     }
 }

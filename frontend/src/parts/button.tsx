@@ -1,5 +1,6 @@
 import type {ButtonHTMLAttributes, ComponentChildren, TargetedMouseEvent} from 'preact';
 import {useSignal} from '@preact/signals';
+import type {Refusal} from '../core/api';
 import {placeOf} from '../core/keyboard';
 import {refresh} from '../core/state';
 import {Icon, type IconName} from './icon';
@@ -28,7 +29,8 @@ export function Button({kind = 'plain', icon, title, act, children, ...rest}: Pr
             await refresh();
             void goOn();
         } catch (refusal) {
-            say(button, (refusal as Error).message);
+            const {message, remedy} = refusal as Refusal;
+            say(button, message, remedy);
         } finally {
             isBusy.value = false;
         }

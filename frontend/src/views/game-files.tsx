@@ -6,6 +6,7 @@ import type {Entry, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} f
 import {entryOf, inTurn} from '../core/state';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
+import {importProgram} from '../library/play';
 import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
@@ -184,7 +185,13 @@ export function GameFiles({game}: {game: Game}) {
             <section class="settings">
                 <h2>Files</h2>
                 <Row label={managed ? 'Installed by the launcher' : 'Your own copy'} hint={path(executable)}>
-                    <Button icon="folder" act={() => invoke('open_folder', {gameId: id})}>Open folder</Button>
+                    <span class="buttons">
+                        {!managed && (
+                            <Button icon="refresh" title="Accepts its program as it is now, or another one"
+                                act={() => importProgram(id)}>Review executable</Button>
+                        )}
+                        <Button icon="folder" act={() => invoke('open_folder', {gameId: id})}>Browse files</Button>
+                    </span>
                 </Row>
                 {managed && <Place gameId={id} />}
                 {managed && <Measure gameId={id} installedBytes={installedBytes} />}

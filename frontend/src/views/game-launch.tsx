@@ -51,7 +51,7 @@ function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchPro
     );
 }
 
-/// Several ways to start one game. Without any, the options above hold.
+/// Several ways to start one game. The options above are the one called Default.
 function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}) {
     const {selected, profiles, binding} = view.value;
     const change = async (change: LaunchProfileChange) => {
@@ -66,9 +66,9 @@ function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}
                 <Button kind="quiet" icon="plus" onClick={() => edit()}>New profile</Button>
             </h2>
             {profiles.length ? (
-                <Setting label="Play uses">
+                <Setting label="Play uses" hint="Default is what stands above.">
                     <Select value={selected ?? ''} change={id => change({action: 'select', id: id || null})}
-                        options={[['', 'The options above'], ...profiles.map(({id, name}) => [id, name] as const)]} />
+                        options={[['', 'Default'], ...profiles.map(({id, name}) => [id, name] as const)]} />
                 </Setting>
             ) : <p class="soft">Keep other arguments or another folder under a name, and choose what Play uses.</p>}
             {profiles.map(profile => (

@@ -4,6 +4,7 @@ import {checkRelease, choose, releases, saveSettings, settings} from '../core/st
 import type {Game} from '../library/games';
 import {step} from '../library/discovery';
 import {installable, newerRelease} from '../library/jobs';
+import {importProgram} from '../library/play';
 import {Button} from '../parts/button';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
@@ -11,7 +12,6 @@ import {chooseCollections} from './game-collections';
 import {leave} from './game-files';
 import {GameShortcuts} from './game-shortcuts';
 
-export const importProgram = ({id}: Game) => () => invoke('import_executable', {gameId: id});
 export const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});
 
 async function lookForRelease(id: string) {
@@ -45,7 +45,7 @@ export function GameMenu({game}: {game: Game}) {
             )}
             <Menu label="More" icon="more" kind="plain">
                 <Button onClick={() => chooseCollections(game)}>Collections…</Button>
-                {game.entry && <Button act={() => invoke('open_folder', {gameId: id})}>Open its folder</Button>}
+                {game.entry && <Button act={() => invoke('open_folder', {gameId: id})}>Browse files</Button>}
                 <Button act={pin}>{choices.pinned ? 'Unpin' : 'Pin to the library’s top'}</Button>
                 <Button act={toggle('followed')}>
                     {choices.followed ? 'Stop following its releases' : 'Follow its releases'}
@@ -74,7 +74,7 @@ export function GameMenu({game}: {game: Game}) {
                 {project && (
                     <>
                         <hr />
-                        <Button act={importProgram(game)}>
+                        <Button act={() => importProgram(id)}>
                             {isMissing ? 'Add your own copy…' : 'Use another copy…'}
                         </Button>
                         {isMissing && file && (

@@ -6,14 +6,14 @@ import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {gameOf, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
-import {install, play, startAdvice} from '../library/play';
+import {importProgram, install, play, startAdvice} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
 import {Sheets, type Sheet} from '../parts/sheets';
 import {GameFiles} from './game-files';
 import {GameLaunch} from './game-launch';
-import {GameMenu, importProgram, openProject} from './game-menu';
+import {GameMenu, openProject} from './game-menu';
 import {GameNotes} from './game-notes';
 import {GameOverview} from './game-overview';
 import './game.css';
@@ -44,7 +44,7 @@ function MainButtons({game}: {game: Game}) {
             {project?.source && (
                 <Button kind="primary" icon="external" act={openProject(game)}>Open its page</Button>
             )}
-            <Button icon="folder" act={importProgram(game)}>Add your own copy…</Button>
+            <Button icon="folder" act={() => importProgram(id)}>Add your own copy…</Button>
         </>
     );
 }
