@@ -16,6 +16,7 @@
 #include "net/client.h"
 #include "shell/configuration.h"
 #include "storage/mover.h"
+#include "storage/unfinished.h"
 #include "website/website.h"
 #include "windows/tray.h"
 
@@ -46,12 +47,14 @@ public:
         downloader.start();
         watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
         update_checks.start();
+        cleaner.start("tolvu-unfinished", [this](std::stop_token stop) { storage::finish_leftovers(store, stop); });
     }
     ~Launcher() override {
         downloader.stop();
         client.end();                                         // nothing that still runs waits for an answer
         dispatcher.reset();
         watcher.stop();
+        cleaner.stop();
         if (auto core = store.lock()) {
             launch::end_sessions(**core);
             downloads::pause_unfinished_downloads(*(*core)->downloads);
@@ -90,7 +93,7 @@ private:
     windows::Tray tray;
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
-    Worker watcher;
+    Worker watcher, cleaner;
 };
 
 void Launcher::started_again(const Arguments& arguments) {

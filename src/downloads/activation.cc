@@ -5,9 +5,9 @@
 #include "downloads/packages.h"
 #include "downloads/queue.h"
 #include "downloads/user_files.h"
-#include "files/staging_folder.h"
 #include "library/document.h"
 #include "library/installation.h"
+#include "storage/unfinished.h"
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -81,7 +81,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     const Path folder = TRY(install_folder(run));
     if (files::make_folders(folder)) return fail("Could not create the game library.");
     const Path root = folder / fmt::format("release-{}-{}", run.job.asset.id, now_unix_ms());
-    const auto staging = files::StagingFolder::make(folder, "stage-");
+    const auto staging = storage::Scratch::make(run.store, folder, "stage-");
     if (!staging) return fail("Could not create the package staging folder.");
     const Path payload = staging->path / "payload";
 
@@ -104,6 +104,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
 
     InstalledVersion version = describe(run.job, root, payload, std::move(staged));
     version.data_prepared = replaced && replaced->data_prepared && replaced->digest == version.digest;
+    const auto listed = TRY(storage::Unfinished::list(run.store, {{root, {storage::Leftover::Kind::version}}}));
     TRY(activate(run, folder, payload, std::move(version)));
     for (const Path& path : paths) (void)files::remove(path);
     return {};

@@ -161,13 +161,6 @@ Failure make_folders(const Path& path) {
     return failure;
 }
 
-std::expected<Path, Failure> make_fresh_folder(const Path& parent, std::string_view prefix) {
-    if (auto failure = before(Step::make_folder, parent)) return std::unexpected(failure);
-    std::string name = (parent / prefix).native() + "XXXXXX";
-    if (!::mkdtemp(name.data())) return std::unexpected(last_failure());
-    return name;
-}
-
 Failure rename(const Path& from, const Path& to) {
     if (auto failure = before(Step::rename, from)) return failure;
     return result_of(::rename(from.c_str(), to.c_str()));

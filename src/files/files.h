@@ -64,8 +64,6 @@ std::expected<File, Failure> append(const Path& path);
 std::expected<File, Failure> unnamed(const Path& folder);
 
 Failure make_folders(const Path& path);
-// A new folder whose name is the prefix and six random characters.
-std::expected<Path, Failure> make_fresh_folder(const Path& parent, std::string_view prefix);
 Failure rename(const Path& from, const Path& to);             // replaces
 Failure rename_without_replace(const Path& from, const Path& to);
 Failure remove(const Path& path);                             // a file, link or empty folder; success when gone

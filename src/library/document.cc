@@ -48,6 +48,18 @@ std::shared_ptr<const Entry> State::share(std::string_view game) const {
     return found == stored->entries.end() ? nullptr : found->second;
 }
 
+bool is_named(const State& state, const files::Path& folder) {
+    const auto is_inside = [&](const files::Path& path) { return files::path_inside(folder, path).has_value(); };
+    const auto starts_there = [&](const auto& target) {
+        return is_inside(target.executable) || (target.working_directory && is_inside(*target.working_directory));
+    };
+    return std::ranges::any_of(state.stored->entries, [&](auto& stored) {
+        const Entry& entry = *stored.second;
+        return starts_there(entry) || (entry.other_setup_target && starts_there(*entry.other_setup_target)) ||
+               std::ranges::any_of(recorded_versions(entry), [&](auto* version) { return is_inside(version->root); });
+    });
+}
+
 Result<Owned<State>> load_local_library(const files::Path& data_folder) {
     const auto& [name, limit] = store::library_file;
     auto document = TRY(store::load_state_file<Document>(data_folder / name, limit));

@@ -14,6 +14,9 @@ struct State {
     std::shared_ptr<const Entry> share(std::string_view game) const;
 };
 
+// Whether any game of the library has something in the folder: an installed version, a program or a working folder.
+bool is_named(const State& state, const files::Path& folder);
+
 Result<Owned<State>> load_local_library(const files::Path& data_folder);
 
 // Stores the entry in the place of the game's old one. Like every change here, it changes nothing when it fails.

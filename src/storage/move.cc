@@ -3,11 +3,11 @@
 #include "base/parallel.h"
 #include "core/core.h"
 #include "files/installed_files.h"
-#include "files/staging_folder.h"
 #include "library/document.h"
 #include "library/relocation.h"
 #include "storage/busy.h"
 #include "storage/state.h"
+#include "storage/unfinished.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <ranges>
@@ -194,43 +194,25 @@ Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, co
 
 // ---- the original
 
-// The launcher's notes on a version, such as the log of its setup, stay behind.
-void remove_own_files(const Path& root) {
-    files::Failure failure;
-    std::vector<Path> own;
-    for (std::filesystem::directory_iterator entry(root, failure), end; entry != end; entry.increment(failure))
-        if (entry->path().filename().native().starts_with(files::own_file_prefix)) own.push_back(entry->path());
-    for (auto& path : own) (void)files::remove(path);
-}
-
 // The copy has shown what each file holds: one that nobody changed since need not be read again.
-Result<> remove_engine_files(const InstalledVersion& version, const Copy& copy) {
+void remove_engine_files(const InstalledVersion& version, const Copy& copy) {
     std::unordered_map<std::string_view, std::string_view> installed;
     for (auto& file : version.files) installed[file.path] = file.sha256;
     for (std::size_t i = 0; i < copy.digests.size(); ++i) {
         const files::InstalledFile& file = copy.found.files[i];
         if (installed[file.path] != copy.digests[i]) continue;
-        const Path path = TRY(files::join_archive_entry(version.root, file.path));
-        if (!is_unchanged(path, file)) continue;
-        if (files::remove(path)) return fail("Could not remove an engine file. Close the game and try again.");
+        const auto path = files::join_archive_entry(version.root, file.path);
+        if (path && is_unchanged(*path, file) && files::remove(*path)) return;
     }
-    return {};
 }
 
-// Removes what the copy has made superfluous: false when anything stays.
-Result<bool> clear_original(Store& store, const std::string& game, const InstalledVersion& version, const Copy& copy) {
-    auto core = TRY(store.lock());
-    const auto library = resolve_installation_root(core->storage->locations, game, version);
-    core.release();
-    if (!library || !remove_engine_files(version, copy)) return false;
-    remove_own_files(version.root);
-
-    for (auto& folder : copy.found.folders | std::views::reverse) {
-        const Path path = version.root / folder;
-        if (files::check_library_folder(path)) (void)files::remove(path);        // if it is empty
-    }
-    (void)files::remove(version.root.parent_path());
-    return files::kind_of(version.root) == files::Kind::missing;
+// Until the library has all copies they may go; from then on, what the package brought may go from the originals.
+Result<Unfinished> list_folders(Store& store, const MovePlan& plan, const std::vector<Copy>& copies) {
+    Leftovers folders;
+    for (const Copy& copy : copies) folders[plan.game_folder / copy.target.filename()].kind = Leftover::Kind::version;
+    for (auto* version : library::recorded_versions(*plan.entry))
+        folders[version->root] = {Leftover::Kind::original, version->files};
+    return Unfinished::list(store, std::move(folders));
 }
 
 }
@@ -262,16 +244,17 @@ Result<std::string> move_game(Store& store, const MovePlan& plan, Move& move) {
     const Path library = plan.game_folder.parent_path();
     if (files::make_folders(library)) return fail("Could not open the destination library.");
     TRY(files::check_library_folder(library));
-    const auto staging = files::StagingFolder::make(library, "tolvu-move-");
+    const auto staging = Scratch::make(store, library, "tolvu-move-");
     if (!staging) return fail("Could not prepare the destination library.");
     const auto copies = TRY(copy_game(plan, staging->path, move));
+    Unfinished folders = TRY(list_folders(store, plan, copies));
     TRY(switch_over(store, plan, staging->path, copies, move));
 
-    bool is_cleared = true;
-    for (auto* version : library::recorded_versions(*plan.entry)) {
-        const auto copy = std::ranges::find(copies, version->root, &Copy::source);
-        is_cleared = TRY(clear_original(store, plan.entry->game_id, *version, *copy)) && is_cleared;
-    }
+    for (auto* version : library::recorded_versions(*plan.entry))
+        remove_engine_files(*version, *std::ranges::find(copies, version->root, &Copy::source));
+    folders.finish();
+    const bool is_cleared = std::ranges::all_of(
+        copies, [](auto& copy) { return files::kind_of(copy.source) == files::Kind::missing; });
     const std::string complete = "Move complete. Tolvu switched to the verified copy.";
     return is_cleared ? complete
                       : complete + " Saves, mods, and other remaining files were kept in the original folder too.";

@@ -1,6 +1,7 @@
 #pragma once
 #include "storage/locations.h"
 #include "storage/move.h"
+#include "storage/unfinished.h"
 #include <set>
 
 namespace storage {
@@ -11,6 +12,7 @@ struct State {
     std::set<std::string, std::less<>> operations;            // games that are being backed up or restored
     std::map<std::string, std::shared_ptr<Move>, std::less<>> moves;             // by game
     std::map<std::string, MoveProgress, std::less<>> ended_moves;                // the last one of each game
+    std::shared_ptr<Guarded<LeftoverList>> leftovers;         // has a lock of its own; none when it cannot be read
 };
 
 }

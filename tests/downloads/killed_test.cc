@@ -5,6 +5,7 @@
 #include "downloads/worker.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "storage/unfinished.h"
 #include "support/killed.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -49,11 +50,15 @@ std::string install(const Path& data_folder, const Project& project) {
     }
 }
 
-// The installed version, all of which must be there and unchanged.
+// The installed version after the next start, all of which must be there and unchanged; beside it only earlier ones.
 std::optional<library::InstalledVersion> playable_version(const Path& data_folder) {
-    const auto library = library::load_local_library(data_folder);
-    REQUIRE(library);
-    const auto* entry = (*library)->find(game);
+    Store store{Rank::core, "Library busy.", app::load(data_folder).value()};
+    storage::finish_leftovers(store);
+    const auto entry = (*store.lock())->library->share(game);
+    std::error_code none;
+    const Path folder = data_folder / "games" / game;
+    const auto copies = std::distance(std::filesystem::directory_iterator(folder, none), {});
+    CHECK(copies == std::ptrdiff_t(entry ? library::recorded_versions(*entry).size() : 0));
     if (!entry) return std::nullopt;
     const auto& version = entry->managed->current;
     CHECK(files::sha256_file(entry->executable) == entry->sha256);

@@ -50,6 +50,12 @@ bool is_whole(const library::Entry& entry) {
     return text_in(entry.managed->current.root / "save/1.sav") == "mine" && std::filesystem::exists(entry.executable);
 }
 
+std::string names_in(const Path& folder) {
+    std::set<std::string> names;
+    for (auto& entry : std::filesystem::directory_iterator(folder)) names.insert(entry.path().filename());
+    return fmt::format("{}", fmt::join(names, " "));
+}
+
 // While it lives, `act` is called once, when the n-th such step is about to be done in the folder.
 struct At {
     At(Step step, int n, Path folder, std::function<files::Failure()> act) {
@@ -177,7 +183,7 @@ TEST_CASE("a move that fails leaves the game as it was, and nothing behind") {
     CHECK(std::distance(std::filesystem::directory_iterator(game.library), {}) == 1);
 }
 
-TEST_CASE("killed at any moment of a move, the next start has the whole game") {
+TEST_CASE("killed at any moment of a move, the next start has the whole game, and only once") {
     Moving game;
     const MovePlan plan = game.plan().value();
     TemporaryFolder data, disk;                               // as each attempt finds them
@@ -188,10 +194,17 @@ TEST_CASE("killed at any moment of a move, the next start has the whole game") {
     for (bool killed = true; killed; ++step) {
         CAPTURE(step);
         killed = killed_at(step, [&] { (void)move_game(game.store, plan, game.move); });
-        const auto next = app::load(game.folder.path).value();
-        const auto& entry = *next.library->find("openttd");
-        CHECK(is_whole(entry));
-        seen.insert(entry.managed->current.root.parent_path());
+        Store next{Rank::core, "Library busy.", app::load(game.folder.path).value()};
+        finish_leftovers(next);
+        const auto entry = (*next.lock())->library->share("openttd");
+        CHECK(is_whole(*entry));
+        const Path home = entry->managed->current.root.parent_path();
+        seen.insert(home);
+        const bool has_moved = home != game.old;
+        CHECK(names_in(game.library) == (has_moved ? ".tolvu-library openttd" : ".tolvu-library"));
+        if (has_moved) CHECK(names_in(game.old) == "release-2-a");
+        if (has_moved) CHECK(names_in(game.old / "release-2-a") == "save");
+        CHECK((*load_leftovers(game.folder.path)->lock())->earlier.empty());
         copy_folder(data.path, game.folder.path);
         copy_folder(disk.path, game.disk.path);
     }

@@ -1,0 +1,72 @@
+#pragma once
+#include "core/core.h"
+#include "files/owned_file.h"
+#include "store/document.h"
+#include <map>
+
+// What a killed program would leave on the disks. Whoever makes something that does not count yet, or is about to leave
+// something behind, lists it in `unfinished-v1.json` before anything happens to it. It is finished by the same rules at
+// the end of the work and, when that never comes, beside the next start.
+namespace storage {
+
+using files::Path;
+
+struct Leftover {
+    enum class Kind : std::uint8_t {
+        scratch,                                              // a file or folder whose name is its own: it goes
+        version,                                              // a whole copy of a game: it goes unless the library has it
+        original,                                             // a copy that the library gives up: the package's files go
+    };
+    Kind kind = Kind::scratch;
+    std::vector<files::OwnedFile> files = {};                 // of an original: what its package brought
+    std::uint64_t listed_at = 0;                              // Unix ms
+    static const json::Record table;
+};
+using Leftovers = std::map<std::string, Leftover>;            // by path
+
+struct LeftoverDocument {
+    std::uint32_t version = 1;
+    Leftovers items;
+    static const json::Record table;
+};
+struct LeftoverList {
+    store::Document<LeftoverDocument> stored;
+    Leftovers earlier;                                        // from before this start
+};
+// A list that cannot be read stays as it is: nothing is cleared then, and the work goes on without it.
+std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder);
+
+// Things that are listed while this lives. When it ends, nobody on its thread may hold the library lock.
+class Unfinished {
+public:
+    static Result<Unfinished> list(Store& store, Leftovers items);
+    Unfinished(Unfinished&& other) noexcept : store(other.store), items(std::exchange(other.items, {})) {}
+    Unfinished& operator=(Unfinished&&) = delete;
+    ~Unfinished() { finish(); }
+    void finish();                                            // at once, rather than at the end
+
+private:
+    Unfinished(Store& store, Leftovers items) : store(&store), items(std::move(items)) {}
+    Store* store;
+    Leftovers items;
+};
+
+// A new folder for what is not finished, gone with the value.
+class Scratch {
+public:
+    // Its name is the prefix and six random characters. The parent is made where it is missing.
+    static Result<Scratch> make(Store& store, const Path& parent, std::string_view prefix);
+    const Path path;
+
+private:
+    Scratch(Path path, Unfinished listed) : path(std::move(path)), listed(std::move(listed)) {}
+    Unfinished listed;
+};
+
+// What an earlier run of the program left. Disks that are away, and games that still run, wait for another start.
+void finish_leftovers(Store& store, std::stop_token stop = {});
+
+}
+
+template <>
+inline constexpr json::Spelling json::names<storage::Leftover::Kind>[] = {"scratch", "version", "original"};

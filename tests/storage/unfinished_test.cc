@@ -1,0 +1,110 @@
+#include "storage/unfinished.h"
+#include "base/clock.h"
+#include "storage/state.h"
+#include "support/installation.h"
+#include "support/profile.h"
+#include <doctest/doctest.h>
+
+using namespace storage;
+using Kind = Leftover::Kind;
+
+namespace {
+
+// A player's folders after a kill: what was listed then is finished by the next start.
+struct Killed : TemporaryFolder {
+    const Path game = path / "games/openttd";
+    LeftoverDocument listed;
+
+    void list(const Path& path, Kind kind, std::vector<files::OwnedFile> files = {}) {
+        listed.items[path] = {kind, std::move(files), now_unix_ms()};
+    }
+    // Answers how many things wait for another start.
+    std::size_t start() {
+        REQUIRE(store::write_state_file(path / "unfinished-v1.json", listed, 1'000'000));
+        Store next{Rank::core, "Library busy.", app::load(path).value()};
+        finish_leftovers(next);
+        listed = store::read_state_file<LeftoverDocument>(path / "unfinished-v1.json", 1'000'000).value();
+        return listed.items.size();
+    }
+    void remember(library::InstalledVersion version) {
+        REQUIRE(put_game(*library::load_local_library(path).value(), "openttd", {{std::move(version)}}));
+    }
+};
+
+}
+
+TEST_CASE("what was not finished goes, but nothing that the library has or the player used") {
+    Killed player;
+    write_file(player.game / "stage-abcdef/payload/game.exe", "half");
+    player.list(player.game / "stage-abcdef", Kind::scratch);
+    for (auto name : {"release-1", "release-2", "release-3"}) {
+        install(player.game / name, "1");
+        player.list(player.game / name, Kind::version);
+    }
+    player.remember(install(player.game / "release-2", "1"));
+    player.listed.items[player.game / "release-3"].listed_at -= 10'000;          // and then it was played
+    std::filesystem::create_directories(player / "elsewhere/saves");
+    std::filesystem::create_directory_symlink(player / "elsewhere", player.game / "stage-linked");
+    player.list(player.game / "stage-linked", Kind::scratch);
+
+    CHECK(player.start() == 0);
+    CHECK_FALSE(std::filesystem::exists(player.game / "stage-abcdef"));
+    CHECK_FALSE(std::filesystem::exists(player.game / "release-1"));
+    CHECK(std::filesystem::exists(player.game / "release-2/game.exe"));
+    CHECK(std::filesystem::exists(player.game / "release-3/game.exe"));
+    CHECK(std::filesystem::exists(player / "elsewhere/saves"));
+}
+
+TEST_CASE("a version that the library gave up keeps what the player made") {
+    Killed player;
+    const auto left = install(player.game / "release-1", "1"), kept = install(player.game / "release-2", "2");
+    write_file(left.root / "saves/1.sav", "mine");
+    write_file(left.root / "data/level.dat", "changed");
+    write_file(left.root / ".quellspire-setup.log", "the launcher's own");
+    player.list(left.root, Kind::original, left.files);
+    player.list(kept.root, Kind::original, kept.files);
+    player.remember(kept);
+
+    CHECK(player.start() == 0);
+    CHECK_FALSE(std::filesystem::exists(left.root / "game.exe"));
+    CHECK_FALSE(std::filesystem::exists(left.root / ".quellspire-setup.log"));
+    CHECK(text_in(left.root / "saves/1.sav") == "mine");
+    CHECK(text_in(left.root / "data/level.dat") == "changed");
+    CHECK(std::filesystem::exists(kept.root / "game.exe"));
+}
+
+TEST_CASE("what lies on a disk that is away waits for it, and another disk in its place is left alone") {
+    Killed player;
+    TemporaryFolder disk;
+    REQUIRE(add_location(app::load(player.path)->storage->locations, disk.path));
+    const Path library = disk / "Tolvu Library", copy = library / "openttd/release-1";
+    install(copy, "1");
+    player.list(copy, Kind::version);
+
+    std::filesystem::rename(library, disk / "away");
+    CHECK(player.start() == 1);
+    install(copy, "another disk");
+    CHECK(player.start() == 1);
+    CHECK(std::filesystem::exists(copy));
+    std::filesystem::remove_all(library);
+    std::filesystem::rename(disk / "away", library);
+    CHECK(player.start() == 0);
+    CHECK_FALSE(std::filesystem::exists(library / "openttd"));
+    CHECK(std::filesystem::exists(library));
+}
+
+TEST_CASE("a damaged list stops nothing and stays as it is") {
+    Killed player;
+    write_text(player / "unfinished-v1.json", "{");
+    Store store{Rank::core, "Library busy.", app::load(player.path).value()};
+    finish_leftovers(store);
+    std::optional<Path> used;
+    {
+        const auto scratch = Scratch::make(store, player.game, "stage-");
+        REQUIRE(scratch);
+        used = scratch->path;
+        CHECK(std::filesystem::is_empty(*used));
+    }
+    CHECK_FALSE(std::filesystem::exists(*used));
+    CHECK(text_in(player / "unfinished-v1.json") == "{");
+}
