@@ -4,7 +4,6 @@
 #include "files/guards.h"
 #include "launch/retroarch.h"
 #include "launch/sunshine.h"
-#include "platform/runner.h"
 #include <algorithm>
 #include <array>
 #include <fmt/format.h>
@@ -82,18 +81,18 @@ bool fits(std::string_view argument, std::string_view spelling) {
 
 // ---- what single applications need
 
-Result<> add_playnite_profile(platform::Command& command, const Path& folder) {
+Result<> add_playnite_profile(platform::Command& command, const Path& folder, const platform::Runner& runner) {
     if (!folder.is_absolute()) return fail("Playnite needs an absolute managed profile folder.");
     if (!is_valid_utf8(folder.native())) return fail("Playnite needs a Unicode profile path.");
     const std::string path = files::strip_verbatim_prefix(folder);
     if (path.empty() || path.starts_with("UNC\\") || path.starts_with("\\\\") ||
         path.find_first_of(std::string_view("\0\n\r", 3)) != path.npos)
         return fail("Playnite needs a local profile path without control characters.");
-    command.arguments.insert(command.arguments.end(), {"--userdatadir", path});
+    command.arguments.insert(command.arguments.end(), {"--userdatadir", runner.spell(path)});
     return {};
 }
 
-Result<> add_rpcs3_profile(platform::Command& command, const Path& folder) {
+Result<> add_rpcs3_profile(platform::Command& command, const Path& folder, const platform::Runner& runner) {
     const Path windows = platform::windows_folder();
     if (!windows.is_absolute()) return fail("Could not locate the Windows system runtime folder.");
     // Wine makes the folder, with this runtime in it, when it starts its first program.
@@ -107,33 +106,37 @@ Result<> add_rpcs3_profile(platform::Command& command, const Path& folder) {
         return fail("This RPCS3 copy has an adjacent portable profile. Import it separately to keep using that "
                     "profile, or move it before using the managed profile.");
     if (!is_valid_utf8(folder.native())) return fail("The RPCS3 profile needs a Unicode path.");
-    command.environment["RPCS3_CONFIG_DIR"] = files::strip_verbatim_prefix(folder) + "\\";
+    command.environment["RPCS3_CONFIG_DIR"] = runner.spell(files::strip_verbatim_prefix(folder)) + "\\";
     return {};
 }
 
-Result<> add_retroarch_profile(platform::Command& command, const library::Entry& entry, const Path& folder) {
+Result<> add_retroarch_profile(platform::Command& command, const library::Entry& entry, const Path& folder,
+                               const platform::Runner& runner) {
     if (entry.game_id != "retroarch") return fail("Invalid managed RetroArch profile identity.");
     const auto configuration = TRY(find_retroarch_configuration(folder));
     if (!configuration) return fail("RetroArch's initial profile needs preparation. Please try Play again.");
-    command.arguments.insert(command.arguments.end(), {"--menu", "--config", *configuration});
+    command.arguments.insert(command.arguments.end(), {"--menu", "--config", runner.spell(*configuration)});
     return {};
 }
 
-Result<> add_sunshine_profile(platform::Command& command, const library::Entry& entry, const Path& folder) {
+Result<> add_sunshine_profile(platform::Command& command, const library::Entry& entry, const Path& folder,
+                              const platform::Runner& runner) {
     if (entry.game_id != "sunshine" || entry.working_directory || !entry.arguments.empty())
         return fail("Managed Sunshine uses its separate configuration profile. Clear custom launch arguments and "
                     "working folders, or import your existing setup separately.");
-    command.arguments.push_back(TRY(prepare_sunshine_profile(folder, command.program.parent_path())));
+    command.arguments.push_back(
+        runner.spell(TRY(prepare_sunshine_profile(folder, command.program.parent_path(), runner))));
     return {};
 }
 
-Result<> add_game_profile(platform::Command& command, const Path& folder, catalogue::ManagedProfile kind) {
+Result<> add_game_profile(platform::Command& command, const Path& folder, catalogue::ManagedProfile kind,
+                          const platform::Runner& runner) {
     if (!is_valid_utf8(folder.native())) return fail("The managed game profile needs a Unicode path.");
     const Path plain = files::strip_verbatim_prefix(folder);
     if (kind == lararadu) {
         command.environment["RARADULAUNCHER_DATA"] = std::nullopt;
-        command.environment["LARARADU_DATA_ROOT"] = plain;
-    } else {
+        command.environment["LARARADU_DATA_ROOT"] = runner.spell(plain);
+    } else {                                                  // libraries of the runner's own read these too
         for (auto [name, part] : {std::pair("XDG_DATA_HOME", "data"), {"XDG_CONFIG_HOME", "config"},
                                   {"XDG_CACHE_HOME", "cache"}})
             command.environment[name] = plain / part;
@@ -167,10 +170,11 @@ bool chooses_profile(catalogue::ManagedProfile kind, const std::vector<std::stri
 }
 
 Result<> add_application_profile(platform::Command& command, const library::Entry& entry,
-                                 catalogue::ManagedProfile kind, const Path& data_folder) {
+                                 catalogue::ManagedProfile kind, const Path& data_folder,
+                                 const platform::Runner& runner) {
     const Path folder = TRY(application_profile_folder(data_folder, entry.game_id));
     const auto add = [&](const Path& place) {
-        command.arguments.insert(command.arguments.end(), {std::string(option_of(kind)->spellings[0]), place});
+        command.arguments.insert(command.arguments.end(), {std::string(option_of(kind)->spellings[0]), runner.spell(place)});
     };
     switch (kind) {
     case stella: case ymir: case pcsx2: case dolphin: add(folder); return {};
@@ -180,11 +184,11 @@ Result<> add_application_profile(platform::Command& command, const library::Entr
         return {};
     case playnite:
         if (entry.game_id != "playnite") return fail("Invalid managed Playnite profile identity.");
-        return add_playnite_profile(command, folder);
-    case rpcs3: return add_rpcs3_profile(command, folder);
-    case lararadu: case kartraradu: return add_game_profile(command, folder, kind);
-    case retroarch: return add_retroarch_profile(command, entry, folder);
-    case sunshine: return add_sunshine_profile(command, entry, folder);
+        return add_playnite_profile(command, folder, runner);
+    case rpcs3: return add_rpcs3_profile(command, folder, runner);
+    case lararadu: case kartraradu: return add_game_profile(command, folder, kind, runner);
+    case retroarch: return add_retroarch_profile(command, entry, folder, runner);
+    case sunshine: return add_sunshine_profile(command, entry, folder, runner);
     case shadps4: break;
     }
     return fail("This part of Tolvu is not available yet.");

@@ -1,6 +1,7 @@
 #include "launch/disc_data.h"
 #include "base/text.h"
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace launch {
 namespace {
@@ -43,35 +44,57 @@ bool has_disc_image(const Path& folder) {
     }).empty();
 }
 
+// ---- players who start a game in their own way know where their data is
+
+using Arguments = std::vector<std::string>;
+
+bool starts_plainly(const library::Entry& entry, const Arguments&) {
+    return entry.arguments.empty() && !entry.working_directory;
+}
+bool names_no_settings(const library::Entry& entry, const Arguments&) {
+    return std::ranges::find(entry.arguments, "--settings") == entry.arguments.end();
+}
+bool has_first_arguments(const library::Entry&, const Arguments& all) {
+    return all == Arguments{"--game_data_root", "assets", "--user_data_root", "user", "--cache_root", "cache"};
+}
+
+struct DiscGame {
+    std::string_view game;
+    bool (*needs_data)(const library::Entry&, const Arguments& all);
+    bool (*has_data)(const Path& folder);                     // in which it works
+    const char* told;
+};
+constexpr DiscGame disc_games[] = {
+    {"pc-quorvel-openh3m", starts_plainly,
+     [](const Path& folder) { return has_file(folder, "game/default.xex") && has_folder(folder, "game/maps"); },
+     "Extract Halo 3: ODST Multiplayer Disc (Disc 2) into the game folder beside OpenH3M.exe. It must contain "
+     "default.xex and the maps folder."},
+    {"pc-quarnetwill-ssx3-raradu", names_no_settings,
+     [](const Path& folder) { return has_file(folder, "game_files/default.xbe"); },
+     "Use your PAL/EU SSX 3 disc to prepare game_files/default.xbe. Version 0.3.0 includes install_game.bat for this "
+     "step."},
+    {"pc-quarnetwill-amped2-raradu", names_no_settings,
+     [](const Path& folder) { return has_file(folder, "game_files/default.xbe"); },
+     "Extract your PAL/EU Amped 2 Xbox disc so game_files/default.xbe sits beside the other extracted game data."},
+    {"pc-lindquay-fear360-raradu", has_first_arguments,
+     [](const Path& folder) { return has_file(folder, "assets/default.xex") && has_folder(folder, "assets/Game"); },
+     "Follow README.txt to extract your F.E.A.R. Xbox 360 disc using xdvdfs.py. Place default.xex and the Game folder "
+     "directly in FEAR360/fear/assets."},
+    {"pc-pemberwick-sims1-raradu", starts_plainly,
+     [](const Path& folder) {
+         return has_file(folder, "assets/default.xbe") || has_disc_image(find(folder, "assets"));
+     },
+     "Place your USA Xbox disc ISO or its 14 extracted root files (including default.xbe) in the assets folder beside "
+     "Sims1.exe."},
+};
+
 }
 
 Result<> check_disc_data(const library::Entry& entry, const platform::Command& command) {
-    static const std::vector<std::string> fear_arguments =
-        {"--game_data_root", "assets", "--user_data_root", "user", "--cache_root", "cache"};
-    const std::string& game = entry.game_id;
-    const Path program_folder = command.program.parent_path();
-    const bool is_plain = entry.arguments.empty() && !entry.working_directory;
-    const bool has_settings = std::ranges::find(entry.arguments, "--settings") != entry.arguments.end();
-
-    if (game == "pc-quorvel-openh3m" && is_plain &&
-        !(has_file(program_folder, "game/default.xex") && has_folder(program_folder, "game/maps")))
-        return fail("Open Manage files and choose Browse files. Extract Halo 3: ODST Multiplayer Disc (Disc 2) into "
-                    "the game folder beside OpenH3M.exe. It must contain default.xex and the maps folder.");
-    if (game == "pc-quarnetwill-ssx3-raradu" && !has_settings && !has_file(command.folder, "game_files/default.xbe"))
-        return fail("Open Manage files and choose Browse files. Use your PAL/EU SSX 3 disc to prepare "
-                    "game_files/default.xbe. Version 0.3.0 includes install_game.bat for this step.");
-    if (game == "pc-quarnetwill-amped2-raradu" && !has_settings && !has_file(command.folder, "game_files/default.xbe"))
-        return fail("Open Manage files and choose Browse files. Extract your PAL/EU Amped 2 Xbox disc so "
-                    "game_files/default.xbe sits beside the other extracted game data.");
-    if (game == "pc-lindquay-fear360-raradu" && command.arguments == fear_arguments &&
-        !(has_file(command.folder, "assets/default.xex") && has_folder(command.folder, "assets/Game")))
-        return fail("Open Manage files and choose Browse files. Follow README.txt to extract your F.E.A.R. Xbox 360 "
-                    "disc using xdvdfs.py. Place default.xex and the Game folder directly in FEAR360/fear/assets.");
-    if (game == "pc-pemberwick-sims1-raradu" && is_plain &&
-        !(has_file(program_folder, "assets/default.xbe") || has_disc_image(find(program_folder, "assets"))))
-        return fail("Open Manage files and choose Browse files. Place your USA Xbox disc ISO or its 14 extracted "
-                    "root files (including default.xbe) in the assets folder beside Sims1.exe.");
-    return {};
+    const auto* disc = std::ranges::find(disc_games, entry.game_id, &DiscGame::game);
+    if (disc == std::end(disc_games) || !disc->needs_data(entry, command.arguments) || disc->has_data(command.folder))
+        return {};
+    return fail(fmt::format("Open Manage files and choose Browse files. {}", disc->told));
 }
 
 }

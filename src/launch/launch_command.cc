@@ -48,10 +48,10 @@ void set_switches(platform::Command& command, std::string_view game, std::uint64
 }
 
 // The engine finds the game that was installed along with it.
-void add_cave_story(platform::Command& command) {
+void add_cave_story(platform::Command& command, const platform::Runner& runner) {
     if (files::kind_of(command.folder / "data") != files::Kind::missing || std::getenv("CAVESTORY_DATA_DIR")) return;
     command.folder /= "doukutsu";
-    command.environment["CAVESTORY_DATA_DIR"] = command.folder / "data";
+    command.environment["CAVESTORY_DATA_DIR"] = runner.spell(command.folder / "data");
 }
 
 // A setup wizard in Python works in its package's folder, above that of its interpreter.
@@ -63,7 +63,8 @@ Result<Path> setup_package_folder(const Path& interpreter_folder) {
 
 }
 
-Result<platform::Command> build_launch_command(const Path& data_folder, const library::Entry& entry) {
+Result<platform::Command> build_launch_command(const Path& data_folder, const library::Entry& entry,
+                                               const platform::Runner& runner) {
     const auto* recipe = entry.managed ? catalogue::installer_recipe(entry.game_id) : nullptr;
     if (recipe) TRY(catalogue::check_cpu_requirement(*recipe));
     const auto program = TRY(files::validate_windows_executable(entry.executable));
@@ -79,11 +80,11 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
     if (entry.managed) {
         const auto& installed = entry.managed->current;
         TRY(ensure_portable_settings(entry, program_folder));
-        if (entry.game_id == "doukutsu-rs" && !entry.working_directory && installed.dependency) add_cave_story(command);
+        if (entry.game_id == "doukutsu-rs" && !entry.working_directory && installed.dependency) add_cave_story(command, runner);
         set_switches(command, entry.game_id, installed.asset_id);
     }
     if (recipe && recipe->managed_profile && !chooses_profile(*recipe->managed_profile, entry.arguments))
-        TRY(add_application_profile(command, entry, *recipe->managed_profile, data_folder));
+        TRY(add_application_profile(command, entry, *recipe->managed_profile, data_folder, runner));
 
     const auto& cartridge_build = entry.cartridge_arguments_asset;            // the arguments may be for another one
     if (!cartridge_build || (entry.managed && entry.managed->current.asset_id == *cartridge_build))

@@ -7,7 +7,6 @@
 #include "launch/retroarch.h"
 #include "launch/tracking.h"
 #include "library/document.h"
-#include "platform/runner.h"
 #include "preferences/document.h"
 #include "storage/busy.h"
 #include "storage/state.h"
@@ -50,10 +49,11 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
     const auto profile = TRY(unprepared_retroarch_profile(core->data_folder, entry));
     if (!profile) return start_entry(*core, entry);
 
+    const auto runner = platform::Runner::find(core->launch->configuration_folder);
     {
         const storage::Operation preparing(store, *core, game);             // also for a second Play
         core.release();                                       // thousands of files are copied
-        TRY(prepare_retroarch_profile(*profile, entry.managed->current, files::until(stop)));
+        TRY(prepare_retroarch_profile(*profile, entry.managed->current, runner, files::until(stop)));
     }
     auto core_again = TRY(store.lock());
     if (stop.stop_requested()) return fail(launch_interrupted);
@@ -84,11 +84,12 @@ Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launc
         if (recipe && (recipe->setup == "jak1" || recipe->setup == "jak2") && !entry.managed->current.data_prepared)
             return fail("Prepare your original PS2 ISO before launching this managed OpenGOAL copy.");
     }
-    platform::Command& command = launch.command = TRY(build_launch_command(core.data_folder, entry));
+    const auto runner = platform::Runner::find(core.launch->configuration_folder);
+    platform::Command& command = launch.command = TRY(build_launch_command(core.data_folder, entry, runner));
     if (entry.managed) TRY(check_disc_data(entry, command));
     command.arguments.insert(command.arguments.end(), launch.engine_arguments.begin(), launch.engine_arguments.end());
     launch.counts_time = !(entry.managed && catalogue::is_setup_mode(game));             // a wizard is no game
-    auto process = TRY(platform::start_windows_program(command, core.launch->configuration_folder));
+    auto process = TRY(runner.start(command));
     return track(core, game, std::move(process), std::move(launch));
 }
 

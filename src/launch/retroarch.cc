@@ -82,10 +82,10 @@ Result<Path> ensure_folder(const Path& profile, std::string_view inside) {
     return folder;
 }
 
-Result<std::string> first_configuration(const Path& profile) {
+Result<std::string> first_configuration(const Path& profile, const platform::Runner& runner) {
     std::string text(first_settings);
     const auto add = [&](std::string_view setting, const Path& path) -> Result<> {
-        text += fmt::format("{} = {}\n", setting, TRY(path_value(path)));
+        text += fmt::format("{} = {}\n", setting, TRY(path_value(runner.spell(path))));
         return {};
     };
     for (auto& [setting, path] : folders) TRY(add(setting, TRY(ensure_folder(profile, path))));
@@ -189,10 +189,10 @@ Result<std::optional<Path>> find_retroarch_configuration(const Path& profile) {
 }
 
 Result<Path> prepare_retroarch_profile(const Path& profile, const library::InstalledVersion& package,
-                                       const files::GoOn& go_on) {
+                                       const platform::Runner& runner, const files::GoOn& go_on) {
     if (auto existing = TRY(find_retroarch_configuration(profile))) return std::move(*existing);
     TRY(add_resources(profile, package, go_on));
-    const std::string text = TRY(first_configuration(profile));
+    const std::string text = TRY(first_configuration(profile, runner));
     const Path path = profile / "retroarch.cfg";
     const auto failed = files::place(path, text, profile / ".tolvu-initial-retroarch.cfg");
     if (failed == files::Step::create)

@@ -1,5 +1,6 @@
 #pragma once
 #include "library/records.h"
+#include "platform/runner.h"
 
 // RetroArch plays with a profile of its own. Before its first start the profile gets the resources that came with the
 // program, and a configuration that points into it; from then on both are RetroArch's and the player's.
@@ -12,7 +13,7 @@ Result<std::optional<Path>> find_retroarch_configuration(const Path& profile);
 
 // Answers the configuration, which is made when it is missing. That may take a while; nothing half done stays.
 Result<Path> prepare_retroarch_profile(const Path& profile, const library::InstalledVersion& package,
-                                       const files::GoOn& go_on = files::always);
+                                       const platform::Runner& runner, const files::GoOn& go_on = files::always);
 
 // The profile that has to be prepared before the entry can be started, if any.
 Result<std::optional<Path>> unprepared_retroarch_profile(const Path& data_folder, const library::Entry& entry);

@@ -34,7 +34,7 @@ Result<bool> has_file(const Path& path) {
     return kind == files::Kind::file;
 }
 
-Result<std::string> first_configuration(const Path& profile) {
+Result<std::string> first_configuration(const Path& profile, const platform::Runner& runner) {
     std::string text(first_settings);
     for (auto& [setting, file] : places) {
         TRY(has_file(profile / file));
@@ -43,6 +43,7 @@ Result<std::string> first_configuration(const Path& profile) {
         if (path.starts_with("UNC\\") || path.starts_with("\\\\") ||
             path.find_first_of(std::string_view("\0\t\n\r#", 5)) != path.npos)
             return fail("Sunshine needs a local profile path without # or control characters.");
+        path = runner.spell(path);
         std::ranges::replace(path, '\\', '/');
         text += fmt::format("{} = {}\n", setting, path);
     }
@@ -78,7 +79,8 @@ Result<> add_file(const Path& path, std::string_view content) {
 
 }
 
-Result<Path> prepare_sunshine_profile(const Path& profile, const Path& program_folder) {
+Result<Path> prepare_sunshine_profile(const Path& profile, const Path& program_folder,
+                                      const platform::Runner& runner) {
     if (!profile.is_absolute() || files::kind_of(profile) != files::Kind::folder)
         return fail("Invalid managed Sunshine profile.");
     const Path configuration = profile / "sunshine.conf", credentials = profile / "credentials";
@@ -92,7 +94,7 @@ Result<Path> prepare_sunshine_profile(const Path& profile, const Path& program_f
     const auto kind = files::kind_of(credentials);
     if (kind != files::Kind::missing && kind != files::Kind::folder)
         return fail("The Sunshine certificate directory is linked or occupied.");
-    const std::string text = TRY(first_configuration(profile)),
+    const std::string text = TRY(first_configuration(profile, runner)),
                       applications = TRY(bundled_applications(program_folder));
     if (files::make_folders(credentials)) return fail("Could not prepare the Sunshine certificate folder.");
     TRY(add_file(profile / "apps.json", applications));

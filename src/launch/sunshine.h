@@ -1,5 +1,5 @@
 #pragma once
-#include "files/files.h"
+#include "platform/runner.h"
 
 namespace launch {
 
@@ -8,6 +8,7 @@ using files::Path;
 // The configuration of a managed Sunshine, which keeps all of its files in the profile. It is made when it is missing;
 // what exists stays, and is Sunshine's and the player's. `program_folder` has the applications that come with the
 // program.
-Result<Path> prepare_sunshine_profile(const Path& profile, const Path& program_folder);
+Result<Path> prepare_sunshine_profile(const Path& profile, const Path& program_folder,
+                                      const platform::Runner& runner);
 
 }

@@ -1,5 +1,6 @@
 #include "library/relocation.h"
 #include "base/text.h"
+#include <algorithm>
 
 namespace library {
 namespace {
@@ -25,6 +26,19 @@ struct Relocation {
     }
 };
 
+// Programs under Wine are given Linux paths as "Z:\\games\\old" too. What moved is written as it was found.
+std::string rebase_value(const std::string& value, const files::RelocatedRoots& roots) {
+    const std::string drive = value.starts_with("Z:") || value.starts_with("z:") ? value.substr(0, 2) : "";
+    std::string path = value.substr(drive.size());
+    const bool has_backslashes = path.starts_with('\\');
+    if (has_backslashes) std::ranges::replace(path, '\\', '/');
+    const Path moved = files::rebase_relocated_path(roots, path);
+    if (moved == path || !is_valid_utf8(moved.native())) return value;
+    path = moved;
+    if (has_backslashes) std::ranges::replace(path, '/', '\\');
+    return drive + path;
+}
+
 }
 
 Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders) {
@@ -49,8 +63,7 @@ std::vector<std::string> rebase_path_arguments(const std::vector<std::string>& a
     for (auto& argument : rebased) {
         const auto equals = argument.starts_with('-') ? argument.find('=') : argument.npos;
         const std::string name = equals == argument.npos ? "" : argument.substr(0, equals + 1);
-        const Path value = argument.substr(name.size()), moved = files::rebase_relocated_path(roots, value);
-        if (moved != value && is_valid_utf8(moved.native())) argument = name + moved.string();
+        argument = name + rebase_value(argument.substr(name.size()), roots);
     }
     return rebased;
 }

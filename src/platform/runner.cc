@@ -1,35 +1,38 @@
 #include "platform/runner.h"
 #include "json/read.h"
 #include "platform/folders.h"
+#include <algorithm>
 #include <cstdlib>
 
 namespace platform {
-namespace {
 
-struct Runner {
-    std::vector<std::string> command = {"wine"};
-    static const json::Record table;
-};
 constinit const json::Record Runner::table = {"Runner", json::strict, {json::required("command", &Runner::command)}};
 
-std::optional<Runner> find_runner(const files::Path& file) {
-    if (files::kind_of(file) == files::Kind::missing) return Runner();
+Runner Runner::find(const files::Path& configuration_folder) {
+    const files::Path file = configuration_folder / "runner.json";
+    if (files::kind_of(file) == files::Kind::missing) return {};
     const auto text = files::read_whole(file, 65'536);
-    auto runner = text ? json::read<Runner>(*text) : fail("");
-    if (!runner || runner->command.empty()) return std::nullopt;
-    return std::move(*runner);
+    return (text ? json::read<Runner>(*text) : fail("")).value_or(Runner{{}});
 }
 
+Result<Process> Runner::start(const Command& program) const {
+    if (command.empty()) return fail("Could not start the game.");
+    Command whole = program;
+    whole.program = command[0];
+    whole.arguments.assign(command.begin() + 1, command.end());
+    whole.arguments.push_back(program.program);
+    whole.arguments.insert(whole.arguments.end(), program.arguments.begin(), program.arguments.end());
+    return Process::start(whole);
 }
 
-Result<Process> start_windows_program(const Command& program, const files::Path& configuration_folder) {
-    auto runner = find_runner(configuration_folder / "runner.json");
-    if (!runner) return fail("Could not start the game.");
-    Command command = program;
-    command.arguments.insert(command.arguments.begin(), program.program);
-    command.arguments.insert(command.arguments.begin(), runner->command.begin() + 1, runner->command.end());
-    command.program = runner->command[0];
-    return Process::start(command);
+std::string Runner::spell(const files::Path& path) const {
+    const bool is_wine = std::ranges::any_of(command, [](const files::Path& word) {
+        return word.filename().native().starts_with("wine");
+    });
+    std::string text = path;
+    if (!is_wine || !text.starts_with('/')) return text;
+    std::ranges::replace(text, '/', '\\');
+    return "Z:" + text;
 }
 
 files::Path windows_folder() {

@@ -5,7 +5,16 @@
 // folder names one: {"command": ["/path/to/runner", "first argument"]}. The program's path and arguments follow.
 namespace platform {
 
-Result<Process> start_windows_program(const Command& program, const files::Path& configuration_folder);
+struct Runner {
+    std::vector<std::string> command = {"wine"};              // none: what the player named cannot be used
+
+    static Runner find(const files::Path& configuration_folder);
+    Result<Process> start(const Command& program) const;      // "Could not start the game."
+    // One of our paths as its programs read it. For Wine's it needs a drive: without one they look on the drive of the
+    // folder that they work in.
+    std::string spell(const files::Path& path) const;
+    static const json::Record table;
+};
 
 // Where such programs find what belongs to their system. Absolute when it can be told.
 files::Path windows_folder();

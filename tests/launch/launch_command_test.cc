@@ -10,6 +10,8 @@ using catalogue::ManagedProfile;
 
 namespace {
 
+const platform::Runner runner{{"runner"}};
+
 struct Installed : TemporaryFolder {
     library::Entry entry(const std::string& game, std::vector<std::string> arguments = {},
                          std::uint64_t asset = 1) const {
@@ -24,7 +26,7 @@ struct Installed : TemporaryFolder {
     Path profile(std::string_view game) const { return path / "application-profiles" / game; }
     // The arguments with what the launcher adds, or the refusal.
     std::string arguments(const library::Entry& entry) const {
-        const auto command = build_launch_command(path, entry);
+        const auto command = build_launch_command(path, entry, runner);
         if (!command) return command.error().text;
         std::string line;
         for (auto& argument : command->arguments) line += "<" + argument + ">";
@@ -60,6 +62,11 @@ TEST_CASE("a managed application gets a place of its own for its settings, unles
             CHECK(library.arguments(library.entry("app", {own})) == added + "<" + own + ">");
     }
     CHECK(text_in(library.profile("app") / "applewin.ini") == "");
+    {
+        const catalogue::SupportFor app("app", engine(dolphin));
+        const auto command = build_launch_command(library.path, library.entry("app"), {{"wine"}}).value();
+        CHECK(command.arguments.at(1) == platform::Runner().spell(folder));
+    }
 
     const catalogue::SupportFor app("app", engine(stella));
     auto imported = library.entry("app", {"x"});
@@ -85,7 +92,7 @@ TEST_CASE("RPCS3 needs a Vulkan runtime once there is a Windows folder to hold i
     const auto system = library.path / "drive_c/windows/system32";
     const auto profile = [&]() -> std::string {
         setenv("WINEPREFIX", library.path.c_str(), 1);
-        const auto command = build_launch_command(library.path, library.entry("rpcs3"));
+        const auto command = build_launch_command(library.path, library.entry("rpcs3"), runner);
         unsetenv("WINEPREFIX");
         return command ? command->environment.at("RPCS3_CONFIG_DIR").value() : command.error().text.substr(0, 36);
     };
@@ -133,7 +140,7 @@ TEST_CASE("switches of a game yield to the player's environment") {
     const std::string snow = "pc-quarnetwill-ssx3-raradu";
     const auto renderer = [&](const char* own) {
         if (own) setenv("SSX3_RENDERER", own, 1);
-        const auto command = build_launch_command(library.path, library.entry(snow, {}, 656'709'928)).value();
+        const auto command = build_launch_command(library.path, library.entry(snow, {}, 656'709'928), runner).value();
         unsetenv("SSX3_RENDERER");
         CHECK(command.environment.at("RARADU_USB") == "1");
         auto own_choice = command.environment.find("SSX3_RENDERER");
@@ -143,13 +150,14 @@ TEST_CASE("switches of a game yield to the player's environment") {
     CHECK(renderer(nullptr) == "cpu 1");
     CHECK(renderer("cpu") == "cpu 1");
     CHECK(renderer("vulkan") == " none");
-    CHECK_FALSE(build_launch_command(library.path, library.entry(snow, {}, 7))->environment.contains("RARADU_USB"));
+    const auto other = build_launch_command(library.path, library.entry(snow, {}, 7), runner).value();
+    CHECK_FALSE(other.environment.contains("RARADU_USB"));
 }
 
 TEST_CASE("games that play from a disc say where its data belongs") {
     const Installed library;
     const auto missing = [&](const library::Entry& entry) {
-        const auto checked = check_disc_data(entry, build_launch_command(library.path, entry).value());
+        const auto checked = check_disc_data(entry, build_launch_command(library.path, entry, runner).value());
         return checked ? "" : checked.error().text.substr(0, 43);
     };
     const std::string told = "Open Manage files and choose Browse files. ";

@@ -24,7 +24,7 @@ struct RetroArch : TemporaryFolder {
         }
     }
     std::string prepare() const {
-        const auto prepared = prepare_retroarch_profile(profile, package);
+        const auto prepared = prepare_retroarch_profile(profile, package, {{"runner"}});
         return prepared ? prepared->lexically_relative(profile).string() : prepared.error().text;
     }
     bool has(const char* name) const { return std::filesystem::exists(profile / name); }

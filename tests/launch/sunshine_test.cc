@@ -10,7 +10,7 @@ TEST_CASE("Sunshine's first profile keeps all files in itself, and existing ones
     std::filesystem::create_directories(program / "assets");
     std::filesystem::create_directory(profile);
     const auto prepare = [&](const Path& profile) {
-        const auto prepared = prepare_sunshine_profile(profile, program);
+        const auto prepared = prepare_sunshine_profile(profile, program, {{"runner"}});
         return prepared ? prepared->filename().string() : prepared.error().text;
     };
     CHECK(prepare(profile) == "Sunshine's bundled application definitions are unavailable.");

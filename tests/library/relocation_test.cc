@@ -56,6 +56,9 @@ TEST_CASE("path arguments follow a game that was moved") {
     for (auto& [argument, moved] : {std::pair("-data=/games/old/saves", "-data=/games/new/saves"),
                                     {"/games/old/game.cfg", "/games/new/game.cfg"}, {"--flag", "--flag"},
                                     {"-a=b=/games/old", "-a=b=/games/old"}, {"/games/old/../x", "/games/old/../x"},
-                                    {"data=/games/old", "data=/games/old"}, {"-x=/games/old", "-x=/games/new"}})
+                                    {"data=/games/old", "data=/games/old"}, {"-x=/games/old", "-x=/games/new"},
+                                    {R"(-data=Z:\games\old\saves)", R"(-data=Z:\games\new\saves)"},
+                                    {"z:/games/old", "z:/games/new"}, {R"(\games\old\x)", R"(\games\new\x)"},
+                                    {R"(C:\games\old)", R"(C:\games\old)"}})
         CHECK(rebase_path_arguments({argument}, roots) == std::vector<std::string>{moved});
 }

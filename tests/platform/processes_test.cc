@@ -103,7 +103,7 @@ TEST_CASE("a program is found again by whoever knows it, and no other is taken f
 TEST_CASE("a Windows program starts through the player's runner") {
     TemporaryFolder folder;
     const auto start = [&] {
-        return start_windows_program({"/games/Boats.exe", {"-w", "a b"}, folder.path}, folder.path);
+        return Runner::find(folder.path).start({"/games/Boats.exe", {"-w", "a b"}, folder.path});
     };
     const auto play = [&] {
         auto process = start().value();
@@ -125,6 +125,12 @@ TEST_CASE("a Windows program starts through the player's runner") {
     std::filesystem::permissions(folder / "wine", std::filesystem::perms(0755));
     CHECK(play() == "wine /games/Boats.exe\n");
     setenv("PATH", path.c_str(), 1);
+}
+
+TEST_CASE("a path is spelled as the runner's programs read it") {
+    CHECK(Runner().spell("/home/a b/x") == R"(Z:\home\a b\x)");
+    CHECK(Runner{{"env", "WINEPREFIX=/x", "/opt/bin/wine64"}}.spell("/x") == R"(Z:\x)");
+    CHECK(Runner{{"/bin/sh", "/home/me/runner"}}.spell("/home/x") == "/home/x");
 }
 
 TEST_CASE("a folder is in use while any program works below it") {
