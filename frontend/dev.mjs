@@ -88,7 +88,8 @@ async function answerCall(request, response, command) {
     if (answer.bytes !== undefined) {
         response.writeHead(200, {'content-type': 'application/octet-stream'}).end(Buffer.from(answer.bytes, 'base64'));
     } else {
-        response.writeHead(answer.error === undefined ? 200 : 400, {'content-type': 'application/json'})
+        const headers = {'content-type': 'application/json', 'x-tolvu-code': answer.code ?? ''};
+        response.writeHead(answer.error === undefined ? 200 : 400, headers)
             .end(JSON.stringify(answer.error ?? answer.ok));
     }
 }

@@ -16,13 +16,16 @@ Runner Runner::find(const files::Path& configuration_folder) {
 }
 
 Result<Process> Runner::start(const Command& program) const {
-    if (command.empty()) return fail("Could not start the game.");
+    const auto no_runner = fail("Could not start the game.", "no_runner");
+    if (command.empty()) return no_runner;
     Command whole = program;
     whole.program = command[0];
     whole.arguments.assign(command.begin() + 1, command.end());
     whole.arguments.push_back(program.program);
     whole.arguments.insert(whole.arguments.end(), program.arguments.begin(), program.arguments.end());
-    return Process::start(whole);
+    auto process = Process::start(whole);
+    if (!process) return no_runner;
+    return process;
 }
 
 std::string Runner::spell(const files::Path& path) const {

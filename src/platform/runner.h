@@ -9,7 +9,7 @@ struct Runner {
     std::vector<std::string> command = {"wine"};              // none: what the player named cannot be used
 
     static Runner find(const files::Path& configuration_folder);
-    Result<Process> start(const Command& program) const;      // "Could not start the game."
+    Result<Process> start(const Command& program) const;      // "Could not start the game.", with the code "no_runner"
     // One of our paths as its programs read it. For Wine's it needs a drive: without one they look on the drive of the
     // folder that they work in.
     std::string spell(const files::Path& path) const;

@@ -52,7 +52,10 @@ void respond(WebKitURISchemeRequest* request, MediaAnswer answer) {
 }
 
 MediaAnswer answer_call(Result<Reply> result) {
-    if (!result) return {400, {{"content-type", "application/json"}}, json::compact(result.error().text)};
+    if (!result) {
+        const auto& [text, code] = result.error();
+        return {400, {{"content-type", "application/json"}, {"x-tolvu-code", code}}, json::compact(text)};
+    }
     return {200, {{"content-type", result->bytes ? "application/octet-stream" : "application/json"}}, std::move(result->content)};
 }
 

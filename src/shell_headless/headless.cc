@@ -288,7 +288,9 @@ bool Headless::play(const Line& line) {
 void Headless::ask_core(Line& line, const std::string& id) {
     ++unanswered;
     Call call{line.window, *line.command, json::compact(line.args), [this, id](Result<Reply> reply) {
-        if (!reply) say(R"({{"id":{},"error":{}}})", id, text(reply.error().text));
+        if (!reply && !reply.error().code.empty())
+            say(R"({{"id":{},"code":{},"error":{}}})", id, text(reply.error().code), text(reply.error().text));
+        else if (!reply) say(R"({{"id":{},"error":{}}})", id, text(reply.error().text));
         else if (reply->bytes) say(R"({{"id":{},"bytes":"{}"}})", id, base64(reply->content));
         else say(R"({{"id":{},"ok":{}}})", id, reply->content);
         thread.tell([this] { --unanswered; });

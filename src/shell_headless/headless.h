@@ -8,6 +8,7 @@ namespace shell {
 //
 //     → {"id": 1, "window": "main", "command": "snapshot", "args": {}}
 //     ← {"id": 1, "ok": …}   or   {"id": 1, "error": "Library busy."}   or   {"id": 1, "bytes": "Base64"}
+//     ← {"id": 1, "code": "no_runner", "error": "Could not start the game."}          of refusals that have one
 //     ← {"event": "tolvu-tray-refresh", "window": null, "payload": null}
 //     → {"dialog": "/tmp/picked.exe"}          answers the next file dialog; null cancels it
 //     → {"id": 2, "opened": true}              links and folders that were handed to the desktop so far

@@ -114,13 +114,13 @@ TEST_CASE("a Windows program starts through the player's runner") {
     CHECK(play() == "</games/Boats.exe><-w><a b>");
     for (auto wrong : {"{", R"({"command":[]})", R"({"command":["/no/such/runner"]})"}) {
         write_text(folder / "runner.json", wrong);
-        CHECK(start().error() == Error("Could not start the game."));
+        CHECK(start().error() == Error("Could not start the game.", "no_runner"));
     }
 
     const std::string path = std::getenv("PATH");
     std::filesystem::remove(folder / "runner.json");
     setenv("PATH", folder.path.c_str(), 1);
-    CHECK(start().error() == Error("Could not start the game."));
+    CHECK(start().error() == Error("Could not start the game.", "no_runner"));
     write_text(folder / "wine", "#!/bin/sh\necho \"wine $1\" > said\n");
     std::filesystem::permissions(folder / "wine", std::filesystem::perms(0755));
     CHECK(play() == "wine /games/Boats.exe\n");

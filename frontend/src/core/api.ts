@@ -23,10 +23,9 @@ export interface Remedy {
 /// What the core answers when it does not do what was asked: one sentence for the player. The community's refusals come
 /// as the text of an object, whose code tells pages what they can do about it.
 export class Refusal extends Error {
-    readonly code: string = '';
     remedy?: Remedy;
 
-    constructor(text: string) {
+    constructor(text: string, readonly code = '') {
         super(text);
         if (!text.startsWith('{')) return;
         try {
@@ -52,7 +51,8 @@ async function call(command: string, args: unknown): Promise<Response> {
         throw new Refusal('The launcher does not answer.');
     }
     if (answer.ok) return answer;
-    throw new Refusal(answer.status === 400 ? await answer.json() : await answer.text());
+    const text = answer.status === 400 ? await answer.json() : await answer.text();
+    throw new Refusal(text, answer.headers.get('x-tolvu-code') ?? '');
 }
 
 export async function invoke<Name extends keyof Commands>(

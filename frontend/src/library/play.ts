@@ -35,6 +35,6 @@ export async function play(gameId: string, command: Start = 'launch_game') {
     } catch (error) {
         const refusal = error as Refusal, {message} = refusal;
         if (message.includes('Review executable')) refusal.remedy = remedyFor(gameId);
-        throw message !== 'Could not start the game.' ? refusal : new Refusal(`${message} ${runnerAdvice}`);
+        throw refusal.code !== 'no_runner' ? refusal : new Refusal(`${message} ${runnerAdvice}`);
     }
 }
