@@ -14,6 +14,17 @@ constinit const json::Record Document::table = {"Document", json::strict, {
 
 namespace {
 
+// A library that is being added. Between its marker and the list a killed program would leave a folder that nobody could
+// ever add: markers of others are refused.
+struct NewLibrary {
+    std::string id;
+    Path root;
+    static const json::Record table;
+};
+constinit const json::Record NewLibrary::table = {"NewLibrary", json::strict, {
+    json::required("id", &NewLibrary::id),
+    json::required("root", &NewLibrary::root)}};
+
 constexpr std::size_t most_folders = 32;
 constexpr const char* unavailable = "This Tolvu library folder is unavailable. Reconnect the drive and try again.";
 
@@ -45,8 +56,7 @@ Result<> write_marker(files::File& marker, const Path& root, std::string_view id
     return {};
 }
 
-Result<> register_library(Locations& locations, Document next, const Path& root) {
-    const std::string id = Uuid::random().text();
+Result<> mark_and_list(Locations& locations, Document next, const Path& root, const std::string& id) {
     const Path path = marker_in(root);
     auto marker = files::create(path, true);
     if (!marker) return fail("Could not register the new Tolvu Library folder.");
@@ -57,10 +67,38 @@ Result<> register_library(Locations& locations, Document next, const Path& root)
     return saved;
 }
 
+Result<> register_library(Locations& locations, Document next, const Path& root) {
+    const auto& [name, limit] = store::new_storage_location_file;
+    const Path note = locations.main_root.parent_path() / name;
+    const NewLibrary made{Uuid::random().text(), root};
+    TRY(store::write_state_file(note, made, limit));
+    auto registered = mark_and_list(locations, std::move(next), root, made.id);
+    (void)files::remove(note);
+    return registered;
+}
+
+// Removes the marker of a library that never reached the list. While its disk is away, the note of it stays.
+void take_back_unfinished(const Locations& locations) {
+    const auto& [name, limit] = store::new_storage_location_file;
+    const Path note = locations.main_root.parent_path() / name;
+    const auto unfinished = store::read_state_file<NewLibrary>(note, limit);
+    if (!unfinished || !locations.stored) return;
+    const auto& [id, root] = *unfinished;
+    if (files::kind_of(root.parent_path()) != files::Kind::folder) return;
+    if (!(*locations.stored)->folders.contains(id)) {
+        const auto marker = files::read_whole(marker_in(root), id.size());
+        if (marker && id.starts_with(*marker)) (void)files::remove(marker_in(root));
+        (void)files::remove(root);                            // if it is empty
+    }
+    (void)files::remove(note);
+}
+
 }
 
 Locations load_locations(const Path& data_folder) {
-    return {data_folder / "games", load(data_folder / store::storage_locations_file.name)};
+    Locations locations{data_folder / "games", load(data_folder / store::storage_locations_file.name)};
+    take_back_unfinished(locations);
+    return locations;
 }
 
 Result<Path> resolve_location(const Locations& locations, std::string_view id) {
@@ -121,6 +159,7 @@ Result<> add_location(Locations& locations, const Path& chosen) {
         TRY(resolve_location(locations, id));
         return {};
     }
+    take_back_unfinished(locations);
     TRY(files::check_library_folder(root));                   // a link there would register, and then never resolve
     if (files::make_folders(root))
         return fail("Could not create a new Tolvu Library folder here. Choose another folder.");

@@ -7,6 +7,7 @@ namespace store {
 inline constexpr FileRule preferences_file{"preferences-v1.json", 8'388'608};
 inline constexpr FileRule storage_locations_file{"storage-locations-v1.json", 131'072};
 inline constexpr FileRule unfinished_file{"unfinished-v1.json", 268'435'456};
+inline constexpr FileRule new_storage_location_file{"new-storage-location-v1.json", 16'384};
 inline constexpr FileRule library_file{"library-v1.json", 268'435'456};
 inline constexpr FileRule library_backup{"tolvu-library.json", 16'777'216};
 inline constexpr FileRule releases_file{"releases-v1.json", 12'582'912};

@@ -1,6 +1,7 @@
 #include "storage/locations.h"
 #include "files/guards.h"
 #include "support/folder.h"
+#include "support/killed.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -121,6 +122,21 @@ TEST_CASE("folders that cannot become a library are refused and left alone") {
         full.folders[fmt::format("folder-{}", i)] = fmt::format("/gone/{}", i);
     REQUIRE(locations.stored->replace(full));
     CHECK(add("disk") == "This Tolvu installation can manage up to 32 additional folders.");
+}
+
+TEST_CASE("a folder can be added again, whenever the program was killed while it was added") {
+    int kills = 0;
+    for (Disks disks; killed_at(kills + 1, [&] { (void)add_location(disks.locations, disks.home / "disk"); }); ++kills) {
+        CAPTURE(kills);
+        disks.locations = disks.start();
+        const bool is_listed = !(*disks.locations.stored)->folders.empty();
+        CHECK(std::filesystem::exists(disks.marker()) == is_listed);
+        CHECK(told(add_location(disks.locations, disks.home / "disk")) == "");
+        CHECK(resolve_location(disks.locations, disks.added()) == disks.games);
+        for (auto& rest : {disks.data, disks.home / "disk"}) std::filesystem::remove_all(rest);
+        disks.locations = disks.start();
+    }
+    CHECK(kills > 5);
 }
 
 TEST_CASE("a version is found in its library by its folder alone") {
