@@ -1,7 +1,22 @@
 #include "base/public_address.h"
 #include "base/text.h"
-#include <algorithm>
 #include <arpa/inet.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+namespace {
+
+bool has_white_space(std::string_view text) {
+    auto bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+    for (std::size_t at = 0; at < text.size();) {
+        UChar32 character;
+        U8_NEXT_OR_FFFD(bytes, at, text.size(), character);
+        if (u_isUWhiteSpace(character)) return true;
+    }
+    return false;
+}
+
+}
 
 bool is_blocked_host(std::string_view given) {
     while (given.ends_with('.')) given.remove_suffix(1);
@@ -33,8 +48,7 @@ bool is_public_https_address(const Address& address) {
 
 bool is_media_source_url(std::string_view text) {
     // Blanks and line breaks are dropped or encoded while reading: something else would be opened than was checked.
-    if (text.size() > 1500 || std::ranges::any_of(text, [](unsigned char c) { return c <= ' ' || c == 0x7f; }))
-        return false;
+    if (text.size() > 1500 || !text_within(text, 1, 1500) || has_white_space(text)) return false;
     auto address = Address::parse(text);
     return address && is_plain_https(*address) && !address->fragment && address->host_kind == Address::Host::domain &&
            address->host.contains('.');

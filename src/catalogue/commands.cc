@@ -154,7 +154,7 @@ constexpr Command rows[] = {
         .when_interrupted("Followed release check stopped unexpectedly."),
     command<check_release>("check_release", Run::task, "gameId")
         .when_interrupted("Release check stopped unexpectedly."),
-    command<open_project>("open_project", Run::at_once, "gameId", "browserEdition", "browserGameData", "browserGuide",
+    command<open_project>("open_project", Run::task, "gameId", "browserEdition", "browserGameData", "browserGuide",
                           "setupGuide"),
     command<set_game_update_policy>("set_game_update_policy", Run::at_once, "gameId", "value")
         .only("main", "Open the main library to change update policy."),

@@ -5,6 +5,11 @@
 #include <fmt/format.h>
 
 namespace commands {
+namespace {
+
+bool is_operation(const shell::Call& call) { return call.command.starts_with("plugin:"); }
+
+}
 
 Dispatcher::Dispatcher(const States& states, std::span<const std::span<const Command>> tables) : states(states) {
     for (auto& operation : shell_operations) commands.emplace(operation.name, &operation);
@@ -13,16 +18,20 @@ Dispatcher::Dispatcher(const States& states, std::span<const std::span<const Com
 }
 
 void Dispatcher::call(shell::Call call) {
-    in_order.run([this, call = std::move(call)]() mutable { admit(std::move(call)); });
+    Workers& thread = is_operation(call) ? of_shell : in_order;
+    thread.run([this, call = std::move(call)]() mutable {
+        if (auto refused = admit(call); !refused) call.answer(std::unexpected(std::move(refused.error())));
+        else start(std::move(call));
+    });
 }
 
-void Dispatcher::admit(shell::Call call) {
-    if (call.command.starts_with("plugin:")) {
-        if (auto refused = shell::admit_operation(call.command, call.window); !refused)
-            return call.answer(std::unexpected(std::move(refused.error())));
-    } else if (!command_allowed(call.window, call.command, states.find<Account>())) {
-        return call.answer(fail("Sign in to Tolvu before using your library."));
-    }
+Result<> Dispatcher::admit(const shell::Call& call) const {
+    if (is_operation(call)) return shell::admit_operation(call.command, call.window);
+    if (command_allowed(call.window, call.command, states.find<Account>())) return {};
+    return fail("Sign in to Tolvu before using your library.");
+}
+
+void Dispatcher::start(shell::Call call) {
     auto found = commands.find(call.command);
     if (found == commands.end()) return call.answer(fail(fmt::format("Command {} not found", call.command)));
 

@@ -6,8 +6,8 @@
 namespace commands {
 
 // Takes the calls of all pages, for the program's commands and for the shell's own operations, and answers each exactly
-// once. One thread asks the gate and runs every "at once" command, in the order in which the calls came; tasks go on to
-// workers.
+// once. One thread asks the gate and runs every "at once" command, in the order in which the calls came; the shell's
+// operations have another, so that windows move while the library is busy. Tasks go on to workers.
 class Dispatcher {
 public:
     Dispatcher(const States& states, std::span<const std::span<const Command>> tables);
@@ -15,14 +15,15 @@ public:
     void call(shell::Call call);                              // returns at once
 
 private:
-    void admit(shell::Call call);
+    Result<> admit(const shell::Call& call) const;
+    void start(shell::Call call);
     Answer run(const Command& command, const shell::Call& call) const;
 
     const States& states;
     std::unordered_map<std::string_view, const Command*> commands;
     std::stop_source exit;
     Workers tasks{512};                                       // many may wait for the community service
-    Workers in_order{1};                                      // ends first: it hands on to the tasks
+    Workers of_shell{1}, in_order{1};                         // end first: they hand on to the tasks
 };
 
 }

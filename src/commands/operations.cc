@@ -1,4 +1,5 @@
 #include "commands/operations.h"
+#include "base/address.h"
 #include "platform/folders.h"
 #include "shell/access.h"
 #include "shell/configuration.h"
@@ -183,7 +184,8 @@ Result<bool> yes() { return true; }
 
 Result<> open_url(Shell& shell, const Window& caller, Text url) {
     TRY(shell::admit_link(url, caller.label));
-    if (!shell.open(url)) return fail("Could not open the link.");
+    const auto address = Address::parse(url);                 // its text has no blanks or line breaks
+    if (!address || !shell.open(address->text())) return fail("Could not open the link.");
     return {};
 }
 
@@ -249,7 +251,7 @@ constexpr Command rows[] = {
     command<emit>("plugin:event|emit", at_once, "event", "payload"),
     command<emit_to>("plugin:event|emit_to", at_once, "target", "event", "payload"),
 
-    command<open_url>("plugin:opener|open_url", at_once, "url"),
+    command<open_url>("plugin:opener|open_url", Run::task, "url"),
 
     command<resolve_directory>("plugin:path|resolve_directory", at_once, "directory", "path"),
     command<resolve>("plugin:path|resolve", at_once, "paths"),

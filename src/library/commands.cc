@@ -138,7 +138,7 @@ constexpr Command rows[] = {
     command<export_backup>("export_backup", Run::task),
     command<import_backup>("import_backup", Run::task),
     command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx"),
-    command<open_folder>("open_folder", Run::at_once, "gameId"),
+    command<open_folder>("open_folder", Run::task, "gameId"),
     command<when_idle<remove_game>>("remove_game", Run::at_once, "gameId"),
     command<roll_back>("rollback_game", Run::at_once, "gameId"),
     command<when_idle<save_launch_options, string, string>>("save_launch_options", Run::at_once, "gameId", "arguments",

@@ -68,6 +68,19 @@ constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
     required("width", &WindowLine::width), required("height", &WindowLine::height), required("page", &WindowLine::page)}};
 
+// The number of a line that is not understood: whoever gave it waits for an answer.
+std::string number_of(std::string_view said) {
+    if (const auto line = json::read<json::Value>(said)) {
+        const auto* id = line->find("id");
+        return id ? json::compact(*id) : "null";
+    }
+    constexpr std::string_view start = R"({"id":)";           // nested too deeply to be read
+    if (!said.starts_with(start)) return "null";
+    said.remove_prefix(start.size());
+    const std::string digits(said.substr(0, said.find_first_not_of("0123456789")));
+    return digits.empty() ? "null" : digits;
+}
+
 using Picked = std::optional<std::filesystem::path>;
 
 // Everything it knows belongs to the window thread.
@@ -148,7 +161,7 @@ private:
     std::mutex writing;
 
     Listener* listener = nullptr;
-    std::map<std::string, MediaHandler> served;
+    std::map<std::string, MediaHandler, std::less<>> served;
     std::vector<WindowState> records;
     std::vector<Monitor> screens{{{0, 0, 1920, 1080}, {0, 0, 1920, 1080}, 1, true}};
     std::vector<std::string> handed_over;
@@ -244,11 +257,7 @@ void Headless::listen_to_script() {
 
 void Headless::obey(const std::string& said) {
     auto read = json::read<Line>(said);
-    if (!read) {
-        const auto line = json::read<json::Value>(said);      // whoever numbered it waits for an answer
-        const auto* id = line ? line->find("id") : nullptr;
-        return say(R"({{"id":{},"error":{}}})", id ? json::compact(*id) : "null", text(read.error().text));
-    }
+    if (!read) return say(R"({{"id":{},"error":{}}})", number_of(said), text(read.error().text));
     Line& line = *read;
     const std::string id = json::compact(line.id);
     if (line.command) return ask_core(line, id);
@@ -306,9 +315,9 @@ void Headless::ask_scheme(Line& line, const std::string& id) {
     ++unanswered;
     std::map<std::string, std::string> headers;
     for (auto& [name, value] : line.headers) headers.emplace(ascii_lower(name), std::move(value));
-    auto found = served.find(*line.scheme);
-    if (*line.scheme == "app") answer(serve_page(line.address));
-    else if (found != served.end()) found->second({line.window, line.method, line.address, std::move(headers)}, answer);
+    auto found = served.find(handler_name(*line.scheme, line.address));
+    if (found != served.end()) found->second({line.window, line.method, line.address, std::move(headers)}, answer);
+    else if (*line.scheme == page_scheme) answer(serve_page(line.address));
     else answer({.status = 404, .headers = {}, .body = {}});
 }
 

@@ -17,7 +17,9 @@ TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
     CHECK(launcher.ask("plugin:dialog|open") == "! Command plugin:dialog|open not allowed by ACL");
     CHECK(launcher.ask("plugin:opener|open_url", R"({"url":"https://example.org/x"})") == "null");
     CHECK(launcher.ask("plugin:opener|open_url", R"({"url":"mailto:a@example.org"})") == "! Not allowed to open url mailto:a@example.org");
-    CHECK(launcher.look(R"("opened":true)") == R"(["https://example.org/x"])");
+    CHECK(launcher.ask("plugin:opener|open_url", R"({"url":"https://a.example/ /etc/passwd\n-x"})") == "null");
+    CHECK(launcher.ask("plugin:opener|open_url", R"({"url":"https://"})") == "! Could not open the link.");
+    CHECK(launcher.look(R"("opened":true)") == R"(["https://example.org/x","https://a.example/%20/etc/passwd-x"])");
 
     launcher.say(R"({"close":"main"})");
     CHECK(launcher.look(R"("windows":true)") != "[]");
@@ -33,6 +35,8 @@ TEST_CASE("whoever numbers a line gets an answer to it") {
     CHECK(launcher.look(R"("focus":"main")") == "null");
     CHECK(launcher.look(R"("command":7)") == "! invalid type: integer `7`, expected a string");
     CHECK(launcher.look(R"("comand":"snapshot")") == "! The line asks for nothing.");
+    const std::string deep = std::string(200, '[') + std::string(200, ']');
+    CHECK(launcher.ask("snapshot", "{\"a\":" + deep + "}").starts_with("! "));
 
     const int last = launcher.begin("plugin:window|is_visible");
     CHECK(launcher.finish() == 0);
