@@ -94,6 +94,11 @@ async function answerCall(request, response, command) {
     }
 }
 
+async function answerPicture(response, address) {
+    const {status, headers, body} = await call({scheme: 'app', address});
+    response.writeHead(status, headers).end(Buffer.from(body, 'base64'));
+}
+
 async function answerFile(response, path) {
     try {
         const file = await readFile(join(built, normalize(path)));
@@ -113,6 +118,8 @@ const server = createServer((request, response) => {
         request.on('close', () => listeners.delete(response));
     } else if (path.startsWith('/ipc/')) {
         void answerCall(request, response, path.slice(5));
+    } else if (path.startsWith('/pictures/')) {
+        void answerPicture(response, path);
     } else {
         void answerFile(response, path === '/' ? '/index.html' : path);
     }

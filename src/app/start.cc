@@ -4,6 +4,7 @@
 #include "app/load.h"
 #include "charts/cache.h"
 #include "commands/dispatcher.h"
+#include "commands/gate.h"
 #include "community/account.h"
 #include "community/library_pages.h"
 #include "core/core.h"
@@ -14,6 +15,7 @@
 #include "launch/state.h"
 #include "launch/tracking.h"
 #include "net/client.h"
+#include "preferences/own_pictures.h"
 #include "shell/configuration.h"
 #include "storage/mover.h"
 #include "storage/unfinished.h"
@@ -43,6 +45,9 @@ public:
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, connection, account, site, pages, shortcuts, tray, mover, charts);
         states.add<commands::Account>(account);
+        shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
+            pictures.run([this, asked, answer] { answer(show_picture(asked)); });
+        });
         account.start_watching();
         downloader.start();
         watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
@@ -69,6 +74,12 @@ public:
     void started_again(const Arguments& arguments) override;
 
 private:
+    // For whoever may ask for all of them, or for the games that can be played offline.
+    shell::MediaAnswer show_picture(const shell::MediaRequest& asked) {
+        const auto may = [&](auto command) { return commands::command_allowed(asked.window, command, &account); };
+        if (!may("local_covers") && !may("native_offline_library")) return {.status = 403};
+        return preferences::show_picture(store, asked.address);
+    }
     void watch_games(std::stop_token stop) {
         Bell bell;
         while (bell.wait(stop, std::chrono::seconds(1))) {
@@ -93,6 +104,7 @@ private:
     windows::Tray tray;
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
+    Workers pictures{4};
     Worker watcher, cleaner;
 };
 

@@ -10,6 +10,7 @@
 #include "storage/state.h"
 #include "web_gaming/view.h"
 #include <algorithm>
+#include <fmt/format.h>
 
 using namespace commands;
 using json::required;
@@ -26,7 +27,7 @@ struct Snapshot {
     std::optional<std::string> notification_warning;
     json::Value automatic_progress = json::Object{};
     std::vector<library::EntryView> entries;
-    std::shared_ptr<const preferences::PreferencesDocument> preferences;
+    std::shared_ptr<const preferences::PreferencesDocument> preferences;         // none: the page has them already
     std::vector<launch::RunningGame> running;
     std::shared_ptr<const Jobs> downloads;
     std::shared_ptr<const catalogue::Releases> releases;      // none: not wanted
@@ -34,6 +35,7 @@ struct Snapshot {
     files::Path storage;                                      // the main library's folder
     json::Array preparations;
     web_gaming::View web_gaming;
+    std::optional<std::string> preferences_revision;          // for a page that names the one that it has
     static const json::Record table;
 };
 
@@ -50,7 +52,8 @@ constinit const json::Record Snapshot::table = {"LauncherSnapshot", json::strict
     required("warning", &Snapshot::warning),
     required("storage", &Snapshot::storage),
     required("preparations", &Snapshot::preparations),
-    required("webGaming", &Snapshot::web_gaming)}};
+    required("webGaming", &Snapshot::web_gaming),
+    required("preferencesRevision", &Snapshot::preferences_revision).unless_empty()}};
 
 // Which folder a job takes over is between the player's choice and the download worker.
 std::shared_ptr<const Jobs> without_folders(std::shared_ptr<const Jobs> jobs) {
@@ -60,10 +63,19 @@ std::shared_ptr<const Jobs> without_folders(std::shared_ptr<const Jobs> jobs) {
     return std::make_shared<const Jobs>(std::move(shown));
 }
 
-Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
+std::shared_ptr<const preferences::PreferencesDocument> preferences_of(
+    std::shared_ptr<const preferences::StoredPreferences> stored, const std::string& owner) {
+    if (stored->discovery_accounts.empty()) return {stored, &stored->document};
+    return std::make_shared<const preferences::PreferencesDocument>(preferences_for_account(*stored, owner));
+}
+
+// `known`: the revision of the preferences that the page has, or an empty text.
+Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, std::optional<std::string> known) {
     auto core = TRY(store.lock());
     Snapshot now{.discovery_owner = TRY(community::discovery_account_key(*core))};
-    const auto stored = core->preferences->stored.share();
+    const auto preferences = core->preferences->stored.share();
+    if (known)
+        now.preferences_revision = fmt::format("{} {}", core->preferences->stored.revision(), now.discovery_owner);
     const auto library = core->library->stored.share();
     if (include_releases.value_or(true)) now.releases = core->releases->releases();
     now.running = launch::running_games(*core);
@@ -75,14 +87,13 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases) {
 
     now.downloads = without_folders(std::move(now.downloads));
     now.entries = library_entry_views(*library);
-    now.preferences = stored->discovery_accounts.empty()
-                          ? std::shared_ptr<const preferences::PreferencesDocument>(stored, &stored->document)
-                          : std::make_shared<const preferences::PreferencesDocument>(preferences_for_account(*stored, now.discovery_owner));
+    if (!known || known != now.preferences_revision)
+        now.preferences = preferences_of(preferences, now.discovery_owner);
     return now;
 }
 
 constexpr Command rows[] = {
-    command<snapshot>("snapshot", Run::at_once, "includeReleases"),
+    command<snapshot>("snapshot", Run::at_once, "includeReleases", "preferencesRevision"),
 };
 
 }

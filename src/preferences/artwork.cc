@@ -1,10 +1,12 @@
 #include "preferences/artwork.h"
 #include "base/digest.h"
 #include "images/image.h"
+#include <fmt/format.h>
 
 namespace preferences {
 namespace {
 
+constexpr std::string_view unfinished = ".artwork-";          // what the names of temporary files begin with
 constexpr std::uint64_t largest_file = 20'971'520;
 constexpr images::Limits limits{.longest_side = 8192, .decoded_bytes = 134'217'728};
 
@@ -29,10 +31,22 @@ Result<std::string> keep_artwork(const files::Path& folder, std::string_view png
         if (files::read_whole(path, png.size()) != png) return fail("An existing artwork file could not be verified.");
         return name;
     }
-    const files::Path temporary = folder / (".artwork-" + Uuid::random().text() + ".tmp");
+    const files::Path temporary = folder / fmt::format("{}{}.tmp", unfinished, Uuid::random().text());
     if (auto failed = files::place(path, png, temporary))
         return fail(failed == files::Step::create ? "Could not prepare the local artwork file." : "Could not save artwork.");
     return name;
+}
+
+void remove_unfinished_artwork(const files::Path& folder) {
+    if (files::is_link(folder)) return;
+    files::Failure failure;
+    for (std::filesystem::directory_iterator entry(folder, failure), end; entry != end; entry.increment(failure))
+        if (entry->path().filename().native().starts_with(unfinished)) (void)files::remove(entry->path());
+}
+
+std::optional<std::string> read_artwork(const files::Path& folder, const std::string& name) {
+    auto content = files::read_whole(folder / name, 8'388'607);
+    return content && content->starts_with("\x89PNG\r\n\x1a\n") ? content : std::nullopt;
 }
 
 }

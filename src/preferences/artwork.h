@@ -10,5 +10,9 @@ namespace preferences {
 Result<std::string> prepare_artwork(const files::Path& picture, ArtworkKind role);
 // Puts it into the folder and answers its name there.
 Result<std::string> keep_artwork(const files::Path& folder, std::string_view png);
+// Removes what a killed program left of pictures that it was writing.
+void remove_unfinished_artwork(const files::Path& folder);
+// A picture in the folder; nothing when it is none or too large to show.
+std::optional<std::string> read_artwork(const files::Path& folder, const std::string& name);
 
 }

@@ -96,8 +96,7 @@ Result<Covers> local_covers(Store& store) {
         GamePreferences game = preferences;
         for (auto role : {ArtworkKind::card, ArtworkKind::hero, ArtworkKind::background, ArtworkKind::logo}) {
             auto& name = picture(game, role);
-            auto content = name ? files::read_whole(folder / *name, 8'388'607) : std::nullopt;
-            if (content && content->starts_with("\x89PNG\r\n\x1a\n"))
+            if (auto content = name ? read_artwork(folder, *name) : std::nullopt)
                 covers[id][role] = "data:image/png;base64," + base64(*content);
         }
     }

@@ -1,5 +1,6 @@
 #include "preferences/document.h"
 #include "base/text.h"
+#include "preferences/artwork.h"
 #include "preferences/discovery.h"
 #include "preferences/validation.h"
 #include "preferences/wishlist.h"
@@ -21,6 +22,7 @@ Result<Owned<State>> load(const files::Path& data_folder) {
     for (auto& [id, game] : stored.document.games)
         if (game.wishlist) list_on_wishlist(stored.document, id);
 
+    remove_unfinished_artwork(data_folder / "covers");
     auto check = [](const StoredPreferences& next) { return validate_preferences(next.document); };
     return Owned<State>::make(store::Document<StoredPreferences>(path, limit, check, std::move(stored)));
 }

@@ -45,6 +45,10 @@ std::optional<std::string> asset(std::string_view key) { return unpack(look_up(a
 
 std::string_view script_hashes(std::string_view page) { return look_up(page_scripts, page); }
 
+std::string_view handler_name(std::string_view scheme, std::string_view path) {
+    return scheme == page_scheme ? path.substr(0, path.find('/', 1) + 1) : scheme;
+}
+
 MediaAnswer serve_page(std::string_view path) {
     path = path.substr(0, path.find_first_of("?#"));
     auto content = asset(path);

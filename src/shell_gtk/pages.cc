@@ -123,17 +123,19 @@ gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestR
 Pages::Pages(WindowThread& thread, std::function<void(Call)> called)
     : thread(thread), called(std::move(called)), key(random_hex_token()), context(make_context()) {
     auto* security = webkit_web_context_get_security_manager(context.get());
-    webkit_security_manager_register_uri_scheme_as_secure(security, "app");
-    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "app");
-    webkit_security_manager_register_uri_scheme_as_display_isolated(security, "app");
-    handle("app");
+    const std::string own(page_scheme);
+    webkit_security_manager_register_uri_scheme_as_secure(security, own.c_str());
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, own.c_str());
+    webkit_security_manager_register_uri_scheme_as_display_isolated(security, own.c_str());
+    handle(own);
 }
 
 void Pages::serve(const std::string& scheme, MediaHandler handler) {
+    media.emplace(scheme, std::move(handler));
+    if (scheme.starts_with('/')) return;
     auto* security = webkit_web_context_get_security_manager(context.get());
     webkit_security_manager_register_uri_scheme_as_secure(security, scheme.c_str());
     webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.c_str());
-    media.emplace(scheme, std::move(handler));
     handle(scheme);
 }
 
@@ -173,7 +175,7 @@ void Pages::send(WebKitWebView* view, std::string_view event, std::string_view p
 void Pages::requested(WebKitURISchemeRequest* request) {
     constexpr std::string_view calls = "/ipc/";
     std::string_view path = webkit_uri_scheme_request_get_path(request);
-    auto handler = media.find(webkit_uri_scheme_request_get_scheme(request));
+    auto handler = media.find(handler_name(webkit_uri_scheme_request_get_scheme(request), path));
     if (handler == media.end() && !path.starts_with(calls)) return respond(request, serve_page(path));
 
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
@@ -187,9 +189,12 @@ void Pages::requested(WebKitURISchemeRequest* request) {
     };
     open_requests.emplace(last_request, WEBKIT_URI_SCHEME_REQUEST(g_object_ref(request)));
 
-    if (handler != media.end())
+    if (handler != media.end()) {
+        std::string_view address = webkit_uri_scheme_request_get_uri(request);
+        if (address.starts_with(page_origin)) address.remove_prefix(page_origin.size());
         return handler->second({std::move(window), webkit_uri_scheme_request_get_http_method(request),
-                                webkit_uri_scheme_request_get_uri(request), std::move(headers)}, std::move(finish));
+                                std::string(address), std::move(headers)}, std::move(finish));
+    }
     if (!same_secret(headers["x-tolvu-key"], key))
         return finish({403, {{"content-type", "text/plain"}}, "This page may not call the launcher."});
     Ref<GInputStream> body(webkit_uri_scheme_request_get_http_body(request));

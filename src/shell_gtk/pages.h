@@ -23,7 +23,7 @@ private:
     const std::function<void(Call)> called;
     const std::string key;                                    // our own pages show it with each call; foreign frames never see it
     const Ref<WebKitWebContext> context;
-    std::map<std::string, MediaHandler> media;
+    std::map<std::string, MediaHandler, std::less<>> media;
     std::map<std::uint64_t, Ref<WebKitURISchemeRequest>> open_requests;     // answers carry numbers: GLib's objects stay here
     std::uint64_t last_request = 0;
 };

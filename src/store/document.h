@@ -18,6 +18,7 @@ public:
     const T& operator*() const { return *current; }
     const T* operator->() const { return current.get(); }
     std::shared_ptr<const T> share() const { return current; }
+    std::uint64_t revision() const { return changes; }        // another one after each change
 
     // The way of every change: `edit` works on a copy, the copy is checked whole and written, and only then it counts.
     // What `edit` refuses, or fails later, leaves the document and its file as they were.
@@ -40,6 +41,7 @@ public:
         TRY(check(next));
         TRY(write_state_file(path, next, limit));
         current = std::make_shared<T>(std::move(next));
+        ++changes;
         return {};
     }
 
@@ -47,6 +49,7 @@ public:
     template <class F> decltype(auto) touch(F&& edit) {
         if (current.use_count() > 1) current = std::make_shared<T>(*current);
         std::atomic_thread_fence(std::memory_order_acquire);  // whoever shared it last has read it
+        ++changes;
         return edit(*current);
     }
 
@@ -58,6 +61,7 @@ private:
     std::uint64_t limit;
     Check check;
     std::shared_ptr<T> current;
+    std::uint64_t changes = 0;
 };
 
 }

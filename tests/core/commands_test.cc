@@ -27,6 +27,18 @@ TEST_CASE("a snapshot holds every part of the library, releases only when they a
     CHECK(jobs.contains("download-b"));
     CHECK_FALSE(jobs.contains("/games/a"));
 
+    const auto ask = [&](const std::string& known) {
+        auto told = json::read<json::Object>(profile("snapshot", R"({"preferencesRevision":")" + known + "\"}")).value();
+        return std::pair(std::holds_alternative<json::Object>(told.at("preferences")),
+                         std::get<std::string>(told.at("preferencesRevision")));
+    };
+    const auto [has_preferences, revision] = ask("");
+    CHECK(has_preferences);
+    CHECK(ask(revision) == std::pair(false, revision));
+    CHECK(profile("save_settings", R"({"value":{}})") == "null");
+    CHECK(ask(revision).first);
+    CHECK(ask(revision).second != revision);
+
     CHECK_THROWS([&] { auto core = profile.store.lock(); throw std::runtime_error("half done"); }());
     CHECK(profile("snapshot") == "! Library busy.");
 }

@@ -7,6 +7,7 @@
 #include "support/player.h"
 #include "json/read.h"
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 
 using namespace preferences;
 
@@ -76,7 +77,9 @@ TEST_CASE("a player gives games pictures of their own, and shows some on their p
     player.launcher->say(R"({"dialog":null})");
     CHECK(player("choose_cover", R"({"gameId":"openttd","role":"hero"})") == "null");
 
+    write_text(player.data() / "covers/.artwork-0b7c1f4e.tmp", "half a pic");
     player.start();
+    CHECK_FALSE(std::filesystem::exists(player.data() / "covers/.artwork-0b7c1f4e.tmp"));
     using Covers = std::map<std::string, std::map<std::string, std::string>>;
     const auto covers = json::read<Covers>(player("local_covers")).value();
     const auto& openttd = covers.at("openttd");
@@ -85,6 +88,14 @@ TEST_CASE("a player gives games pictures of their own, and shows some on their p
     CHECK(openttd.at("hero") == openttd.at("card"));
     CHECK(openttd.at("background") == openttd.at("card"));
     CHECK(covers.at("freedoom-1").size() == 1);
+    const auto shown = [&](std::string_view address) {
+        const auto answer = player.launcher->look(fmt::format(R"("scheme":"app","address":"/pictures/{}")", address));
+        const auto read = json::read<json::Value>(answer).value();
+        return "data:image/png;base64," + std::get<std::string>(*read.find("body"));
+    };
+    for (auto address : {"openttd/card", "openttd/hero?changed"}) CHECK(shown(address) == openttd.at("card"));
+    for (auto address : {"openttd/logo", "openttd/title", "openttd", "..", "freedoom-1/card", "none/card", "a/b/c"})
+        CHECK(shown(address) == "data:image/png;base64,");
     CHECK(player("reset_local_artwork", R"({"gameId":"openttd","role":"card"})") == "null");
     CHECK_FALSE(json::read<Covers>(player("local_covers")).value().at("openttd").contains("card"));
 

@@ -49,6 +49,7 @@ struct Desktop {
         shell->serve("raradu-media", [](const MediaRequest& asked, auto answer) {
             answer({206, {{"content-type", "text/plain"}, {"access-control-allow-origin", "*"}}, asked.window + ' ' + asked.method + ' ' + asked.headers.at("range")});
         });
+        shell->serve("/pictures/", [](const MediaRequest& asked, auto answer) { answer({.body = asked.address}); });
         shell->listen(core);
         REQUIRE(shell->open_window(main_window));
     }
@@ -115,6 +116,7 @@ TEST_CASE("a call is answered with JSON, with bytes or with a sentence, and only
              Case{"const a = await fetch('/nowhere.html'); return a.status", "404"},
              Case{"const a = await fetch('raradu-media://localhost/x', {headers: {range: 'bytes=0-1'}}); return [a.status, await a.text()]",
                   "206,main GET bytes=0-1"},
+             Case{"const a = await fetch('/pictures/doom/card?1'); return a.text()", "/pictures/doom/card?1"},
          }) CHECK(run(fmt::format("{} return String(await (async () => {{ {} }})())", ask, script)) == answer);
 }
 

@@ -36,7 +36,9 @@ export type Commands = {
     ) => null;
     play_pending_library_shortcut: () => {error: string | null} | null;
 
-    snapshot: (args: {includeReleases: boolean}) => Snapshot;
+    /// Without preferences when the page has them in that revision; '' asks for them with theirs.
+    snapshot: (args: {includeReleases: boolean; preferencesRevision: string}) =>
+        Omit<Snapshot, 'preferences'> & {preferences: Snapshot['preferences'] | null};
     launch_game: (args: OneGame) => number;
     choose_game_cartridge: (args: OneGame) => number | null;
     stop_game: (args: OneGame) => null;
@@ -68,7 +70,6 @@ export type Commands = {
     }) => ChartHistory | Chart;
     hub_request: (args: {action: 'community-game-tags'; data: {view: 'discovery-index'}}) => {tags: ProjectTag[]};
 
-    local_covers: () => Record<string, Partial<Record<ArtworkRole, string>>>;
     choose_cover: (args: OneGame & {role: ArtworkRole}) => null;
     reset_local_artwork: (args: OneGame & {role: ArtworkRole}) => null;
     set_local_game_title: (args: OneGame & {title: string}) => null;

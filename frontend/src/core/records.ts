@@ -271,6 +271,7 @@ export interface Snapshot {
     downloads: Job[];
     releases: Record<string, Release> | null;
     warning: string | null;
+    preferencesRevision?: string;
 }
 
 export interface StorageLocation {

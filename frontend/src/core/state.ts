@@ -34,7 +34,6 @@ export const jobOf = computed(() =>
     byGame<Job>(downloads.value.filter(job => !isFinished(job)).sort((a, b) => a.createdAt - b.createdAt)));
 
 export const releases = signal<Record<string, Release>>({});
-export const pictures = signal<Record<string, Partial<Record<ArtworkRole, string>>>>({});
 
 const unchosen: GamePreferences = {
     achievements: {}, favorite: false, wishlist: false, librarySaved: false, wishlistAddedAt: 0, hidden: false,
@@ -44,6 +43,16 @@ const unchosen: GamePreferences = {
 
 export function choicesOf(gameId: string): GamePreferences {
     return preferences.value?.games[gameId] ?? unchosen;
+}
+
+/// The address of the picture that the player gave a game, which changes with the picture. Offline nobody tells whether
+/// there is one.
+export function pictureOf(gameId: string, role: ArtworkRole): string | null {
+    const address = `/pictures/${gameId}/${role}`;
+    if (!preferences.value) return account.value?.phase === 'offline' ? address : null;
+    const {cover, artwork} = choicesOf(gameId);
+    const name = role === 'card' ? cover : artwork ? artwork[role] : role === 'hero' ? cover : null;
+    return name && `${address}?${name}`;
 }
 
 /// Some of a record, or what follows from the record as it is when its turn comes.
@@ -81,14 +90,15 @@ export async function refreshAccount() {
 
 let asked = 0, shown = 0;
 
-/// Answers may cross: what was asked for last counts.
+/// Answers may cross: what was asked for last counts. It only peeks, or whoever follows the library would begin anew.
 async function look(includeReleases = false) {
-    const number = ++asked;
-    const latest = await invoke('snapshot', {includeReleases});
+    const number = ++asked, known = snapshot.peek();
+    const latest = await invoke('snapshot', {includeReleases, preferencesRevision: known?.preferencesRevision ?? ''});
     if (number < shown) return;
     shown = number;
     if (latest.releases) releases.value = keepEqual(releases.value, latest.releases);
-    snapshot.value = keepEqual(snapshot.value, {...latest, releases: null});
+    const preferences = latest.preferences ?? known!.preferences;
+    snapshot.value = keepEqual(snapshot.value, {...latest, preferences, releases: null});
     libraryRefusal.value = '';
 }
 
@@ -99,10 +109,6 @@ export async function refresh(includeReleases = false) {
         libraryRefusal.value = (refusal as Error).message;
         await refreshAccount();                               // in offline mode a session ends without an event
     }
-}
-
-export async function refreshPictures() {
-    pictures.value = await invoke('local_covers');
 }
 
 /// Asks the release host for the newest release that can be installed.
@@ -118,7 +124,6 @@ const isMoving = computed(() => running.value.length > 0 || downloads.value.some
 function watchLibrary(): () => void {
     libraryRefusal.value = '';
     void refresh(true);
-    void refreshPictures().catch(() => {});
     let finished = 0;
     const again = async () => {
         if (document.hidden) return;

@@ -1,6 +1,7 @@
 import {useLayoutEffect, useRef} from 'preact/hooks';
-import {pictures} from '../core/state';
+import {pictureOf} from '../core/state';
 import {draw} from './draw';
+import {OwnPicture} from './own-picture';
 import './cover.css';
 
 /// The drawing's own measure; it is scaled to the room that the cover has.
@@ -87,7 +88,9 @@ interface Props {
 
 /// The player's own picture, or one drawn from the title.
 export function Cover({id, title, category}: Props) {
-    const picture = pictures.value[id]?.card;
-    return picture ? <img class="cover" src={picture} alt="" decoding="async" />
-        : <Drawn title={title} category={category} />;
+    return (
+        <OwnPicture class="cover" address={pictureOf(id, 'card')}>
+            <Drawn title={title} category={category} />
+        </OwnPicture>
+    );
 }

@@ -1,9 +1,11 @@
 import {invoke} from '../core/api';
 import type {ArtworkRole} from '../core/records';
-import {choose, inTurn, pictures, refreshPictures} from '../core/state';
+import {choose, inTurn, pictureOf} from '../core/state';
+import {OwnPicture} from '../cover/own-picture';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Select, Setting, Text} from '../parts/controls';
+import {Icon} from '../parts/icon';
 import {backlogNames} from './collection-form';
 import {GameCollections} from './game-collections';
 import './game-notes.css';
@@ -11,33 +13,22 @@ import './game-notes.css';
 const roles: [ArtworkRole, string][] =
     [['card', 'Cover'], ['hero', 'Banner'], ['background', 'Background'], ['logo', 'Logo']];
 
-function Pictures({game}: {game: Game}) {
-    const own = pictures.value[game.id] ?? {};
-    const change = (command: 'choose_cover' | 'reset_local_artwork', role: ArtworkRole) => async () => {
-        await invoke(command, {gameId: game.id, role});
-        await refreshPictures();
-    };
+function Picture({gameId, role, name}: {gameId: string; role: ArtworkRole; name: string}) {
+    const own = pictureOf(gameId, role);
     return (
-        <section>
-            <h2>Pictures of your own</h2>
-            <div class="pictures">
-                {roles.map(([role, name]) => (
-                    <figure key={role}>
-                        <Button icon={own[role] ? undefined : 'picture'} aria-label={`Choose: ${name}`}
-                            title="Choose a picture" act={change('choose_cover', role)}>
-                            {own[role] && <img src={own[role]} alt="" />}
-                        </Button>
-                        <figcaption>
-                            {name}
-                            {own[role] && (
-                                <Button kind="quiet" icon="close" aria-label={`Reset: ${name}`}
-                                    title="Use the usual one" act={change('reset_local_artwork', role)} />
-                            )}
-                        </figcaption>
-                    </figure>
-                ))}
-            </div>
-        </section>
+        <figure>
+            <Button icon={own ? undefined : 'picture'} aria-label={`Choose: ${name}`} title="Choose a picture"
+                act={() => invoke('choose_cover', {gameId, role})}>
+                {own && <OwnPicture address={own}><Icon name="picture" /></OwnPicture>}
+            </Button>
+            <figcaption>
+                {name}
+                {own && (
+                    <Button kind="quiet" icon="close" aria-label={`Reset: ${name}`} title="Use the usual one"
+                        act={() => inTurn(() => invoke('reset_local_artwork', {gameId, role}))} />
+                )}
+            </figcaption>
+        </figure>
     );
 }
 
@@ -54,7 +45,12 @@ export function GameNotes({game}: {game: Game}) {
                     <Text isLong label="Notes" limit={4000} value={choices.notes} change={notes => choose(id, {notes})}
                         placeholder="Where you were, what to try next" />
                 </section>
-                <Pictures game={game} />
+                <section>
+                    <h2>Pictures of your own</h2>
+                    <div class="pictures">
+                        {roles.map(([role, name]) => <Picture key={role} gameId={id} role={role} name={name} />)}
+                    </div>
+                </section>
             </div>
             <div class="settings">
                 <Setting label="State">

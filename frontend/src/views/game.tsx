@@ -1,9 +1,10 @@
 import {invoke} from '../core/api';
 import {place2} from '../core/route';
-import {jobOf, pictures, releases, runningOf} from '../core/state';
+import {jobOf, pictureOf, releases, runningOf} from '../core/state';
 import {ago, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
+import {OwnPicture} from '../cover/own-picture';
 import {gameOf, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, install, play, startAdvice} from '../library/play';
@@ -77,14 +78,16 @@ function Standing({game}: {game: Game}) {
 }
 
 function Head({game}: {game: Game}) {
-    const {id, title, category, project} = game, logo = pictures.value[id]?.logo;
+    const {id, title, category, project} = game;
     return (
         <header class="game-head">
             <Backdrop id={id} title={title} category={category} />
             <Cover id={id} title={title} category={category} />
             <div>
                 <small>{joined(' · ', project?.kind, project?.original, project?.genre) || 'Your own game'}</small>
-                <h1 class={title.length > 40 ? 'long' : ''}>{logo ? <img src={logo} alt={title} /> : title}</h1>
+                <h1 class={title.length > 40 ? 'long' : ''}>
+                    <OwnPicture address={pictureOf(id, 'logo')} alt={title}>{title}</OwnPicture>
+                </h1>
                 {project?.text && <p>{project.text}</p>}
                 <div class="buttons">
                     <MainButtons game={game} />

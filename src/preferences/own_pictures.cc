@@ -1,0 +1,31 @@
+#include "preferences/own_pictures.h"
+#include "base/text.h"
+#include "preferences/artwork.h"
+#include "preferences/games.h"
+#include <algorithm>
+
+namespace preferences {
+namespace {
+
+std::optional<std::string> find_picture(Store& store, std::string_view game, std::string_view role) {
+    const auto kind = std::ranges::find(json::names<ArtworkKind>, role, &json::Spelling::text);
+    if (kind == std::end(json::names<ArtworkKind>)) return {};
+    auto found = store.read([&](const Core& core) {
+        return std::pair(core.data_folder / "covers", game_preferences(core.preferences->document(), game));
+    });
+    if (!found) return {};
+    auto& [folder, record] = *found;
+    const auto& name = picture(record, ArtworkKind(kind - json::names<ArtworkKind>));
+    return name && !files::is_link(folder) ? read_artwork(folder, *name) : std::nullopt;
+}
+
+}
+
+shell::MediaAnswer show_picture(Store& store, std::string_view address) {
+    const auto words = split(address.substr(0, address.find('?')), '/');        // "", "pictures", game, role
+    auto content = words.size() == 4 ? find_picture(store, words[2], words[3]) : std::nullopt;
+    if (!content) return {.status = 404};
+    return {.headers = {{"content-type", "image/png"}}, .body = std::move(*content)};
+}
+
+}
