@@ -20,7 +20,8 @@
 #include "storage/mover.h"
 #include "storage/unfinished.h"
 #include "website/website.h"
-#include "windows/tray.h"
+#include "windows/main_window.h"
+#include "windows/tray_menu.h"
 
 namespace app {
 namespace {
@@ -51,6 +52,7 @@ public:
         account.start_watching();
         downloader.start();
         watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
+        tray.show_icon();
         update_checks.start();
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) { storage::finish_leftovers(store, stop); });
     }
@@ -67,10 +69,13 @@ public:
     }
 
     void called(shell::Call call) override { dispatcher->call(std::move(call)); }
-    // The pages decide what the main window's button does.
-    bool may_close(const std::string& window) override { return window != shell::main_window.label; }
+    bool may_close(const std::string& window) override;
     void destroyed(const std::string&) override { shell.emit("tolvu-window-lifecycle"); }
     void screen_lost() override { if (auto core = store.lock()) launch::end_sessions(**core); }
+    void focused(const std::string& window, bool has_focus) override {
+        if (window == windows::TrayMenu::window && !has_focus) tray.lost_focus();
+    }
+    void tray_clicked(shell::TrayClick click) override { tray.clicked(click); }
     void started_again(const Arguments& arguments) override;
 
 private:
@@ -86,6 +91,8 @@ private:
             auto core = store.lock();
             if (!core) return;                                // nothing works any more until the next start
             launch::watch_tracked_games(**core);
+            core->release();
+            tray.refresh();
         }
     }
 
@@ -101,26 +108,26 @@ private:
     website::Website site;
     community::LibraryPages pages;
     launch::ShortcutRequests shortcuts;
-    windows::Tray tray;
+    windows::TrayMenu tray{{shell, store, pages}};
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};
     Worker watcher, cleaner;
 };
 
+bool Launcher::may_close(const std::string& window) {
+    if (window == windows::TrayMenu::window) return tray.close(), false;      // it is kept for the next time
+    return window != shell::main_window.label;                // whose pages decide what its button does
+}
+
 void Launcher::started_again(const Arguments& arguments) {
-    const std::string& main = shell::main_window.label;
     if (auto target = target_of(arguments)) {
         (void)pages.open(std::move(target));
     } else if (auto token = launch::parse_shortcut_arguments(arguments)) {
         shortcuts.add(*token);
         (void)pages.open();
-        shell.emit("tolvu-library-shortcut", "null", main);
-    } else if (shell.window(main)) {
-        shell.show(main);
-        shell.minimise(main, false);
-        shell.focus(main);
-    } else {
+        shell.emit("tolvu-library-shortcut", "null", shell::main_window.label);
+    } else if (!windows::reveal_main_window(shell)) {
         (void)pages.open();
     }
 }

@@ -211,11 +211,6 @@ constexpr Command rows[] = {
     upcoming<bool>("launcher_update_preferences", at_once, "automatic"),
     upcoming<>("launcher_update_restart", task),
     upcoming<>("launcher_update_status", at_once),
-    // windows
-    upcoming<Text, Text>("tray_menu_action", task, "ticket", "id"),
-    upcoming<>("tray_menu_dismiss", task),
-    upcoming<>("tray_menu_model", task),
-    upcoming<Text, std::uint32_t>("tray_menu_present", task, "ticket", "height"),
 };
 
 }

@@ -50,6 +50,20 @@ std::string_view trim(std::string_view text) {
     return text.substr(std::size_t(begin), std::size_t(end - begin));
 }
 
+std::string single_spaced(std::string_view text) {
+    auto bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+    std::string line;
+    bool has_gap = false;
+    for (std::size_t at = 0, begin = 0; at < text.size(); begin = at) {
+        UChar32 character;
+        U8_NEXT(bytes, at, text.size(), character);
+        const bool is_space = character >= 0 && u_isUWhiteSpace(character);
+        if (is_space) has_gap = !line.empty();
+        else (std::exchange(has_gap, false) ? line += ' ' : line) += text.substr(begin, at - begin);
+    }
+    return line;
+}
+
 std::string lower_case(std::string_view text) {
     if (is_ascii(text)) return ascii_lower(text);
     std::string lower;

@@ -106,30 +106,18 @@ Screen screen(const shell::Monitor& monitor) {
     auto& [area, work, scale, primary] = monitor;
     return {{}, {area.width, area.height}, {area.x, area.y}, {{work.x, work.y}, {work.width, work.height}}, scale};
 }
-std::optional<shell::Monitor> monitor_at(Shell& shell, double x, double y) {
-    for (auto& monitor : shell.monitors()) {
-        auto& area = monitor.area;
-        if (x >= area.x && y >= area.y && x < area.x + area.width && y < area.y + area.height) return monitor;
-    }
-    return std::nullopt;
-}
-std::optional<shell::Monitor> primary(Shell& shell) {
-    auto monitors = shell.monitors();
-    auto found = std::ranges::find(monitors, true, &shell::Monitor::primary);
-    return found == monitors.end() ? std::nullopt : std::optional(*found);
-}
 std::optional<shell::Monitor> monitor_of(Shell& shell, const WindowState& window) {
     auto& place = window.place;
-    auto under_its_middle = monitor_at(shell, place.x + place.width / 2.0, place.y + place.height / 2.0);
-    return under_its_middle ? under_its_middle : primary(shell);
+    auto under_its_middle = shell.monitor_at(place.x + place.width / 2.0, place.y + place.height / 2.0);
+    return under_its_middle ? under_its_middle : shell.primary_monitor();
 }
 
 using MaybeScreen = Result<std::optional<Screen>>;
 MaybeScreen current_monitor(Shell& shell, const Window& caller, Label label) {
     return monitor_of(shell, TRY(find(shell, caller, label))).transform(screen);
 }
-MaybeScreen primary_monitor(Shell& shell) { return primary(shell).transform(screen); }
-MaybeScreen monitor_from_point(Shell& shell, double x, double y) { return monitor_at(shell, x, y).transform(screen); }
+MaybeScreen primary_monitor(Shell& shell) { return shell.primary_monitor().transform(screen); }
+MaybeScreen monitor_from_point(Shell& shell, double x, double y) { return shell.monitor_at(x, y).transform(screen); }
 Result<std::vector<Screen>> available_monitors(Shell& shell) {
     std::vector<Screen> screens;
     for (auto& monitor : shell.monitors()) screens.push_back(screen(monitor));

@@ -1,5 +1,6 @@
 #include "community/library_pages.h"
 #include "shell/configuration.h"
+#include "windows/main_window.h"
 
 namespace community {
 
@@ -12,10 +13,7 @@ Result<> LibraryPages::open(std::optional<LibraryTarget> target) {
     if (!is_there) return fail("Could not reopen your library.");
 
     shell.emit("tolvu-library-navigation");
-    shell.show(main);
-    shell.minimise(main, false);
-    shell.focus(main);
-    return {};
+    return windows::reveal_main_window(shell);
 }
 
 Result<std::optional<LibraryTarget>> LibraryPages::take() { return std::exchange(*TRY(wanted.lock()), std::nullopt); }

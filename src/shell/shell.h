@@ -74,7 +74,7 @@ public:
     virtual bool may_close(const std::string& /*window*/) { return true; }
     virtual void destroyed(const std::string& /*window*/) {}
     virtual void focused(const std::string& /*window*/, bool /*has_focus*/) {}
-    virtual void placed(const std::string& /*window*/, const Rectangle&) {}
+    virtual void placed(const WindowState&) {}                // moved or sized, by whomever
     virtual void tray_clicked(TrayClick) {}
     virtual void exiting() {}                                 // the last call, before the loop ends
     virtual void screen_lost() {}                             // the process ends as soon as this returns
@@ -98,7 +98,7 @@ public:
         for (auto& window : windows()) if (window.label == label) return window;
         return std::nullopt;
     }
-    virtual void show(const std::string& window) = 0;         // un-minimised, but not brought to the front
+    virtual void show(const std::string& window) = 0;         // un-minimised where it was, but not brought to the front
     virtual void hide(const std::string& window) = 0;
     virtual void focus(const std::string& window) = 0;        // and to the front
     virtual void close(const std::string& window) = 0;        // asks the listener, as the player's click would
@@ -112,7 +112,9 @@ public:
     virtual void set_title(const std::string& window, std::string title) = 0;
     virtual void toggle_inspector(const std::string& /*window*/) {}         // the developer tools of its page
     virtual std::vector<Monitor> monitors() = 0;
-    virtual std::optional<std::pair<int, int>> cursor() { return {}; }      // nothing where it cannot be told
+    std::optional<Monitor> monitor_at(double x, double y);
+    std::optional<Monitor> primary_monitor();
+    virtual std::optional<std::pair<int, int>> cursor() = 0;  // nothing where it cannot be told
 
     // To every page, or to the pages of one window. The payload is JSON text.
     virtual void emit(std::string_view event, std::string_view payload = "null", std::optional<std::string_view> window = {}) = 0;
@@ -122,8 +124,9 @@ public:
     // Hands a link, a file or a folder to the desktop. False when it could not.
     virtual bool open(const std::string& link_or_path) = 0;
 
-    // False when the desktop has no place for it.
-    virtual bool show_tray(std::string tooltip) = 0;
+    // The icon is there whenever the desktop has a place for it, which may come and go.
+    virtual void show_tray(std::string tooltip) = 0;
+    virtual bool has_tray() = 0;
 };
 
 }

@@ -54,6 +54,7 @@ public:
     int run() override {
         g_main_loop_run(loop.get());
         opened.clear();                                       // with the dialogs for which others wait
+        tray.reset();
         gdk_display_flush(gdk_display_get_default());         // the program may need a moment more than its windows
         thread.end();
         program = nullptr;
@@ -129,9 +130,12 @@ public:
         try { return picked.get(); } catch (const std::future_error&) { return {}; }     // the window went first
     }
     bool open(const std::string& link_or_path) override { return open_outside(link_or_path); }
-    bool show_tray(std::string tooltip) override {
-        return thread.ask([&] { return tray.show(tooltip, icon.get(), [this](TrayClick click) { listener->tray_clicked(click); }); });
+    void show_tray(std::string tooltip) override {
+        thread.tell([this, tooltip = std::move(tooltip)] {
+            tray.emplace(tooltip, icon.get(), [this](TrayClick click) { listener->tray_clicked(click); });
+        });
     }
+    bool has_tray() override { return thread.ask([this] { return tray && tray->is_shown(); }); }
 
 private:
     void tell(const std::string& label, std::function<void(Window&)> order) {
@@ -149,7 +153,7 @@ private:
     Listener* listener = nullptr;
     int code = 0;
     Pages pages{thread, [this](Call call) { listener->called(std::move(call)); }};
-    Tray tray;
+    std::optional<Tray> tray;
     std::map<std::string, std::unique_ptr<Window>> opened;
 };
 

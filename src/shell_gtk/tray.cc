@@ -8,7 +8,7 @@ namespace shell {
 
 namespace {
 
-constexpr char watcher[] = "org.kde.StatusNotifierWatcher", item_path[] = "/StatusNotifierItem";
+constexpr char watcher[] = "org.kde.StatusNotifierWatcher", watcher_path[] = "/StatusNotifierWatcher";
 constexpr char description[] = R"xml(<node><interface name="org.kde.StatusNotifierItem">
     <property name="Category" type="s" access="read"/>
     <property name="Id" type="s" access="read"/>
@@ -41,46 +41,85 @@ GVariant* picture(GdkPixbuf* icon) {
     return g_variant_builder_end(&pictures);
 }
 
-}
-
-Tray::~Tray() { if (watch) g_bus_unwatch_name(watch); }
-
-bool Tray::show(const std::string& text, GdkPixbuf* picture, std::function<void(TrayClick)> handler) {
-    tooltip = text;
-    icon.reset(picture ? GDK_PIXBUF(g_object_ref(picture)) : nullptr);
-    clicked = std::move(handler);
-    return embed() || announce();
-}
-
-bool Tray::embed() {
+// Whether a panel is there that takes windows. It may not have taken the icon yet.
+bool has_panel_for_windows() {
+    const int screen = gdk_x11_screen_get_screen_number(gdk_screen_get_default());
     Display* display = gdk_x11_get_default_xdisplay();
-    std::string panel = fmt::format("_NET_SYSTEM_TRAY_S{}", gdk_x11_screen_get_screen_number(gdk_screen_get_default()));
-    if (XGetSelectionOwner(display, XInternAtom(display, panel.c_str(), False)) == None) return false;
-    G_GNUC_BEGIN_IGNORE_DEPRECATIONS                          // nothing has taken its place for panels of this kind
-    embedded.reset(icon ? gtk_status_icon_new_from_pixbuf(icon.get()) : gtk_status_icon_new());
+    return XGetSelectionOwner(display, XInternAtom(display, fmt::format("_NET_SYSTEM_TRAY_S{}", screen).c_str(), False)) != None;
+}
+
+}
+
+G_GNUC_BEGIN_IGNORE_DEPRECATIONS                              // nothing has taken its place for panels of this kind
+Tray::Tray(std::string text, GdkPixbuf* picture, std::function<void(TrayClick)> handler)
+    : tooltip(std::move(text)), icon(picture ? GDK_PIXBUF(g_object_ref(picture)) : nullptr), clicked(std::move(handler)),
+      embedded(icon ? gtk_status_icon_new_from_pixbuf(icon.get()) : gtk_status_icon_new()) {
     gtk_status_icon_set_tooltip_text(embedded.get(), tooltip.c_str());
     gtk_status_icon_set_name(embedded.get(), identity.program.data());
-    G_GNUC_END_IGNORE_DEPRECATIONS
     auto released = +[](GtkStatusIcon*, GdkEventButton* event, Tray* self) -> gboolean {
         if (event->button != GDK_BUTTON_PRIMARY && event->button != GDK_BUTTON_SECONDARY) return FALSE;
+        const int scale = gdk_window_get_scale_factor(event->window);
         self->clicked({event->button == GDK_BUTTON_PRIMARY ? TrayClick::Button::left : TrayClick::Button::right,
-                       static_cast<int>(event->x_root), static_cast<int>(event->y_root)});
+                       static_cast<int>(event->x_root) * scale, static_cast<int>(event->y_root) * scale});
         return TRUE;
     };
+    auto moved = +[](GtkStatusIcon*, GParamSpec*, Tray* self) { self->choose_way(); };
     g_signal_connect(embedded.get(), "button-release-event", G_CALLBACK(released), this);
-    return true;
+    g_signal_connect(embedded.get(), "notify::embedded", G_CALLBACK(moved), this);
+    watch_panels_on_bus();
 }
 
-bool Tray::announce() {
-    Ref<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    if (!bus) return false;
-    g_autoptr(GVariant) owner = g_dbus_connection_call_sync(
-        bus.get(), "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "NameHasOwner",
-        g_variant_new("(s)", watcher), G_VARIANT_TYPE("(b)"), G_DBUS_CALL_FLAGS_NONE, 1000, nullptr, nullptr);
-    gboolean has_owner = FALSE;
-    if (owner) g_variant_get(owner, "(b)", &has_owner);
-    if (!has_owner) return false;
+bool Tray::is_shown() const { return item || gtk_status_icon_is_embedded(embedded.get()); }
+G_GNUC_END_IGNORE_DEPRECATIONS
 
+Tray::~Tray() {
+    g_cancellable_cancel(end.get());
+    g_signal_handlers_disconnect_by_data(embedded.get(), this);
+    if (item) withdraw();
+    if (watcher_name) g_bus_unwatch_name(watcher_name);
+    if (host_signals) g_dbus_connection_signal_unsubscribe(bus.get(), host_signals);
+}
+
+void Tray::watch_panels_on_bus() {
+    bus.reset(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    if (!bus) return;
+    auto appeared = [](GDBusConnection*, const char*, const char*, gpointer self) { static_cast<Tray*>(self)->ask_for_host(); };
+    auto vanished = [](GDBusConnection*, const char*, gpointer self) {
+        static_cast<Tray*>(self)->has_host = false;
+        static_cast<Tray*>(self)->choose_way();
+    };
+    auto told = [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant*, gpointer self) {
+        static_cast<Tray*>(self)->ask_for_host();
+    };
+    watcher_name = g_bus_watch_name_on_connection(bus.get(), watcher, G_BUS_NAME_WATCHER_FLAGS_NONE, appeared, vanished, this, nullptr);
+    host_signals = g_dbus_connection_signal_subscribe(bus.get(), watcher, watcher, nullptr, watcher_path, nullptr,
+                                                      G_DBUS_SIGNAL_FLAGS_NONE, told, this, nullptr);
+}
+
+void Tray::ask_for_host() {
+    auto answered = [](GObject* bus, GAsyncResult* result, gpointer self) {
+        GError* error = nullptr;
+        g_autoptr(GVariant) answer = g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, &error);
+        const bool is_over = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_CANCELLED);
+        g_clear_error(&error);
+        if (is_over) return;
+        g_autoptr(GVariant) value = nullptr;
+        if (answer) g_variant_get(answer, "(v)", &value);
+        static_cast<Tray*>(self)->has_host = value && g_variant_is_of_type(value, G_VARIANT_TYPE_BOOLEAN) && g_variant_get_boolean(value);
+        static_cast<Tray*>(self)->choose_way();
+    };
+    g_dbus_connection_call(bus.get(), watcher, watcher_path, "org.freedesktop.DBus.Properties", "Get",
+                           g_variant_new("(ss)", watcher, "IsStatusNotifierHostRegistered"), G_VARIANT_TYPE("(v)"),
+                           G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, end.get(), answered, this);
+}
+
+void Tray::choose_way() {
+    const bool is_wanted = has_host && !has_panel_for_windows();
+    if (is_wanted && !item) announce();
+    if (!is_wanted && item) withdraw();
+}
+
+void Tray::announce() {
     static constexpr GDBusInterfaceVTable answers = {
         .method_call = [](GDBusConnection*, const char*, const char*, const char*, const char* method, GVariant* arguments,
                           GDBusMethodInvocation* call, gpointer self) {
@@ -102,15 +141,21 @@ bool Tray::announce() {
             return g_variant_new_string(name == "Id" ? identity.program.data() : identity.name.data());
         }};
     std::unique_ptr<GDBusNodeInfo, decltype(&g_dbus_node_info_unref)> node(g_dbus_node_info_new_for_xml(description, nullptr), g_dbus_node_info_unref);
-    if (!g_dbus_connection_register_object(bus.get(), item_path, node->interfaces[0], &answers, this, nullptr, nullptr)) return false;
+    item = g_dbus_connection_register_object(bus.get(), "/StatusNotifierItem", node->interfaces[0], &answers, this, nullptr, nullptr);
+    if (!item) return;
 
-    // Told to the panel now, and again whenever it comes back.
-    auto appeared = [](GDBusConnection* bus, const char*, const char*, gpointer) {
-        g_dbus_connection_call(bus, watcher, "/StatusNotifierWatcher", watcher, "RegisterStatusNotifierItem", g_variant_new("(s)", item_path),
+    // Panels forget the item with its name.
+    auto acquired = [](GDBusConnection* bus, const char* name, gpointer) {
+        g_dbus_connection_call(bus, watcher, watcher_path, watcher, "RegisterStatusNotifierItem", g_variant_new("(s)", name),
                                nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
     };
-    watch = g_bus_watch_name_on_connection(bus.get(), watcher, G_BUS_NAME_WATCHER_FLAGS_NONE, appeared, nullptr, this, nullptr);
-    return true;
+    const std::string name = fmt::format("org.kde.StatusNotifierItem-{}-1", getpid());
+    item_name = g_bus_own_name_on_connection(bus.get(), name.c_str(), G_BUS_NAME_OWNER_FLAGS_NONE, acquired, nullptr, nullptr, nullptr);
+}
+
+void Tray::withdraw() {
+    g_bus_unown_name(std::exchange(item_name, 0));
+    g_dbus_connection_unregister_object(bus.get(), std::exchange(item, 0));
 }
 
 }

@@ -107,7 +107,7 @@ void Window::connect_signals() {
     };
     auto configured = +[](GtkWidget*, GdkEvent*, Window* self) -> gboolean {
         self->wanted_size.reset();
-        self->listener.placed(self->options.label, self->state().place);
+        self->listener.placed(self->state());
         return FALSE;
     };
     auto pressed = +[](GtkWidget*, GdkEvent* event, Window* self) -> gboolean {
@@ -154,11 +154,34 @@ void Window::place(const Rectangle& place) {
     int scale = gtk_widget_get_scale_factor(GTK_WIDGET(frame));
     resize(place.width / scale, place.height / scale);
     gtk_window_move(frame, place.x / scale, place.y / scale);
+    hidden_at.reset();
+}
+
+// The page would go on to show where the pointer was.
+void Window::forget_pointer() {
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(view));
+    GdkEvent* leave = gdk_event_new(GDK_LEAVE_NOTIFY);
+    leave->crossing.window = GDK_WINDOW(g_object_ref(surface));
+    leave->crossing.x = leave->crossing.y = -1;
+    leave->crossing.detail = GDK_NOTIFY_NONLINEAR;
+    gdk_event_set_device(leave, gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(surface))));
+    gtk_widget_event(GTK_WIDGET(view), leave);
+    gdk_event_free(leave);
+}
+
+void Window::hide() {
+    int x, y;
+    gtk_window_get_position(frame, &x, &y);
+    if (gtk_widget_get_visible(GTK_WIDGET(frame))) hidden_at = {x, y};
+    gtk_widget_hide(GTK_WIDGET(frame));
 }
 
 void Window::show() {
+    // The window manager would put it in the middle again.
+    if (auto last = std::exchange(hidden_at, std::nullopt)) gtk_window_move(frame, last->first, last->second);
     gtk_window_deiconify(frame);
     gtk_widget_show(GTK_WIDGET(frame));
+    forget_pointer();
 }
 
 void Window::focus() {

@@ -15,8 +15,8 @@ public:
 
     WindowState state() const;
     void place(const Rectangle& place);                       // the corner of the frame, the size inside it
-    void show();
-    void hide() { gtk_widget_hide(GTK_WIDGET(frame)); }
+    void show();                                              // where it was hidden, or placed since
+    void hide();
     void focus();
     void minimise(bool on) { on ? gtk_window_iconify(frame) : gtk_window_deiconify(frame); }
     void maximise(bool on) { on ? gtk_window_maximize(frame) : gtk_window_unmaximize(frame); }
@@ -31,11 +31,13 @@ public:
 private:
     void resize(int width, int height);
     void connect_signals();
+    void forget_pointer();
 
     Listener& listener;
     const std::function<void()> close;
     GdkEvent* press = nullptr;                                // the page's last one
     std::optional<std::pair<int, int>> wanted_size;           // until the window manager has answered
+    std::optional<std::pair<int, int>> hidden_at;
 };
 
 std::optional<GdkWindowEdge> find_edge(std::string_view name);      // "NorthWest" and its like

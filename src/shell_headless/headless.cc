@@ -38,6 +38,8 @@ struct Line {
     json::Value dialog = false;                               // a path, or null for "cancelled"
     std::optional<std::vector<MonitorLine>> monitors;
     std::optional<TrayLine> tray;
+    std::optional<bool> panel;
+    std::optional<std::array<int, 2>> cursor;
     bool opened = false, windows = false, quit = false;
     static const json::Record table;
 };
@@ -62,7 +64,7 @@ constinit const json::Record Line::table = {"Line", json::lenient, {
     defaulted("address", &Line::address), defaulted("headers", &Line::headers), defaulted("dialog", &Line::dialog),
     defaulted("opened", &Line::opened), defaulted("windows", &Line::windows), defaulted("monitors", &Line::monitors),
     defaulted("focus", &Line::focus), defaulted("close", &Line::close), defaulted("tray", &Line::tray),
-    defaulted("quit", &Line::quit)}};
+    defaulted("panel", &Line::panel), defaulted("cursor", &Line::cursor), defaulted("quit", &Line::quit)}};
 constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("label", &WindowLine::label), required("visible", &WindowLine::visible),
     required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
@@ -113,7 +115,7 @@ public:
         });
     }
     void place(const std::string& label, const Rectangle& place) override {
-        change(label, [this, place](WindowState& window) { window.place = place; listener->placed(window.label, place); });
+        change(label, [this, place](WindowState& window) { window.place = place; listener->placed(window); });
     }
     void minimise(const std::string& label, bool on) override { change(label, [on](WindowState& w) { w.minimised = on; }); }
     void maximise(const std::string& label, bool on) override { change(label, [on](WindowState& w) { w.maximised = on; }); }
@@ -124,6 +126,7 @@ public:
         change(label, [title = std::move(title)](WindowState& window) { window.title = title; });
     }
     std::vector<Monitor> monitors() override { return thread.ask([this] { return screens; }); }
+    std::optional<std::pair<int, int>> cursor() override { return thread.ask([this] { return pointer; }); }
 
     void emit(std::string_view event, std::string_view payload, std::optional<std::string_view> window) override {
         say(R"({{"event":{},"window":{},"payload":{}}})", text(event), window ? text(*window) : "null", payload);
@@ -132,7 +135,8 @@ public:
     bool open(const std::string& link_or_path) override {
         return thread.ask([&] { handed_over.push_back(link_or_path); return true; });
     }
-    bool show_tray(std::string) override { return thread.ask([this] { return has_tray = true; }); }
+    void show_tray(std::string) override { thread.tell([this] { has_icon = true; }); }
+    bool has_tray() override { return thread.ask([this] { return has_icon && has_panel; }); }
 
 private:
     static std::string text(std::string_view from) { return json::compact(std::string(from)); }
@@ -167,7 +171,8 @@ private:
     std::vector<std::string> handed_over;
     std::deque<Picked> picked;                                // answers that no dialog took yet
     std::deque<std::promise<Picked>> dialogs;                 // that wait for their answer
-    bool has_tray = false;
+    std::optional<std::pair<int, int>> pointer;
+    bool has_icon = false, has_panel = true;
 
     std::string heard;                                        // the start of a line
     int unanswered = 0;
@@ -227,8 +232,9 @@ int Headless::run() {
     while (!ended_with) {
         pollfd ready[] = {{last_moment ? -1 : input, POLLIN, 0}, {bell, POLLIN, 0}};
         ::poll(ready, 2, last_moment ? 100 : -1);
-        if (ready[0].revents) listen_to_script();
+        // What was done before an answer holds before the next line.
         if (eventfd_t calls; ready[1].revents) ::eventfd_read(bell, &calls), thread.run_jobs();
+        if (ready[0].revents) listen_to_script();
         if (last_moment && (!unanswered || steady_now() > *last_moment)) quit(0);
     }
     listener->exiting();
@@ -288,8 +294,10 @@ bool Headless::play(const Line& line) {
     else if (line.close) close(*line.close);
     else if (line.tray) {
         const auto button = line.tray->click == "right" ? TrayClick::Button::right : TrayClick::Button::left;
-        if (has_tray) listener->tray_clicked({button, line.tray->x, line.tray->y});
-    } else if (line.quit) end_script(std::chrono::milliseconds(200));
+        if (has_tray()) listener->tray_clicked({button, line.tray->x, line.tray->y});
+    } else if (line.panel) has_panel = *line.panel;
+    else if (line.cursor) pointer = {(*line.cursor)[0], (*line.cursor)[1]};
+    else if (line.quit) end_script(std::chrono::milliseconds(200));
     else return false;
     return true;
 }

@@ -17,6 +17,8 @@ namespace shell {
 //     ← {"id": 4, "status": 200, "headers": {}, "body": "Base64"}        "app" serves the program's own pages
 //     → {"monitors": [{"x": 0, "y": 0, "width": 1920, "height": 1080, "work": [0, 0, 1920, 1040], "scale": 1.5, "primary": true}]}
 //     → {"focus": "main"}   {"close": "main"}   {"tray": {"click": "right", "x": 1900, "y": 1060}}   {"quit": true}
+//     → {"panel": false}                       the desktop's panel ends, and with it the icon; true brings both back
+//     → {"cursor": [1900, 1060]}               where the pointer is; nobody can tell before
 //
 // A line that has an id gets an answer, whatever it says: null where there is nothing to tell.
 // The end of the input is a normal quit, once everything that was asked has its answer. So is "quit", which waits only a

@@ -23,6 +23,7 @@ TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
 
     launcher.say(R"({"close":"main"})");
     CHECK(launcher.look(R"("windows":true)") != "[]");
+    launcher.say(R"({"panel":false})");
     CHECK(launcher.ask("close_launcher_window") == "! The system tray is unavailable. Keep Tolvu open or choose Quit in Settings.");
     CHECK(launcher.ask("quit_launcher") == "null");
     CHECK(launcher.wait() == 0);

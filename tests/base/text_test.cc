@@ -7,6 +7,8 @@
 TEST_CASE("text rules follow Unicode") {
     CHECK(trim("\u3000\u0085 a b\u2028\t") == "a b");
     CHECK(trim(" \xff ") == "\xff");
+    CHECK(single_spaced("\u3000a\t\n b\u00a0\xff ") == "a b \xff");
+    CHECK(single_spaced(" ").empty());
     CHECK(lower_case("ÀΣ ΑΣ İ") == "àς ας i̇");
     CHECK(count_characters("ü😀") == 2);
     CHECK(count_utf16_units("ü😀") == 3);

@@ -3,7 +3,7 @@ import type {
     Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, CheckSummary, Collection, CollectionRules,
     Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, Integrity, JobStatus, LaunchProfileChange,
     LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag, Release, Settings,
-    ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, UpdatePolicy,
+    ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, TrayMenu, UpdatePolicy,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -116,6 +116,11 @@ export type Commands = {
     measure_game_storage: (args: OneGame) => MeasuredVersion[];
     move_library_game: (args: OneGame & {location: string}) => null;
     cancel_library_move: (args: OneGame) => null;
+
+    tray_menu_model: () => TrayMenu;
+    tray_menu_present: (args: {ticket: string; height: number}) => null;
+    tray_menu_action: (args: {ticket: string; id: string}) => null;
+    tray_menu_dismiss: () => null;
 };
 
 export type Events = {
@@ -125,4 +130,5 @@ export type Events = {
     'tolvu-request-quit': null;
     'close-requested': null;
     'tolvu-tray-error': string;
+    'tolvu-tray-refresh': null;
 };

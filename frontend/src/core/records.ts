@@ -352,3 +352,18 @@ export type LibraryTarget =
     | {screen: 'game' | 'section'; value: string}
     | {screen: 'library-collection'; value: {id: string}}
     | {screen: 'other'; value: unknown};
+
+export interface TrayRow {
+    id: string;
+    label: string;
+    enabled: boolean;
+    separator: boolean;
+    children: TrayRow[];
+}
+
+export interface TrayMenu {
+    /// Names this opening of the menu.
+    ticket: string;
+    active: boolean;
+    rows: TrayRow[];
+}

@@ -7,7 +7,7 @@ import {account, refresh} from '../core/state';
 import {tell} from '../parts/toast';
 import {addGame} from '../views/add-game';
 import {showPart} from '../views/library';
-import {closeWindow} from './title-bar';
+import {closeWindow, quit} from './title-bar';
 
 const sections: Record<string, () => void> = {
     'library': () => go('/'),
@@ -46,7 +46,7 @@ export function receive() {
     listen('tolvu-library-navigation', () => openTarget().catch(complain));
     listen('tolvu-library-shortcut', () => playShortcuts().catch(complain));
     listen('tolvu-tray-error', message => tell(message));
-    listen('tolvu-request-quit', closeWindow);
+    listen('tolvu-request-quit', quit);
     listen('close-requested', closeWindow);
     // What came before the player was known waits in the core. Offline there are no pages to open.
     const phase = computed(() => account.value?.phase);

@@ -1,8 +1,9 @@
 import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {settings, settled} from '../core/state';
+import {downloads, refresh, settings, settled} from '../core/state';
+import {isGoing} from '../library/jobs';
 import {Button} from '../parts/button';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {Player} from './player';
 import {Search} from './search';
@@ -42,6 +43,14 @@ export async function closeWindow() {
             </>
         ));
     }
+}
+
+/// From the tray. Games go on without the launcher, a download does not.
+export async function quit() {
+    await refresh();                                          // a hidden window knows only what was
+    if (!downloads.value.some(isGoing)) return invoke('quit_launcher');
+    confirm('Quit Tolvu', 'A download is running. It pauses now and waits for your next start.', 'Quit',
+        () => invoke('quit_launcher'));
 }
 
 function WindowButtons() {

@@ -1,3 +1,95 @@
-import {showAbsent} from '../parts/absent';
+// The menu of the tray's icon: a small window beside the click, gone with the first choice.
+import {signal} from '@preact/signals';
+import {render} from 'preact';
+import {useLayoutEffect, useRef} from 'preact/hooks';
+import {invoke, listen} from '../core/api';
+import '../core/keyboard';
+import type {TrayMenu, TrayRow} from '../core/records';
+import './tray-menu.css';
 
-showAbsent('Tray menu');
+const menu = signal<TrayMenu | null>(null);
+const refusal = signal('');
+
+let openings = 0;
+
+/// The core refuses while the library is busy; the menu opens as soon as it answers.
+async function open() {
+    const opening = ++openings;
+    refusal.value = '';
+    for (let pause = 20; pause < 5000; pause *= 2) {
+        const now = await invoke('tray_menu_model').catch(() => null);
+        if (opening !== openings) return;
+        if (now) {
+            if (now.active) menu.value = now;
+            return;
+        }
+        await new Promise(resolve => setTimeout(resolve, pause));
+    }
+}
+
+async function choose(id: string) {
+    try {
+        await invoke('tray_menu_action', {ticket: menu.value!.ticket, id});
+    } catch (refused) {
+        refusal.value = (refused as Error).message;
+    }
+}
+
+function Row({row}: {row: TrayRow}) {
+    if (row.separator) return <hr />;
+    if (row.children.length) return (
+        <div role="group" aria-label={row.label}>
+            <small>{row.label}</small>
+            {row.children.map(child => <Row key={child.id} row={child} />)}
+        </div>
+    );
+    return (
+        <button type="button" role="menuitem" disabled={!row.enabled} onClick={() => choose(row.id)}
+            onPointerMove={event => event.currentTarget.focus()}>
+            {row.label}
+        </button>
+    );
+}
+
+/// The row that a key leads to from another; from none to the first or the last.
+function rowFor(key: string, rows: HTMLElement[]): HTMLElement | undefined {
+    const at = rows.indexOf(document.activeElement as HTMLElement);
+    switch (key) {
+        case 'ArrowDown': return rows[(at + 1) % rows.length];
+        case 'ArrowUp': return rows.at(at < 0 ? -1 : at - 1);
+        case 'Home': return rows[0];
+        case 'End': return rows.at(-1);
+    }
+}
+
+function Menu() {
+    const list = useRef<HTMLDivElement>(null);
+    const now = menu.value;
+
+    // A window that is still hidden gets no animation frames and late effects.
+    useLayoutEffect(() => list.current?.focus(), [now?.ticket]);
+    useLayoutEffect(() => {
+        if (!now) return;
+        const height = Math.ceil(list.current!.getBoundingClientRect().height);
+        invoke('tray_menu_present', {ticket: now.ticket, height: Math.min(720, Math.max(160, height))}).catch(() => {});
+    }, [now, refusal.value]);
+
+    const steer = (event: KeyboardEvent) => {
+        if (event.key === 'Escape') return void invoke('tray_menu_dismiss');
+        const row = rowFor(event.key, [...list.current!.querySelectorAll<HTMLElement>('button:enabled')]);
+        if (!row) return;
+        event.preventDefault();
+        row.focus();
+    };
+    // New rows with each opening: those of a hidden window would keep the look that they had.
+    return now && (
+        <div key={now.ticket} ref={list} class="tray-menu" role="menu" tabIndex={-1} onKeyDown={steer}>
+            {now.rows.map((row, at) => <Row key={row.id || at} row={row} />)}
+            {refusal.value && <p role="alert">{refusal}</p>}
+        </div>
+    );
+}
+
+listen('tolvu-tray-refresh', open);
+render(<Menu />, document.body);
+void open();

@@ -1,0 +1,68 @@
+#include "windows/tray_actions.h"
+#include "community/session.h"
+#include "downloads/queue.h"
+#include "downloads/updates.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "windows/main_window.h"
+#include "windows/tray_rows.h"
+
+namespace windows {
+namespace {
+
+using community::LibrarySection;
+
+bool is_signed_in(Store& store) {
+    return store.read([](const Core& core) { return core.sessions->signed_in() != nullptr; }).value_or(false);
+}
+
+}
+
+void TrayActions::run(std::string_view row) const {
+    if (row == "tolvu-open") (void)reveal_main_window(shell);
+    else if (row == "tolvu-library") open_page(LibrarySection::library);
+    else if (row == "tolvu-mods") open_page(LibrarySection::mods);
+    else if (row == "tolvu-downloads") open_page(LibrarySection::downloads);
+    else if (row == "tolvu-settings") open_page(LibrarySection::settings);
+    else if (row == "tolvu-friends") open_friends();
+    else if (row == "tolvu-pause") steer_downloads("pause_all");
+    else if (row == "tolvu-resume") steer_downloads("resume_all");
+    else if (row == "tolvu-quit") quit();
+    else if (row.starts_with(recent_prefix)) open_recent_game(row.substr(recent_prefix.size()));
+}
+
+void TrayActions::open_page(community::LibraryTarget page) const {
+    if (!is_signed_in(store)) (void)reveal_main_window(shell);
+    else if (!pages.open(std::move(page)))
+        report_tray_error(shell, "Could not open that page. Open Tolvu and try again.");
+}
+
+void TrayActions::open_recent_game(std::string_view id) const {
+    const auto is_there = store.read([&](const Core& core) { return core.library->find(id) != nullptr; });
+    if (is_there.value_or(false)) open_page(community::GamePage{std::string(id)});
+}
+
+void TrayActions::open_friends() const {
+    if (!is_signed_in(store)) (void)reveal_main_window(shell);
+    else report_tray_error(shell, "This part of Tolvu is not available yet.");
+}
+
+void TrayActions::steer_downloads(std::string_view action) const {
+    if (!is_signed_in(store)) return (void)reveal_main_window(shell);
+    const auto steered = [&]() -> Result<> {
+        auto core = store.lock();
+        if (!core || (action == "resume_all" && (*core)->preferences->is_offline())) return {};
+        TRY(downloads::apply_bulk_action(*(*core)->downloads, action, downloads::held_job_ids(**core)));
+        return {};
+    }();
+    if (!steered) report_tray_error(shell, "The download queue could not be saved. Open Downloads and try again.");
+    open_page(LibrarySection::downloads);
+}
+
+// Who is signed in may have a download running: the page asks then.
+void TrayActions::quit() const {
+    if (!is_signed_in(store)) shell.quit();
+    else if (reveal_main_window(shell)) shell.emit("tolvu-request-quit");
+}
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+#include "community/library_pages.h"
+#include "core/core.h"
+
+namespace windows {
+
+// What choosing a row of the tray's menu does. Whatever goes wrong is told in the main window.
+struct TrayActions {
+    shell::Shell& shell;
+    Store& store;
+    community::LibraryPages& pages;
+
+    void run(std::string_view row) const;
+
+private:
+    void open_page(community::LibraryTarget page) const;
+    void open_recent_game(std::string_view id) const;
+    void open_friends() const;
+    void steer_downloads(std::string_view action) const;
+    void quit() const;
+};
+
+}

@@ -1,0 +1,149 @@
+#include "windows/tray_menu.h"
+#include "windows/main_window.h"
+#include "windows/placement.h"
+#include <algorithm>
+
+namespace windows {
+
+constinit const json::Record TrayMenu::Model::table = {"TrayMenuModel", json::strict, {
+    json::required("ticket", &Model::ticket),
+    json::required("active", &Model::active),
+    json::required("signedIn", &Model::signed_in),
+    json::required("offline", &Model::offline),
+    json::required("update", &Model::update),
+    json::required("rows", &Model::rows)}};
+
+namespace {
+
+constexpr int width = 304;
+constexpr std::uint32_t least_height = 160, most_height = 720;
+
+const shell::WindowOptions menu_window = {
+    .label = "tolvu-tray-menu",
+    .title = "Tolvu · Tray menu",
+    .page = "/tray-menu.html",
+    .width = width,
+    .height = 540,
+    .visible = false,
+    .decorated = false,
+    .resizable = false,
+    .above_others = true,
+    .in_task_bar = false,
+    .background = 0x111113,
+};
+
+}
+
+const std::string TrayMenu::window = menu_window.label;
+
+// --- The icon
+
+void TrayMenu::show_icon() { shell.show_tray("Tolvu — your library, mods and friends"); }
+
+void TrayMenu::clicked(shell::TrayClick click) {
+    if (click.button == shell::TrayClick::Button::left) return (void)reveal_main_window(shell);
+    auto at = std::pair(click.x, click.y);
+    if (at == std::pair(0, 0)) at = shell.cursor().value_or(at);              // some panels do not know the place
+    if (auto opened = open(at.first, at.second); !opened) {
+        close();
+        report_tray_error(shell, opened.error().text);
+    }
+}
+
+// --- Opening and closing
+
+Result<> TrayMenu::open(int x, int y) {
+    auto menu = TRY(state.lock());
+    if (menu->is_open) {
+        menu.release();
+        close();
+        return {};
+    }
+    ++menu->generation;
+    menu->is_open = true;
+    menu->x = x, menu->y = y;
+    menu.release();
+
+    if (shell.window(window)) shell.emit("tolvu-tray-refresh");
+    else if (!shell.open_window(menu_window)) return fail("Could not create Tolvu’s tray menu.");
+    return {};
+}
+
+void TrayMenu::close() {
+    if (auto menu = state.lock()) (*menu)->close();
+    hide();
+}
+
+void TrayMenu::hide() {
+    if (!shell.window(window)) return;
+    shell.hide(window);
+    shell.emit("tolvu-tray-dismissed");
+}
+
+void TrayMenu::lost_focus() {
+    if (auto menu = shell.window(window); menu && menu->visible) close();
+}
+
+// --- What the page asks
+
+std::optional<TraySnapshot> TrayMenu::look() {
+    auto core = actions.store.try_lock();
+    return core ? std::optional(take_tray_snapshot(**core)) : std::nullopt;
+}
+
+void TrayMenu::refresh() {
+    if (!state.read([](const State& menu) { return menu.is_open; }).value_or(false)) return;
+    auto now = look();
+    auto menu = state.lock();
+    if (!now || !menu || !(*menu)->is_open || (*menu)->shown == now) return;
+    (*menu)->shown = std::move(now);
+    menu->release();
+    shell.emit("tolvu-tray-refresh");
+}
+
+Result<TrayMenu::Model> TrayMenu::model() {
+    if (!shell.window(window)) return fail("Tray window unavailable.");
+    const auto now = look();
+    if (!now) return fail("The library is busy. Reopen the tray menu.");
+    auto menu = TRY(state.lock());
+    menu->shown = now;
+    return Model{.ticket = std::to_string(menu->generation), .active = menu->is_open, .signed_in = now->signed_in,
+                 .offline = now->offline, .rows = tray_rows(*now)};
+}
+
+Result<> TrayMenu::present(std::string_view ticket, std::uint32_t height) {
+    if (!shell.window(window)) return fail("Tray window unavailable.");
+    if (height < least_height || height > most_height) return fail("Invalid tray dimensions.");
+    auto menu = TRY(state.lock());
+    if (!menu->is_current(ticket)) return fail("This tray menu has closed.");
+    const auto [x, y] = std::pair(menu->x, menu->y);
+    menu.release();
+
+    auto monitor = shell.monitor_at(x, y);
+    if (!monitor) monitor = shell.primary_monitor();
+    if (!monitor) return fail("Display unavailable.");
+    shell.place(window, place_menu(x, y, width, int(height), *monitor));
+    shell.show(window);
+    shell.focus(window);
+    return {};
+}
+
+Result<> TrayMenu::choose(std::string_view ticket, std::string_view wanted) {
+    const auto now = TRY(model());
+    if (!now.active || now.ticket != ticket) return fail("This tray menu has closed.");
+    const auto is_offered = [&](const TrayRow& row) { return row.enabled && !row.separator && row.id == wanted; };
+    const bool is_available = std::ranges::any_of(now.rows, [&](const TrayRow& row) {
+        return row.children.empty() ? is_offered(row) : std::ranges::any_of(row.children, is_offered);
+    });
+    if (!is_available) return fail("That tray action is not currently available.");
+
+    auto menu = TRY(state.lock());
+    if (!menu->is_current(ticket)) return fail("This tray menu has closed.");          // by a click just before
+    menu->close();
+    menu.release();
+    hide();
+    actions.run(wanted);
+    return {};
+}
+
+}
