@@ -1,7 +1,9 @@
 #include "windows/tray_menu.h"
+#include "base/clock.h"
 #include "windows/main_window.h"
 #include "windows/placement.h"
 #include <algorithm>
+#include <thread>
 
 namespace windows {
 
@@ -14,6 +16,8 @@ constinit const json::Record TrayMenu::Model::table = {"TrayMenuModel", json::st
     json::required("rows", &Model::rows)}};
 
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr int width = 304;
 constexpr std::uint32_t least_height = 160, most_height = 720;
@@ -86,14 +90,16 @@ void TrayMenu::lost_focus() {
 
 // --- What the page asks
 
-std::optional<TraySnapshot> TrayMenu::look() {
-    auto core = actions.store.try_lock();
-    return core ? std::optional(take_tray_snapshot(**core)) : std::nullopt;
+std::optional<TraySnapshot> TrayMenu::look(std::chrono::milliseconds patience) {
+    for (const auto last = steady_now() + patience;; std::this_thread::sleep_for(1ms)) {
+        if (auto core = actions.store.try_lock()) return take_tray_snapshot(**core);
+        if (steady_now() >= last) return std::nullopt;
+    }
 }
 
 void TrayMenu::refresh() {
     if (!state.read([](const State& menu) { return menu.is_open; }).value_or(false)) return;
-    auto now = look();
+    auto now = look(0ms);
     auto menu = state.lock();
     if (!now || !menu || !(*menu)->is_open || (*menu)->shown == now) return;
     (*menu)->shown = std::move(now);
@@ -103,7 +109,7 @@ void TrayMenu::refresh() {
 
 Result<TrayMenu::Model> TrayMenu::model() {
     if (!shell.window(window)) return fail("Tray window unavailable.");
-    const auto now = look();
+    const auto now = look(250ms);
     if (!now) return fail("The library is busy. Reopen the tray menu.");
     auto menu = TRY(state.lock());
     menu->shown = now;

@@ -46,7 +46,8 @@ private:
 
     Result<> open(int x, int y);
     void hide();
-    std::optional<TraySnapshot> look();                       // nothing while the library is busy
+    // Nothing while the library is busy for longer than that.
+    std::optional<TraySnapshot> look(std::chrono::milliseconds patience);
 
     const TrayActions actions;
     shell::Shell& shell = actions.shell;

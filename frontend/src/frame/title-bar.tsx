@@ -26,10 +26,15 @@ function startDragging(down: PointerEvent) {
     addEventListener('pointerup', () => stop.abort(), stop);
 }
 
-/// Closing may be refused, for want of a tray; the player can still quit. What they were writing is saved first.
-export async function closeWindow() {
+/// What the player was writing is saved before they leave.
+async function finishWriting() {
     (document.activeElement as HTMLElement | null)?.blur();
     await settled();
+}
+
+/// Closing may be refused, for want of a tray; the player can still quit.
+export async function closeWindow() {
+    await finishWriting();
     try {
         await invoke('close_launcher_window');
     } catch (refusal) {
@@ -47,6 +52,7 @@ export async function closeWindow() {
 
 /// From the tray. Games go on without the launcher, a download does not.
 export async function quit() {
+    await finishWriting();
     await refresh();                                          // a hidden window knows only what was
     if (!downloads.value.some(isGoing)) return invoke('quit_launcher');
     confirm('Quit Tolvu', 'A download is running. It pauses now and waits for your next start.', 'Quit',

@@ -12,18 +12,13 @@ const refusal = signal('');
 
 let openings = 0;
 
-/// The core refuses while the library is busy; the menu opens as soon as it answers.
+/// The core refuses after a moment while the library is busy; the menu opens as soon as it answers.
 async function open() {
     const opening = ++openings;
     refusal.value = '';
-    for (let pause = 20; pause < 5000; pause *= 2) {
-        const now = await invoke('tray_menu_model').catch(() => null);
-        if (opening !== openings) return;
-        if (now) {
-            if (now.active) menu.value = now;
-            return;
-        }
-        await new Promise(resolve => setTimeout(resolve, pause));
+    for (let tries = 20, now = null; tries && !now && opening === openings; --tries) {
+        now = await invoke('tray_menu_model').catch(() => null);
+        if (now?.active && opening === openings) menu.value = now;
     }
 }
 
