@@ -21,7 +21,6 @@ constexpr char core[] = R"js(
         native_auth_status: {phase: 'signed-in', displayName: 'Robin'},
         snapshot: {entries: [], running: [], downloads: [], releases: {},
                    preferences: {games: {}, collections: [], activity: {}, settings, wishlistOrder: []}},
-        local_covers: {},
     };
     const files = window.fetch;
     window.fetch = async (address, options) => {

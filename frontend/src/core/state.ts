@@ -94,9 +94,9 @@ let asked = 0, shown = 0;
 async function look(includeReleases = false) {
     const number = ++asked, known = snapshot.peek();
     const latest = await invoke('snapshot', {includeReleases, preferencesRevision: known?.preferencesRevision ?? ''});
+    if (latest.releases) releases.value = keepEqual(releases.value, latest.releases);
     if (number < shown) return;
     shown = number;
-    if (latest.releases) releases.value = keepEqual(releases.value, latest.releases);
     const preferences = latest.preferences ?? known!.preferences;
     snapshot.value = keepEqual(snapshot.value, {...latest, preferences, releases: null});
     libraryRefusal.value = '';
