@@ -9,7 +9,7 @@
 namespace catalogue {
 namespace {
 
-using library::InstalledVersion;
+using library::InstalledVersion, library::version_to_replace;
 using library::UpdateMode;
 using downloads::Job, downloads::Origin, downloads::Status;
 
@@ -26,11 +26,6 @@ bool admits(UpdateMode mode, Origin origin) {
                                        : mode == UpdateMode::automatic || mode == UpdateMode::priority;
 }
 
-const InstalledVersion* installed_version(const library::Entry& entry) {
-    const auto* installation = library::installation(entry);
-    return installation ? &installation->current : nullptr;
-}
-
 bool is_policy_pause(const Job& job) {
     return job.status == Status::paused && (job.error == hold_reason || job.error == policy_reason);
 }
@@ -39,7 +34,7 @@ bool is_policy_pause(const Job& job) {
 
 std::optional<std::string_view> held_version_block(const library::Entry* entry, const ReleaseInfo& release,
                                                    std::uint64_t asset_id) {
-    const InstalledVersion* installed = entry && entry->updates.hold ? installed_version(*entry) : nullptr;
+    const InstalledVersion* installed = entry && entry->updates.hold ? version_to_replace(*entry) : nullptr;
     if (!installed) return std::nullopt;
     auto asset = std::ranges::find(release.assets, asset_id, &ReleaseAsset::id);
     if (asset != release.assets.end() && is_installed(*installed, release, *asset)) return std::nullopt;
@@ -49,7 +44,7 @@ std::optional<std::string_view> held_version_block(const library::Entry* entry, 
 std::optional<std::string_view> policy_block_reason(const library::Entry* entry, const Job& job) {
     if (auto held = held_version_block(entry, job.release, job.asset.id)) return held;
     if (job.origin == Origin::manual) return std::nullopt;
-    if (entry && installed_version(*entry) && admits(entry->updates.mode, job.origin)) return std::nullopt;
+    if (entry && version_to_replace(*entry) && admits(entry->updates.mode, job.origin)) return std::nullopt;
     return policy_reason;
 }
 
@@ -68,7 +63,7 @@ bool reconcile_policy_pauses(const FindEntry& find, std::vector<Job>& jobs) {
 }
 
 bool update_available(const library::Entry& entry, const ReleaseInfo& release) {
-    const InstalledVersion* installed = installed_version(entry);
+    const InstalledVersion* installed = version_to_replace(entry);
     auto packages = release.assets | std::views::filter(&ReleaseAsset::managed);
     return installed && !packages.empty() && std::ranges::none_of(packages, [&](const ReleaseAsset& asset) {
         return is_installed(*installed, release, asset);
@@ -91,7 +86,7 @@ std::optional<DottedVersion> parse_dotted_version(std::string_view text) {
 
 std::optional<std::uint64_t> policy_update_candidate(const library::Entry& entry, const ReleaseInfo& release) {
     if (release.prerelease || !update_available(entry, release)) return std::nullopt;
-    const auto installed = parse_dotted_version(installed_version(entry)->version),
+    const auto installed = parse_dotted_version(version_to_replace(entry)->version),
                offered = parse_dotted_version(release.tag);
     if (!installed || !offered || !same_ignoring_ascii_case(installed->prefix, offered->prefix) ||
         offered->numbers <= installed->numbers)

@@ -21,15 +21,40 @@ Result<Path> install_folder(const JobRun& run) {
     return game_install_folder(*core, run.job.game_id);
 }
 
-// The version that the new one replaces, if any.
-Result<std::optional<InstalledVersion>> replaced_version(const JobRun& run) {
-    auto core = TRY(run.store.lock());
-    const auto* entry = core->library->find(run.job.game_id);
-    const auto* installation = entry ? library::installation(*entry) : nullptr;
-    return installation ? std::optional(installation->current) : std::nullopt;
+// The game as the library has it, if it does.
+Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
+    return TRY(run.store.lock())->library->share(run.job.game_id);
 }
 
-InstalledVersion describe(const Job& job, const Path& root, const Path& payload, StagedInstall staged) {
+// Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back
+// from this very version before, also those of its retained copy.
+std::vector<GameFiles> replaced_copies(const library::Entry& entry, const InstalledVersion& next) {
+    const auto files_of = [](const InstalledVersion& version) {
+        return GameFiles{version.root, version.executable, version.files};
+    };
+    const auto* replaced = library::version_to_replace(entry);
+    if (!replaced) return {};
+    std::vector<GameFiles> copies = {files_of(*replaced)};
+    const auto* installed = library::installation(entry);
+    if (!installed || is_same_version(*replaced, next)) return copies;
+    const auto again =
+        std::ranges::find_if(installed->previous, [&](auto& version) { return is_same_version(version, next); });
+    if (again != installed->previous.end() && files::kind_of(again->root) == files::Kind::folder)
+        copies.push_back(files_of(*again));
+    return copies;
+}
+
+// What must not stay when this is broken off: the new version until the library has it, and those that it forgets.
+storage::Leftovers unfinished_folders(const library::Entry* entry, const InstalledVersion& next) {
+    using enum storage::Leftover::Kind;
+    storage::Leftovers folders = {{next.root, {version}}};
+    if (entry)
+        for (InstalledVersion& forgotten : library::versions_to_forget(*entry, next))
+            folders[forgotten.root] = {original, std::move(forgotten.files)};
+    return folders;
+}
+
+InstalledVersion describe(const Job& job, const Path& root, const Path& payload, const StagedInstall& staged) {
     const auto& [release, asset] = std::tie(job.release, job.asset);
     InstalledVersion version{.root = root,
                              .executable = root / staged.executable.lexically_relative(payload),
@@ -43,7 +68,7 @@ InstalledVersion describe(const Job& job, const Path& root, const Path& payload,
                              .integrity_source = asset.integrity_source,
                              .dependency = asset.dependency,
                              .archive_bytes = asset.size,
-                             .files = std::move(staged.files)};
+                             .files = staged.files};
     for (const OwnedFile& file : version.files) version.bytes += file.bytes;
     return version;
 }
@@ -94,17 +119,18 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     };
     StagedInstall staged = TRY(stage_install(run.job, paths, payload, tell(Status::extracting)));
     TRY(files::validate_windows_executable(staged.executable));
-    const auto& adopted = run.job.adoption_source;
-    const auto replaced = adopted ? std::nullopt : TRY(replaced_version(run));
-    if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
-    if (replaced)
-        TRY(carry_user_files({{replaced->root, replaced->executable, replaced->files}},
-                             {payload, staged.executable, staged.files}, tell(Status::activating)));
+    InstalledVersion version = describe(run.job, root, payload, staged);
+    const auto entry = TRY(library_entry(run));
+    if (const auto& adopted = run.job.adoption_source) {
+        TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
+    } else if (const auto* replaced = entry ? library::version_to_replace(*entry) : nullptr) {
+        TRY(carry_user_files(replaced_copies(*entry, version), {payload, staged.executable, staged.files},
+                             tell(Status::activating)));
+        version.data_prepared = replaced->data_prepared && replaced->digest == version.digest;
+    }
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
-    InstalledVersion version = describe(run.job, root, payload, std::move(staged));
-    version.data_prepared = replaced && replaced->data_prepared && replaced->digest == version.digest;
-    const auto listed = TRY(storage::Unfinished::list(run.store, {{root, {storage::Leftover::Kind::version}}}));
+    const auto listed = TRY(storage::Unfinished::list(run.store, unfinished_folders(entry.get(), version)));
     TRY(activate(run, folder, payload, std::move(version)));
     for (const Path& path : paths) (void)files::remove(path);
     return {};

@@ -5,25 +5,21 @@
 #include "catalogue/update_policy.h"
 #include "library/launch_target.h"
 #include <algorithm>
+#include <ranges>
 
 namespace library {
 namespace {
 
 constexpr std::size_t most_retained = 3;
 
-bool is_same_version(const InstalledVersion& a, const InstalledVersion& b) {
-    return a.release_id == b.release_id && a.asset_id == b.asset_id && a.digest == b.digest &&
-           a.dependency.has_value() == b.dependency.has_value() &&
-           (!a.dependency || a.dependency->sha256 == b.dependency->sha256);
-}
-
-// The current version and those before it, without the ones that are too many: copies of the new version go first.
-std::vector<InstalledVersion> retained_versions(const ManagedInstallation& installed, const InstalledVersion& next) {
-    std::vector<InstalledVersion> retained = {installed.current};
-    retained.insert(retained.end(), installed.previous.begin(), installed.previous.end());
-    std::ranges::stable_partition(retained, [&](auto& version) { return !is_same_version(version, next); });
-    retained.resize(std::min(retained.size(), most_retained));
-    return retained;
+// The current version and those before it, as they stand behind the next one: copies of that come last, and those beyond
+// `most_retained` are forgotten.
+std::vector<const InstalledVersion*> earlier_versions(const ManagedInstallation& installed,
+                                                      const InstalledVersion& next) {
+    std::vector<const InstalledVersion*> earlier = {&installed.current};
+    for (auto& version : installed.previous) earlier.push_back(&version);
+    std::ranges::stable_partition(earlier, [&](auto* version) { return !is_same_version(*version, next); });
+    return earlier;
 }
 
 }
@@ -38,6 +34,14 @@ Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& 
     const Path retained = inside->empty() ? new_root : new_root / *inside;
     if (files::make_folders(retained)) return fail("Could not retain the custom working folder in the new version.");
     return retained;
+}
+
+std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next) {
+    std::vector<InstalledVersion> forgotten;
+    if (auto* installed = installation(entry))
+        for (auto* version : earlier_versions(*installed, next) | std::views::drop(most_retained))
+            forgotten.push_back(*version);
+    return forgotten;
 }
 
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
@@ -72,7 +76,10 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         if (old->managed) entry.updates = old->updates;
     }
     entry.added_at = old ? old->added_at : now_unix_ms();
-    auto retained = old && old->managed ? retained_versions(*old->managed, installed) : std::vector<InstalledVersion>();
+    std::vector<InstalledVersion> retained;
+    if (old && old->managed)
+        for (auto* version : earlier_versions(*old->managed, installed) | std::views::take(most_retained))
+            retained.push_back(*version);
     entry.managed = {std::move(installed), std::move(retained)};
     if (plays_built_game) TRY(swap_setup_targets(entry));
     return put_library_entry(state, std::move(entry));

@@ -8,6 +8,8 @@ namespace library {
 // The installed version takes the place of the current one, which is retained. What the player set for the game stays.
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
                                      InstalledVersion installed);
+// The earlier versions that leave the library when the next one is recorded.
+std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next);
 // Back to the newest retained version that is another one.
 Result<> rollback_game(State& state, std::string_view game);
 // After the files are gone: of a game with a setup wizard, what the wizard built stays in the library.

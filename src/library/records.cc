@@ -69,6 +69,17 @@ const ManagedInstallation* installation(const Entry& entry) {
     return other && other->managed ? &*other->managed : nullptr;
 }
 
+const InstalledVersion* version_to_replace(const Entry& entry) {
+    if (auto* installed = installation(entry)) return &installed->current;
+    return entry.testing ? &entry.testing->version : nullptr;
+}
+
+bool is_same_version(const InstalledVersion& a, const InstalledVersion& b) {
+    return a.release_id == b.release_id && a.asset_id == b.asset_id && a.digest == b.digest &&
+           a.dependency.has_value() == b.dependency.has_value() &&
+           (!a.dependency || a.dependency->sha256 == b.dependency->sha256);
+}
+
 std::vector<const InstalledVersion*> recorded_versions(const Entry& entry) {
     std::vector<const InstalledVersion*> versions;
     if (auto* installed = installation(entry)) {

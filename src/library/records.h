@@ -84,6 +84,10 @@ struct Entry {
 
 // What the launcher installed for the game, on either side of a setup pair. None: the player imported a program.
 const ManagedInstallation* installation(const Entry& entry);
+// The version that an update replaces: the installed one, or else the one for testing.
+const InstalledVersion* version_to_replace(const Entry& entry);
+// Whether two copies came from the same package.
+bool is_same_version(const InstalledVersion& a, const InstalledVersion& b);
 // All versions on disk: the current one, the retained ones, the one for testing.
 std::vector<const InstalledVersion*> recorded_versions(const Entry& entry);
 

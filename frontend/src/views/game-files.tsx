@@ -156,12 +156,20 @@ export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
 /// The ways back: to an earlier version, or out of the library.
 function Leave({game}: {game: Game}) {
     const {id, entry} = game, earlier = earlierVersion(entry!);
+    const goBack = async () => {
+        await invoke('rollback_game', {gameId: id});
+        confirm(`Stay at ${earlier}?`,
+            'The newer version is not installed again until you turn off "Stay at this version".', 'Stay',
+            () => inTurn(() => invoke('set_game_update_policy', {
+                gameId: id, value: {...entryOf.value.get(id)!.updates, hold: true},
+            })));
+    };
     return (
         <>
             {earlier && (
                 <Row label="Installed before"
                     hint={`${earlier}. What was saved in the game's folder since then stays with this version.`}>
-                    <Button icon="back" act={() => invoke('rollback_game', {gameId: id})}>Go back to it</Button>
+                    <Button icon="back" act={goBack}>Go back to it</Button>
                 </Row>
             )}
             {entry!.managed ? (

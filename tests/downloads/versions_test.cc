@@ -1,0 +1,67 @@
+#include "catalogue/release_feed.h"
+#include "catalogue/releases.h"
+#include "downloads/install_request.h"
+#include "downloads/queue.h"
+#include "downloads/worker.h"
+#include "library/installation.h"
+#include "preferences/document.h"
+#include "support/profile.h"
+#include "support/program.h"
+#include "support/project.h"
+#include "support/zip.h"
+#include <doctest/doctest.h>
+#include <thread>
+
+using namespace downloads;
+
+namespace {
+
+// A player who installs one release of a game after another.
+struct Updating : Profile {
+    const std::string game{Project::game};
+    Project project;
+    net::Client client{project.service.endpoints()};
+
+    Updating() { REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; })); }
+
+    // Answers the folder of the new version.
+    Path install(const std::string& version) {
+        project.publish(version, make_zip({{"ares.exe", windows_program(version)}, {"data", version}}));
+        const auto release = catalogue::fetch_latest_release(client, game).value();
+        catalogue::ReleaseCache& releases = *(*store.lock())->releases;
+        REQUIRE(releases.record(release));
+        const std::string id = queue_game_install(**store.lock(), game, release.assets.at(0).id).value();
+        Downloader downloader{store, client};
+        downloader.start();
+        while (is_active((*store.lock())->downloads->find(id)->status))
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        downloader.stop();
+        CHECK((*store.lock())->downloads->find(id)->error == "");
+        return (*store.lock())->library->find(game)->managed->current.root;
+    }
+};
+
+}
+
+TEST_CASE("a version that is installed again after going back has what was saved in it") {
+    Updating player;
+    write_text(player.install("v1") / "1.sav", "older");
+    write_text(player.install("v2") / "1.sav", "newer");
+    REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
+    const Path root = player.install("v2");
+    CHECK(text_in(root / "1.sav") == "newer");
+    REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
+    CHECK(text_in((*player.store.lock())->library->find(player.game)->managed->current.root / "1.sav") == "older");
+}
+
+TEST_CASE("versions that the library forgets lose what their package brought") {
+    Updating player;
+    std::vector<Path> roots;
+    for (const std::string version : {"v1", "v2", "v3", "v4"}) roots.push_back(player.install(version));
+    write_text(roots[1] / "mine", "kept");
+    for (const std::string version : {"v5", "v6"}) roots.push_back(player.install(version));
+    CHECK_FALSE(std::filesystem::exists(roots[0]));
+    CHECK_FALSE(std::filesystem::exists(roots[1] / "ares.exe"));
+    CHECK(text_in(roots[1] / "mine") == "kept");
+    for (std::size_t i : {2, 3, 4, 5}) CHECK(std::filesystem::exists(roots[i] / "ares.exe"));
+}
