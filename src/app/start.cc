@@ -6,6 +6,7 @@
 #include "commands/dispatcher.h"
 #include "commands/gate.h"
 #include "community/account.h"
+#include "community/chat_window.h"
 #include "community/library_pages.h"
 #include "core/core.h"
 #include "downloads/queue.h"
@@ -42,9 +43,10 @@ public:
           account(store, connection, endpoints, {folders.data, platform::Vault(folders.configuration / "sealing.key")},
                   [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
-          pages(shell, target_of(arguments)) {
+          pages(shell, target_of(arguments)),
+          chat(shell, folders.data / "friends-chat-window-v1.json") {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
-        states.add(shell, store, client, connection, account, site, pages, shortcuts, tray, mover, charts);
+        states.add(shell, store, client, connection, account, site, pages, chat, shortcuts, tray, mover, charts);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -70,7 +72,11 @@ public:
 
     void called(shell::Call call) override { dispatcher->call(std::move(call)); }
     bool may_close(const std::string& window) override;
-    void destroyed(const std::string&) override { shell.emit("tolvu-window-lifecycle"); }
+    void destroyed(const std::string& window) override {
+        chat.destroyed(window);
+        shell.emit("tolvu-window-lifecycle");
+    }
+    void placed(const shell::WindowState& window) override { chat.placed(window); }
     void screen_lost() override { if (auto core = store.lock()) launch::end_sessions(**core); }
     void focused(const std::string& window, bool has_focus) override {
         if (window == windows::TrayMenu::window && !has_focus) tray.lost_focus();
@@ -107,8 +113,9 @@ private:
     community::Account account;
     website::Website site;
     community::LibraryPages pages;
+    community::ChatWindow chat;
     launch::ShortcutRequests shortcuts;
-    windows::TrayMenu tray{{shell, store, pages}};
+    windows::TrayMenu tray{{shell, store, pages, chat}};
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};

@@ -186,11 +186,7 @@ constexpr Command rows[] = {
     upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection"),
     upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId"),
     // community
-    upcoming<>("close_friends_chat", at_once)
-        .only("friends-chat", "Close the Friends & Chat window from its own controls."),
     upcoming<Text, Text, Maybe<bool>>("notification_action", at_once, "action", "id", "enabled"),
-    upcoming<Maybe<Value>>("open_friends_chat", task, "target"),
-    upcoming<>("social_window_context", task),
     // web_gaming
     upcoming<Maybe<Text>>("desktop_api_connect", at_once, "gameId")
         .only("main", "Open desktop integrations in the main library."),

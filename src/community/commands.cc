@@ -1,5 +1,6 @@
 #include "catalogue/recipes.h"
 #include "community/account.h"
+#include "community/chat_window.h"
 #include "community/collectibles.h"
 #include "community/creator_images.h"
 #include "community/library_pages.h"
@@ -54,6 +55,15 @@ Result<> open_library(LibraryPages& pages, std::optional<LibraryTarget> target) 
     return pages.open(std::move(target));
 }
 
+Result<> open_chat(ChatWindow& chat, std::optional<ChatTarget> target) {
+    if (target) TRY(validate_chat_target(*target));
+    return chat.open(target.value_or(ChatTarget()));
+}
+Result<> close_chat(ChatWindow& chat) { return chat.close(); }
+Result<ChatWindow::Context> chat_context(ChatWindow& chat, Store& store, net::Client& client, Connection& connection) {
+    return chat.context(store, client, connection);
+}
+
 using ChosenImage = Result<std::optional<std::string>>;      // none: the player cancelled
 
 ChosenImage choose_image(shell::Shell& shell, std::string title, std::string kind) {
@@ -92,6 +102,8 @@ constexpr Command rows[] = {
     command<choose_creator_image>("choose_creator_image", Run::task)
         .when_interrupted("Image selection was interrupted."),
     command<choose_avatar>("choose_profile_avatar", Run::task).when_interrupted("Image selection was interrupted."),
+    command<close_chat>("close_friends_chat", Run::at_once)
+        .only("friends-chat", "Close the Friends & Chat window from its own controls."),
     command<begin_sign_in>("native_auth_begin", Run::at_once, "remember"),
     command<cancel_sign_in>("native_auth_cancel", Run::at_once),
     command<sign_in_link>("native_auth_link", Run::at_once).only("main", "Open sign-in from the main library window."),
@@ -99,9 +111,13 @@ constexpr Command rows[] = {
     command<account_status>("native_auth_status", Run::at_once),
     command<offline_library>("native_offline_library", Run::at_once)
         .only("main", "Open the main Tolvu window to play offline."),
+    command<open_chat>("open_friends_chat", Run::task, "target")
+        .when_interrupted("Opening Friends & Chat was interrupted."),
     command<take_target>("take_social_library_target", Run::at_once).only("main", "Open these pages in your library."),
     command<open_library>("social_open_library", Run::task, "target")
         .when_interrupted("Opening your library was interrupted."),
+    command<chat_context>("social_window_context", Run::task)
+        .when_interrupted("Checking the connected account was interrupted."),
 };
 }
 

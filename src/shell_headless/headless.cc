@@ -40,6 +40,7 @@ struct Line {
     std::optional<TrayLine> tray;
     std::optional<bool> panel;
     std::optional<std::array<int, 2>> cursor;
+    std::optional<std::array<int, 4>> place;                  // of `window`
     bool opened = false, windows = false, quit = false;
     static const json::Record table;
 };
@@ -64,7 +65,8 @@ constinit const json::Record Line::table = {"Line", json::lenient, {
     defaulted("address", &Line::address), defaulted("headers", &Line::headers), defaulted("dialog", &Line::dialog),
     defaulted("opened", &Line::opened), defaulted("windows", &Line::windows), defaulted("monitors", &Line::monitors),
     defaulted("focus", &Line::focus), defaulted("close", &Line::close), defaulted("tray", &Line::tray),
-    defaulted("panel", &Line::panel), defaulted("cursor", &Line::cursor), defaulted("quit", &Line::quit)}};
+    defaulted("panel", &Line::panel), defaulted("cursor", &Line::cursor), defaulted("place", &Line::place),
+    defaulted("quit", &Line::quit)}};
 constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("label", &WindowLine::label), required("visible", &WindowLine::visible),
     required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
@@ -297,6 +299,7 @@ bool Headless::play(const Line& line) {
         if (has_tray()) listener->tray_clicked({button, line.tray->x, line.tray->y});
     } else if (line.panel) has_panel = *line.panel;
     else if (line.cursor) pointer = {(*line.cursor)[0], (*line.cursor)[1]};
+    else if (line.place) place(line.window, {(*line.place)[0], (*line.place)[1], (*line.place)[2], (*line.place)[3]});
     else if (line.quit) end_script(std::chrono::milliseconds(200));
     else return false;
     return true;

@@ -19,6 +19,7 @@ namespace shell {
 //     → {"focus": "main"}   {"close": "main"}   {"tray": {"click": "right", "x": 1900, "y": 1060}}   {"quit": true}
 //     → {"panel": false}                       the desktop's panel ends, and with it the icon; true brings both back
 //     → {"cursor": [1900, 1060]}               where the pointer is; nobody can tell before
+//     → {"window": "main", "place": [0, 0, 1280, 840]}          the player moves a window, or sizes it
 //
 // A line that has an id gets an answer, whatever it says: null where there is nothing to tell.
 // The end of the input is a normal quit, once everything that was asked has its answer. So is "quit", which waits only a

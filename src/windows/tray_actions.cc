@@ -44,7 +44,7 @@ void TrayActions::open_recent_game(std::string_view id) const {
 
 void TrayActions::open_friends() const {
     if (!is_signed_in(store)) (void)reveal_main_window(shell);
-    else report_tray_error(shell, "This part of Tolvu is not available yet.");
+    else if (!chat.open()) report_tray_error(shell, "Could not open Friends & Chat. Please try again.");
 }
 
 void TrayActions::steer_downloads(std::string_view action) const {

@@ -1,4 +1,5 @@
 #pragma once
+#include "community/chat_window.h"
 #include "community/library_pages.h"
 #include "core/core.h"
 
@@ -9,6 +10,7 @@ struct TrayActions {
     shell::Shell& shell;
     Store& store;
     community::LibraryPages& pages;
+    community::ChatWindow& chat;
 
     void run(std::string_view row) const;
 

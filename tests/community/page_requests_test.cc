@@ -216,10 +216,13 @@ TEST_CASE("a player who is signed in finds friends, talks with them and asks for
     CHECK(ask("friend", "accept", R"({"handle":"jun-park"})").contains(R"("relation":"friend")"));
     CHECK(ask("friend", "accept", R"({"handle":"jun-park"})").contains(R"("code":"relation_changed")"));
     CHECK(ask("friend", "lookup", R"({"q":"omar"})").contains("omar-said"));
+    CHECK(ask("message", "watch", R"({"id":"mira-lund"})").contains("river"));
     CHECK(ask("message", "notifications") == R"({"unread":1})");
     CHECK(ask("message", "thread", R"({"id":"mira-lund"})").contains("river"));
     CHECK(ask("message", "notifications") == R"({"unread":0})");
-    CHECK(ask("message", "send", R"({"id":"jun-park","text":"Hello!"})").contains(R"("author":"jun-park")"));
+    const std::string hello = R"({"id":"jun-park","requestKey":"1","text":"Hello!"})";
+    CHECK(ask("message", "send", hello).contains("Hello!"));
+    CHECK(ask("message", "send", hello) == ask("message", "thread", R"({"id":"jun-park"})"));
     CHECK(ask("message", "snapshot").starts_with(R"({"threads":[{"id":"jun-park")"));
 
     CHECK(ask("forum", "snapshot", R"({"project":"angband"})").contains("flasks of oil"));

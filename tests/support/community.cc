@@ -29,7 +29,8 @@ constinit const json::Record Page::table = {"Page", json::strict, {
     defaulted("followers", &Page::followers), defaulted("followed", &Page::followed)}};
 
 constinit const json::Record World::table = {"World", json::strict, {
-    required("people", &World::people), required("threads", &World::threads), required("pages", &World::pages)}};
+    required("people", &World::people), required("coming", &World::coming), required("threads", &World::threads),
+    required("pages", &World::pages)}};
 
 namespace {
 
@@ -123,6 +124,34 @@ Answer friends(World& world, std::string_view action, const json::Value& data) {
 
 // --- What they write
 
+// The conversation with somebody, which is then the newest.
+Thread& conversation(std::vector<Thread>& all, const Person& other) {
+    auto thread = std::ranges::find(all, other.handle, &Thread::id);
+    if (thread == all.end()) thread = all.insert(all.end(), Thread{.id = other.handle, .title = other.name});
+    std::rotate(all.begin(), thread, thread + 1);
+    return all.front();
+}
+
+// Messages whose time has come.
+void deliver(World& world) {
+    std::erase_if(world.coming, [&](const Post& post) {
+        if (post.at > now_unix_ms()) return false;
+        const Person& author = *find(world.people, &Person::handle, post.author);
+        if (author.relation == "blocked") return true;
+        Thread& thread = conversation(world.threads["messages"], author);
+        thread.posts.push_back(post);
+        ++thread.unread;
+        return true;
+    });
+}
+
+// Who is written to answers a moment later.
+void answer_soon(World& world, const Thread& thread) {
+    constexpr const char* answers[] = {
+        "Good to hear from you!", "Ha, tell me more.", "Sounds good. After dinner?", "I was about to ask that."};
+    world.coming.push_back({thread.id, now_unix_ms() + 4'000, answers[thread.posts.size() / 2 % std::size(answers)]});
+}
+
 Answer threads(World& world, std::vector<Thread>& all, std::string_view action, const json::Value& data) {
     const std::string& self = world.people.front().handle;
     if (action == "snapshot") return list("threads", all, [&](auto& one) { return fits(one, data); });
@@ -133,23 +162,25 @@ Answer threads(World& world, std::vector<Thread>& all, std::string_view action, 
     }
     const std::string text(trim(given(data, "text")));
     const bool writes = is_one_of(action, {"create", "reply", "send"});
-    if (!writes && action != "thread") return unknown();
+    if (!writes && action != "thread" && action != "watch") return unknown();
     if (writes && text.empty()) return fail("Write something first.", "text_missing");
 
-    auto thread = std::ranges::find(all, given(data, "id"), &Thread::id);
-    if (action == "create" || (action == "send" && thread == all.end())) {
+    const std::string key = given(data, "requestKey");
+    const bool is_repeated = writes && !key.empty() && !world.request_keys.insert(key).second;
+    if (action == "create" && !is_repeated) {
+        all.insert(all.begin(), Thread{.id = Uuid::random().text(), .title = given(data, "title")});
+        if (auto* project = data.find<std::string>("projectId")) all.front().project_id = *project;
+    } else if (action == "send") {
         auto* other = find(world.people, &Person::handle, given(data, "id"));
-        if (action == "send" && !other) return missing();
-        thread = all.insert(all.begin(), Thread{.id = other ? other->handle : Uuid::random().text(),
-                                                .title = other ? other->name : given(data, "title")});
-        if (auto* project = data.find<std::string>("projectId")) thread->project_id = *project;
+        if (!other) return missing();
+        conversation(all, *other);
     }
+    auto thread = action == "create" ? all.begin() : std::ranges::find(all, given(data, "id"), &Thread::id);
     if (thread == all.end()) return missing();
-    thread->unread = 0;
-    if (writes) {
+    if (action != "watch") thread->unread = 0;
+    if (writes && !is_repeated) {
         thread->posts.push_back({self, now_unix_ms(), text});
-        // Who is written to answers at once.
-        if (action == "send") thread->posts.push_back({thread->id, now_unix_ms(), "Good to hear from you!"});
+        if (action == "send") answer_soon(world, *thread);
         std::rotate(all.begin(), thread, thread + 1);
         thread = all.begin();
     }
@@ -173,12 +204,14 @@ Answer pages(std::vector<Page>& all, std::string_view action, const json::Value&
 Community::Community() : world(json::read<World>(find_embedded(made_up_community, "beginning.json")->text()).value()) {
     for (auto& [area, all] : world.threads)
         for (auto& thread : all) for (auto& post : thread.posts) post.at = now_unix_ms() - post.at * 60'000;
+    for (auto& post : world.coming) post.at = now_unix_ms() + post.at * 60'000;
 }
 
 Answer Community::answer(std::string_view area, std::string_view action, const json::Value& data,
                          const std::string& account_key) {
     if (area == "hub") return hub(world, action, data, account_key);
     if (area == "friends") return friends(world, action, data);
+    if (area == "messages") deliver(world);
     if (auto found = world.threads.find(area); found != world.threads.end())
         return threads(world, found->second, action, data);
     if (auto found = world.pages.find(area); found != world.pages.end()) return pages(found->second, action, data);

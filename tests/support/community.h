@@ -1,6 +1,7 @@
 #pragma once
 #include "base/result.h"
 #include "json/table.h"
+#include <set>
 
 // The other side of the community pages: a few made-up people who make friends, talk about games and answer. They begin
 // as community/beginning.json has them, and forget what happened when the service ends.
@@ -13,7 +14,9 @@
 //     messages, forums, support
 //                  snapshot {threads}: newest first, by `q` and `project`; notifications {unread}
 //                  thread {thread}: by `id`, which is then read; of messages it is the other's handle
-//                  send, reply {thread}: `text` to an `id`; create {thread}: `title`, `text` and perhaps `projectId`
+//                  watch {thread}: the same, and it stays unread
+//                  send, reply {thread}: `text` to an `id`; create {thread}: `title`, `text` and perhaps `projectId`;
+//                  a `requestKey` that came before writes nothing again
 //     guides, community-groups, creators, curators
 //                  snapshot {pages}: by `q` and `project`; detail, space {page}: by `id`
 //                  follow, unfollow {page}; bookmark-set, write {page}: the one after the other
@@ -54,8 +57,10 @@ struct Page {
 
 struct World {
     std::vector<Person> people;                               // the player first
+    std::vector<Post> coming;                                 // messages to the player; in the file, minutes after it
     std::map<std::string, std::vector<Thread>, std::less<>> threads;          // by area
     std::map<std::string, std::vector<Page>, std::less<>> pages;
+    std::set<std::string> request_keys;                       // of what the player wrote
     static const json::Record table;
 };
 

@@ -1,25 +1,14 @@
 #include "windows/kept_place.h"
-#include "shell_headless/headless.h"
+#include "support/desktop.h"
 #include "support/folder.h"
 #include <doctest/doctest.h>
-#include <unistd.h>
 
 using shell::Rectangle, shell::WindowState, windows::KeptPlace;
 
 namespace {
 
 // Where a window opens that was left as the file tells.
-struct Desktop {
-    int output[2];
-    std::unique_ptr<shell::Shell> shell;
-    struct Nobody : shell::Listener { void called(shell::Call) override {} } nobody;
-
-    Desktop() {
-        REQUIRE(pipe(output) == 0);
-        shell = shell::headless(-1, output[1]);
-        shell->listen(nobody);
-    }
-    ~Desktop() { close(output[0]), close(output[1]); }
+struct Windows : Desktop {
     Rectangle open(const std::filesystem::path& file) {
         KeptPlace kept(file);
         REQUIRE(shell->open_window({.label = "chat", .title = "Chat", .width = 560, .height = 760, .visible = false}));
@@ -34,7 +23,7 @@ struct Desktop {
 
 TEST_CASE("a window opens where the player left it, also after a restart") {
     TemporaryFolder folder;
-    Desktop desktop;
+    Windows desktop;
     const auto file = folder / "chat-window.json";
     const Rectangle unmoved{0, 0, 560, 760}, left{1200, 100, 500, 600};
     CHECK(desktop.open(file) == unmoved);

@@ -121,7 +121,7 @@ TEST_CASE("the rows of the tray's menu lead to their pages and steer the downloa
         CHECK(player("take_social_library_target") == fmt::format(R"({{"screen":"section","value":{}}})", page));
     }
     CHECK(tray.open_and_choose("tolvu-friends") == "null");
-    CHECK(launcher.event("tolvu-tray-error") == R"("This part of Tolvu is not available yet.")");
+    CHECK(tray.window("friends-chat").starts_with("visible focused"));
 
     // Both of two quick clicks are under way at once.
     tray.click("right");

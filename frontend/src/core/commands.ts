@@ -1,14 +1,17 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, CheckSummary, Collection, CollectionRules,
-    Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, Integrity, JobStatus, LaunchProfileChange,
-    LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag, Release, Settings,
-    ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, TrayMenu, UpdatePolicy,
+    Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
+    CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, Integrity, JobStatus,
+    LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag, Release,
+    Settings, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, TrayMenu, UpdatePolicy,
 } from './records';
 
 type OneGame = {gameId: string};
 /// The project's own page, unless one of these is asked for.
 export type ProjectPage = {setupGuide?: boolean; browserEdition?: boolean};
+
+/// The answer is the community service's own.
+type CommunityRequest = (args: {action: string; data: object}) => unknown;
 
 export type Commands = {
     'plugin:window|minimize': () => null;
@@ -30,6 +33,13 @@ export type Commands = {
     launch_offline_game: (args: OneGame) => number;
 
     take_social_library_target: () => LibraryTarget | null;
+    social_open_library: (args: {target?: LibraryTarget}) => null;
+    open_friends_chat: (args: {target?: ChatContext['target']}) => null;
+    close_friends_chat: () => null;
+    social_window_context: () => ChatContext;
+    friend_request: CommunityRequest;
+    message_request: CommunityRequest;
+
     library_shortcut_status: (args: OneGame) => Record<ShortcutLocation, ShortcutStatus>;
     change_library_shortcut: (
         args: OneGame & {location: ShortcutLocation; action: 'create' | 'remove' | 'forget'},
@@ -125,6 +135,8 @@ export type Commands = {
 
 export type Events = {
     'tolvu-native-account': null;
+    'tolvu-community-connection': unknown;
+    'tolvu-social-route': null;
     'tolvu-library-navigation': null;
     'tolvu-library-shortcut': null;
     'tolvu-request-quit': null;

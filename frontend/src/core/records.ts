@@ -353,6 +353,13 @@ export type LibraryTarget =
     | {screen: 'library-collection'; value: {id: string}}
     | {screen: 'other'; value: unknown};
 
+/// What the window of Friends & Chat is to show.
+export interface ChatContext {
+    target: {screen: 'friends' | 'messages'; handle: string};
+    /// Raised whenever the window is opened, also when it was open.
+    revision: number;
+}
+
 export interface TrayRow {
     id: string;
     label: string;

@@ -3,7 +3,7 @@
 const one = new Intl.NumberFormat('en', {maximumFractionDigits: 1});
 const counted = new Intl.NumberFormat('en');
 const day = new Intl.DateTimeFormat('en-GB', {day: 'numeric', month: 'short', year: 'numeric'});
-const clock = new Intl.DateTimeFormat('en-GB', {hour: '2-digit', minute: '2-digit', hour12: false});
+const hours = new Intl.DateTimeFormat('en-GB', {hour: '2-digit', minute: '2-digit', hour12: false});
 
 /// Those of the texts that there are, one after the other.
 export const joined = (between: string, ...texts: (string | false | undefined)[]) =>
@@ -32,12 +32,22 @@ export function duration(seconds: number): string {
 }
 
 export function ago(time: number, now = Date.now()): string {
-    const days = Math.floor((startOfDay(now) - startOfDay(time)) / 86_400_000);
-    if (days <= 0) return now - time < 60_000 ? 'just now' : `today, ${clock.format(time)}`;
-    if (days === 1) return `yesterday, ${clock.format(time)}`;
+    const days = daysBefore(now, time);
+    if (days <= 0) return now - time < 60_000 ? 'just now' : `today, ${hours.format(time)}`;
+    if (days === 1) return `yesterday, ${hours.format(time)}`;
     return days < 7 ? `${days} days ago` : day.format(time);
 }
 
 const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+
+/// Rounded, for not every day has 24 hours.
+const daysBefore = (now: number, time: number) => Math.round((startOfDay(now) - startOfDay(time)) / 86_400_000);
+
+export const clock = (time: number) => hours.format(time);
+
+export function dayName(time: number, now = Date.now()): string {
+    const days = daysBefore(now, time);
+    return days <= 0 ? 'Today' : days === 1 ? 'Yesterday' : day.format(time);
+}
 
 export const date = (time: number | string) => day.format(new Date(time));

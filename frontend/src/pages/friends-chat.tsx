@@ -1,3 +1,59 @@
-import {showAbsent} from '../parts/absent';
+import {render} from 'preact';
+import {Conversation} from '../chat/conversation';
+import {People} from '../chat/people';
+import {close, shareGames} from '../chat/sharing';
+import {chosen, drafts, follow, personOf, refusal} from '../chat/talk';
+import {listen} from '../core/api';
+import '../core/keyboard';
+import '../core/links';
+import {account, refreshAccount} from '../core/state';
+import {WindowBar} from '../frame/window-bar';
+import {loadProjects} from '../library/catalogue';
+import {Empty} from '../parts/controls';
+import {confirm, Dialog} from '../parts/dialog';
+import {Hint} from '../parts/hint';
+import {Refusal} from '../parts/refusal';
+import './friends-chat.css';
 
-showAbsent('Friends & Chat');
+/// What was written is not lost by accident.
+async function closeWindow() {
+    const unsent = Object.entries(drafts.value).find(([, text]) => text.trim());
+    if (!unsent) return close();
+    const name = personOf.value.get(unsent[0])?.name ?? unsent[0];
+    confirm('Close Friends & Chat', `What you wrote to ${name} is not sent yet.`, 'Close', close);
+}
+
+function Talk() {
+    return (
+        <>
+            {refusal.value && <p class="warning" role="status">{refusal}</p>}
+            <div class={`talk ${chosen.value ? 'with-somebody' : ''}`}>
+                <People />
+                <Conversation />
+            </div>
+        </>
+    );
+}
+
+function App() {
+    const phase = account.value?.phase;
+    return (
+        <>
+            <WindowBar close={closeWindow}><strong>Friends & Chat</strong></WindowBar>
+            <div class="room">
+                {phase === 'signed-in' ? <Talk />
+                    : phase && phase !== 'checking' && <Empty title="Sign in to Tolvu to see your friends" />}
+            </div>
+            <Dialog />
+            <Refusal />
+            <Hint />
+        </>
+    );
+}
+
+void refreshAccount();
+listen('tolvu-native-account', refreshAccount);
+void loadProjects();
+follow();
+shareGames();
+render(<App />, document.body);

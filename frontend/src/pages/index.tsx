@@ -1,7 +1,7 @@
 import {render, type ComponentType} from 'preact';
 import {useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
-import {invoke} from '../core/api';
 import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
+import '../core/links';
 import {leaveAt, page, place, returnTo} from '../core/route';
 import {account, follow, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
 import {receive} from '../frame/arrivals';
@@ -13,7 +13,7 @@ import {Button} from '../parts/button';
 import {Dialog} from '../parts/dialog';
 import {Empty} from '../parts/controls';
 import {Hint} from '../parts/hint';
-import {Refusal, say, unsay} from '../parts/refusal';
+import {Refusal, unsay} from '../parts/refusal';
 import {Toasts} from '../parts/toast';
 import {Catalogue} from '../views/catalogue';
 import {CollectionPage, Collections} from '../views/collections';
@@ -106,14 +106,6 @@ function App() {
         </>
     );
 }
-
-/// Links out of the launcher open in the player's browser.
-addEventListener('click', event => {
-    const link = (event.target as Element).closest<HTMLAnchorElement>('a[href^="http"]');
-    if (!link) return;
-    event.preventDefault();
-    invoke('plugin:opener|open_url', {url: link.href}).catch(refusal => say(link, refusal.message));
-});
 
 follow();
 void loadProjects();

@@ -1,0 +1,156 @@
+import type {TargetedEvent, TargetedKeyboardEvent} from 'preact';
+import {useSignal} from '@preact/signals';
+import {useLayoutEffect, useRef} from 'preact/hooks';
+import {invoke} from '../core/api';
+import {clock, dayName} from '../core/words';
+import {Button} from '../parts/button';
+import {Empty} from '../parts/controls';
+import {confirm} from '../parts/dialog';
+import {Menu} from '../parts/menu';
+import type {Person, Post} from './answers';
+import {Avatar} from './avatar';
+import {gameTitle} from './people';
+import {Standing} from './relation';
+import {change, chosen, conversationOf, drafts, failed, personOf, send, sending, write} from './talk';
+import './conversation.css';
+
+/// Back to the person in the list, which a narrow window shows in place of the conversation.
+function leave() {
+    const handle = chosen.value;
+    chosen.value = '';
+    requestAnimationFrame(() => document.querySelector<HTMLElement>(`[data-person="${handle}"]`)?.focus());
+}
+
+function Head({person}: {person: Person}) {
+    const {handle, name, relation, status, gameId} = person, title = gameTitle(person);
+    const part = (action: string, text: string, word: string) => () =>
+        confirm(`${word} ${name}`, text, word, () => change(action, handle));
+    return (
+        <header>
+            <Button kind="quiet" icon="back" aria-label="Back to everybody" onClick={leave} />
+            <Avatar handle={handle} name={name} status={status} />
+            <div>
+                <h1>{name}</h1>
+                {title ? (
+                    <button type="button" class="doing" data-hint="Show the game in your library"
+                        onClick={() => invoke('social_open_library', {target: {screen: 'game', value: gameId!}})}>
+                        Playing {title}
+                    </button>
+                ) : <small class="doing">{status === 'offline' ? person.about : 'Online'}</small>}
+            </div>
+            {relation !== 'blocked' && (
+                <Menu label={`More about ${name}`} icon="more">
+                    {relation === 'friend' && (
+                        <Button onClick={part('remove', 'You no longer see what the other does.', 'Remove')}>
+                            Remove from friends
+                        </Button>
+                    )}
+                    <Button class="danger" onClick={part('block', 'You no longer hear from each other.', 'Block')}>
+                        Block
+                    </Button>
+                </Menu>
+            )}
+        </header>
+    );
+}
+
+const link = /(https?:\/\/\S*[^\s.,;:!?'")\]])/;
+
+/// Every other piece of the text is a link.
+const Text = ({text}: {text: string}) => (
+    <p>{text.split(link).map((piece, at) => (at % 2 ? <a key={at} href={piece}>{piece}</a> : piece))}</p>
+);
+
+/// What somebody writes within a few minutes belongs together.
+const isOneBreath = (one?: Post, next?: Post) =>
+    one && next && one.author === next.author && next.at - one.at < 5 * 60_000;
+
+function Posts({posts, news, other}: {posts: Post[]; news: number; other: string}) {
+    return posts.map((post, at) => {
+        const day = dayName(post.at), before = posts[at - 1], isLast = !isOneBreath(post, posts[at + 1]);
+        return (
+            <li key={at} class={`${post.author === other ? '' : 'mine'} ${isOneBreath(before, post) ? 'on' : ''}`}>
+                {day !== (before && dayName(before.at)) && <h2>{day}</h2>}
+                {at === news && <h2 class="news">New</h2>}
+                <Text text={post.text} />
+                {isLast && <time>{clock(post.at)}</time>}
+            </li>
+        );
+    });
+}
+
+/// Stays at the newest, unless the player reads what was before.
+function useNewest(...grown: unknown[]) {
+    const list = useRef<HTMLOListElement>(null), isAtEnd = useRef(true);
+    const toEnd = () => {
+        if (isAtEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
+    };
+    useLayoutEffect(toEnd, grown);
+    useLayoutEffect(() => {
+        const sizes = new ResizeObserver(toEnd);
+        sizes.observe(list.current!);
+        return () => sizes.disconnect();
+    }, []);
+    const onScroll = ({currentTarget: {scrollTop, scrollHeight, clientHeight}}: TargetedEvent<HTMLOListElement>) =>
+        void (isAtEnd.current = scrollHeight - scrollTop - clientHeight < 40);
+    return {ref: list, onScroll};
+}
+
+/// Enter sends; with Shift it begins a new line.
+function Composer({to, name}: {to: string; name: string}) {
+    const field = useRef<HTMLTextAreaElement>(null), text = drafts.value[to] ?? '', refused = failed.value[to];
+    useLayoutEffect(() => field.current!.focus(), []);
+    useLayoutEffect(() => {
+        const {style} = field.current!;
+        style.height = '0';
+        style.height = `${Math.min(160, field.current!.scrollHeight + 2)}px`;
+    }, [text]);
+    const press = (event: TargetedKeyboardEvent<HTMLTextAreaElement>) => {
+        if (event.key === 'Escape') leave();
+        if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+        event.preventDefault();
+        void send(to);
+    };
+    return (
+        <footer>
+            {refused && <p class="reason" role="alert">{refused.reason}</p>}
+            <textarea ref={field} rows={1} value={text} placeholder="Write a message" aria-label={`Write to ${name}`}
+                onInput={event => write(to, event.currentTarget.value)} onKeyDown={press} />
+            <Button kind="quiet" icon="send" aria-label="Send" disabled={!text.trim()} onClick={() => {
+                void send(to);
+                field.current!.focus();
+            }} />
+        </footer>
+    );
+}
+
+function With({person}: {person: Person}) {
+    const {handle, name, relation} = person, thread = conversationOf.value.get(handle), posts = thread?.posts ?? [];
+    const waiting = sending.value.filter(({to}) => to === handle);
+    /// Where the player had read to when the conversation opened, until they answer.
+    const readTo = useSignal(thread?.unread ? posts.length - thread.unread : -1).value;
+    const news = posts.slice(readTo).every(({author}) => author === handle) ? readTo : -1;
+    return (
+        <main class="conversation">
+            <div>
+                <Head person={person} />
+                <Standing person={person} />
+            </div>
+            <ol class="scroller" aria-label={`Messages with ${name}`} {...useNewest(posts.length, waiting.length)}>
+                {!posts.length && !waiting.length && <li class="begin">Say hello to {name}.</li>}
+                <Posts posts={posts} news={news} other={handle} />
+                {waiting.map(({requestKey, text}) => (
+                    <li key={requestKey} class="mine waiting"><Text text={text} /></li>
+                ))}
+            </ol>
+            {relation !== 'blocked' && <Composer to={handle} name={name} />}
+        </main>
+    );
+}
+
+export function Conversation() {
+    const person = personOf.value.get(chosen.value);
+    return person ? <With key={person.handle} person={person} /> : (
+        <main class="conversation"><Empty title="Pick somebody to write to" /></main>
+    );
+}

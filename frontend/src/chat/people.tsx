@@ -1,0 +1,122 @@
+import {signal, useComputed, useSignal} from '@preact/signals';
+import {useEffect, useLayoutEffect} from 'preact/hooks';
+import {gameOf} from '../library/games';
+import {Setting, Switch} from '../parts/controls';
+import {SearchField} from '../parts/search-field';
+import type {Person} from './answers';
+import {Avatar} from './avatar';
+import {Steps} from './relation';
+import {isSharing, share} from './sharing';
+import {chosen, conversationOf, drafts, find, open, people, personOf} from './talk';
+import './people.css';
+
+const isOnline = ({status}: Person) => status !== 'offline';
+const isPlaying = ({status}: Person) => status === 'playing';
+const isFriend = ({relation}: Person) => relation === 'friend';
+
+/// Whoever asks something of the player comes first, then friends by what they do now.
+const groups: [title: string, belongs: (person: Person) => boolean][] = [
+    ['Requests', person => person.relation === 'incoming'],
+    ['Playing', person => isFriend(person) && isPlaying(person)],
+    ['Online', person => isFriend(person) && isOnline(person) && !isPlaying(person)],
+    ['Offline', person => isFriend(person) && !isOnline(person)],
+    ['Others', person => person.relation === 'none'],
+    ['Your requests', person => person.relation === 'outgoing'],
+    ['Blocked', person => person.relation === 'blocked'],
+];
+
+export const gameTitle = (person: Person) =>
+    (isPlaying(person) && person.gameId ? gameOf(person.gameId).title : '');
+
+/// What is worth knowing at a glance: a text that waits, news, the game, else what was written last, or who it is.
+function lineOf(person: Person): string {
+    const {handle, about} = person, {posts = [], unread} = conversationOf.value.get(handle) ?? {}, last = posts.at(-1);
+    const draft = chosen.value !== handle && drafts.value[handle]?.trim();
+    if (draft) return `Not sent: ${draft}`;
+    return !unread && gameTitle(person) || (last ? `${last.author === handle ? '' : 'You: '}${last.text}` : about);
+}
+
+function choose(handle: string) {
+    open(handle);
+    document.querySelector<HTMLElement>('.conversation textarea')?.focus();
+}
+
+function Row({person}: {person: Person}) {
+    const {handle, name, status} = person, unread = conversationOf.value.get(handle)?.unread ?? 0;
+    const line = useComputed(() => lineOf(person));           // what is typed now changes few of them
+    return (
+        <li class={unread ? 'unread' : ''}>
+            <button type="button" data-person={handle} aria-current={chosen.value === handle || undefined}
+                onClick={() => choose(handle)}>
+                <Avatar handle={handle} name={name} status={status} />
+                <span>
+                    <strong>{name}</strong>
+                    <small>{line}</small>
+                </span>
+                {unread > 0 && <b aria-label={`${unread} unread`}>{unread}</b>}
+            </button>
+            <Steps person={person} />
+        </li>
+    );
+}
+
+function Group({title, of}: {title: string; of: Person[]}) {
+    return of.length > 0 && (
+        <section>
+            <h2>{title}</h2>
+            <ul>{of.map(person => <Row key={person.handle} person={person} />)}</ul>
+        </section>
+    );
+}
+
+const query = signal('');
+
+/// Those of the whole community whom the player looks for and does not know yet.
+function Found() {
+    const found = useSignal<Person[]>([]), text = query.value.trim();
+    useEffect(() => {
+        let isWanted = true;
+        const ask = async () => {
+            const answer = await find({q: text}).catch(() => []);
+            if (isWanted) found.value = answer;
+        };
+        const timer = setTimeout(ask, 250);
+        return () => {
+            isWanted = false;
+            clearTimeout(timer);
+        };
+    }, [text, people.value]);
+    return <Group title="In the community"
+        of={found.value.filter(({handle, relation}) => relation !== 'self' && !personOf.value.has(handle))} />;
+}
+
+const rows = () => [...document.querySelectorAll<HTMLElement>('.people [data-person]')];
+
+function steer(event: KeyboardEvent) {
+    const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0, all = rows();
+    const at = all.indexOf((event.target as Element).closest('li')?.querySelector('[data-person]') as HTMLElement);
+    if (!step || at < 0) return;
+    event.preventDefault();
+    all[at + step]?.focus();
+}
+
+export function People() {
+    useLayoutEffect(() => void (chosen.value || rows()[0]?.focus()), [!people.value]);
+    const text = query.value.trim().toLowerCase();
+    const shown = [...personOf.value.values()].sort((a, b) => a.name.localeCompare(b.name))
+        .filter(({handle, name}) => name.toLowerCase().includes(text) || handle.includes(text));
+    return (
+        <nav class="people" aria-label="People" onKeyDown={steer}>
+            <SearchField label="Find people" text={query.value} look={text => (query.value = text)}
+                enter={() => rows()[0]?.focus()} />
+            <div class="scroller">
+                {groups.map(([title, belongs]) => <Group key={title} title={title} of={shown.filter(belongs)} />)}
+                {text && <Found />}
+                {!text && !shown.length && <p>{people.value ? 'Nobody here yet.' : 'Looking for your friends…'}</p>}
+            </div>
+            <Setting label="Share what I play" hint="While this is open">
+                <Switch isOn={isSharing.value} change={share} />
+            </Setting>
+        </nav>
+    );
+}

@@ -1,0 +1,52 @@
+import {useEffect, useRef} from 'preact/hooks';
+import {Button} from './button';
+import {Icon} from './icon';
+import './search-field.css';
+
+interface Props {
+    label: string;
+    text: string;
+    look: (text: string) => void;
+    /// Goes on in what was found.
+    enter: () => void;
+}
+
+/// Reached by "/" or Ctrl+F from everywhere in its window. Escape clears it, and then leaves it.
+export function SearchField({label, text, look, enter}: Props) {
+    const field = useRef<HTMLInputElement>(null);
+    useEffect(() => {
+        const reach = (event: KeyboardEvent) => {
+            const isTyping = (event.target as Element).matches?.('input, textarea, select');
+            if (event.key === '/' && !isTyping || (event.ctrlKey && 'kf'.includes(event.key.toLowerCase()))) {
+                event.preventDefault();
+                field.current!.select();
+            }
+        };
+        addEventListener('keydown', reach);
+        return () => removeEventListener('keydown', reach);
+    }, []);
+
+    const clear = () => {
+        look('');
+        field.current!.focus();
+    };
+    const press = (event: KeyboardEvent) => {
+        if (event.key === 'Escape') {
+            if (text) look('');
+            else field.current!.blur();
+        }
+        if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
+        event.preventDefault();
+        enter();
+    };
+    return (
+        <label class="search">
+            <Icon name="search" />
+            <input ref={field} type="text" placeholder={label} value={text} spellcheck={false} aria-label={label}
+                onInput={event => look(event.currentTarget.value)} onKeyDown={press} />
+            {text ? (
+                <Button kind="quiet" icon="close" aria-label="Clear the search" tabIndex={-1} onClick={clear} />
+            ) : <kbd>/</kbd>}
+        </label>
+    );
+}

@@ -1,0 +1,129 @@
+#include "community/chat_window.h"
+#include "community/library_target.h"
+#include "community/requests.h"
+#include "preferences/document.h"
+#include "shell/configuration.h"
+
+namespace community {
+
+using json::required, json::strict;
+
+constinit const json::Record ChatTarget::table = {"Target", strict, {
+    required("screen", &ChatTarget::screen), json::defaulted("handle", &ChatTarget::handle)}};
+
+constinit const json::Record ChatWindow::Context::table = {"SocialWindowContext", strict, {
+    required("offline", &Context::offline), required("accountKey", &Context::account_key),
+    required("connectionTag", &Context::connection_tag), required("target", &Context::target),
+    required("revision", &Context::revision), required("libraryOpen", &Context::library_open)}};
+
+namespace {
+
+const shell::WindowOptions chat_window = {
+    .label = "friends-chat",
+    .title = "Tolvu · Friends & Chat",
+    .page = "/friends-chat.html",
+    .width = 560,
+    .height = 760,
+    .least_width = 420,
+    .least_height = 520,
+    .visible = false,
+    .decorated = false,
+};
+
+// Only one at a time may be at work on the window.
+class Turn {
+public:
+    explicit Turn(std::atomic<bool>& is_taken) : taken(is_taken.exchange(true) ? nullptr : &is_taken) {}
+    Turn(const Turn&) = delete;
+    ~Turn() { if (taken) *taken = false; }
+    explicit operator bool() const { return taken; }
+
+private:
+    std::atomic<bool>* const taken;
+};
+
+Result<> verify_account(Store& store, net::Client& client, Connection& connection) {
+    Caller caller = TRY(community_caller(store));
+    if (!caller.token || connection.identity().connection_tag == session_tag(*caller.token)) return {};
+    const auto answer = TRY(call_community_area(client, store, collectibles, caller, "identity", json::Object()));
+    auto* account_key = answer.find<std::string>("accountKey");
+    if (!account_key) return fail("The connected account identity could not be verified.");
+    auto core = TRY(store.lock());                            // nobody else signs in before it is recorded
+    const auto* account = core->sessions->signed_in();
+    if (!account || account->token != caller.token) return std::unexpected(account_changed_view_error());
+    return connection.record_connected_identity(*caller.token, *account_key);
+}
+
+}
+
+Result<> validate_chat_target(const ChatTarget& target) {
+    if (target.handle.empty()) return {};
+    if (!is_handle(target.handle)) return fail("Choose a current community profile.");
+    if (target.screen != ChatScreen::messages) return fail("Choose Messages to open a conversation.");
+    return {};
+}
+
+Result<> ChatWindow::open(ChatTarget target) {
+    const Turn turn(is_busy);
+    if (!turn) return fail("Wait for the current window operation to finish, then try again.");
+    {
+        auto next = TRY(wanted.lock());
+        next->target = std::move(target);
+        ++next->revision;
+    }
+    const std::string& window = chat_window.label;
+    if (shell.window(window)) {
+        shell.emit("tolvu-social-route");
+        shell.minimise(window, false);
+    } else {
+        if (!shell.open_window(chat_window)) return fail("Could not open Friends & Chat.");
+        place.restore(shell, window);
+        shell.show(window);
+    }
+    shell.focus(window);
+    return {};
+}
+
+Result<> ChatWindow::close() {
+    const auto window = shell.window(chat_window.label);
+    if (!window) return fail("Could not close Friends & Chat.");
+    place.moved(*window);
+    shell.destroy(window->label);
+    return {};
+}
+
+Result<> ChatWindow::restart_without_chat(const std::function<Result<>()>& restart) {
+    const Turn turn(is_busy);
+    if (!turn) return fail("Wait for Friends & Chat to finish opening before restarting.");
+    if (shell.window(chat_window.label)) return fail("Close Friends & Chat before restarting to apply this update.");
+    return restart();
+}
+
+void ChatWindow::placed(const shell::WindowState& window) {
+    if (window.label == chat_window.label) place.moved(window);
+}
+
+void ChatWindow::destroyed(const std::string& window) {
+    if (window == chat_window.label) place.closed();
+}
+
+Result<ChatWindow::Context> ChatWindow::context(Store& store, net::Client& client, Connection& connection) {
+    auto is_offline = [](const Core& core) { return core.preferences->is_offline(); };
+    if (!TRY(store.read(is_offline))) TRY(verify_account(store, client, connection));
+
+    Context now{.library_open = shell.window(shell::main_window.label).has_value()};
+    auto core = TRY(store.lock());
+    auto identity = connection.identity();
+    now.offline = is_offline(*core);
+    now.account_key = std::move(identity.account_key);
+    if (const auto* account = core->sessions->signed_in(); account && !now.offline) {
+        now.connection_tag = session_tag(account->token);
+        if (now.connection_tag != identity.connection_tag) return std::unexpected(account_changed_view_error());
+    }
+    const auto target = TRY(wanted.lock());
+    now.target = target->target;
+    now.revision = target->revision;
+    return now;
+}
+
+}
