@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t most_retained = 3;
 
-// The current version and those before it, as they stand behind the next one: copies of that come last, and those beyond
+// The current version and those before it, as they stand behind the next one: copies of that come last. Those beyond
 // `most_retained` are forgotten.
 std::vector<const InstalledVersion*> earlier_versions(const ManagedInstallation& installed,
                                                       const InstalledVersion& next) {

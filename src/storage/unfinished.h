@@ -14,8 +14,8 @@ using files::Path;
 struct Leftover {
     enum class Kind : std::uint8_t {
         scratch,                                              // a file or folder whose name is its own: it goes
-        version,                                              // a whole copy of a game: it goes unless the library has it
-        original,                                             // a copy that the library gives up: the package's files go
+        version,                                              // a whole copy of a game: goes unless the library has it
+        original,                                             // one that the library gives up: the player's files stay
     };
     Kind kind = Kind::scratch;
     std::vector<files::OwnedFile> files = {};                 // of an original: what its package brought
