@@ -65,3 +65,27 @@ TEST_CASE("versions that the library forgets lose what their package brought") {
     CHECK(text_in(roots[1] / "mine") == "kept");
     for (std::size_t i : {2, 3, 4, 5}) CHECK(std::filesystem::exists(roots[i] / "ares.exe"));
 }
+
+TEST_CASE("pausing an update stops the copy of the player's files") {
+    Updating player;
+    const Path root = player.install("v1");
+    write_text(root / "large", "");
+    std::filesystem::resize_file(root / "large", 6'000'000'000);
+    player.project.publish("v2", make_zip({{"ares.exe", windows_program("v2")}, {"data", "v2"}}));
+    const auto release = catalogue::fetch_latest_release(player.client, player.game).value();
+    catalogue::ReleaseCache& releases = *(*player.store.lock())->releases;
+    REQUIRE(releases.record(release));
+    const std::string id = queue_game_install(**player.store.lock(), player.game, release.assets.at(0).id).value();
+    Downloader downloader{player.store, player.client};
+    downloader.start();
+    const auto job = [&] { return *(*player.store.lock())->downloads->find(id); };
+    while (job().status != Status::activating || job().progress == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    CHECK(job().progress < 50);
+    REQUIRE(control_job(*(*player.store.lock())->downloads, id, "pause", false));
+    const auto asked = std::chrono::steady_clock::now();
+    downloader.stop();
+    CHECK(std::chrono::steady_clock::now() - asked < std::chrono::seconds(2));
+    CHECK(job().status == Status::paused);
+    CHECK(std::distance(std::filesystem::directory_iterator(root.parent_path()), {}) == 1);
+}
