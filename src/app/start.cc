@@ -16,6 +16,7 @@
 #include "launch/state.h"
 #include "launch/tracking.h"
 #include "net/client.h"
+#include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
 #include "shell/configuration.h"
 #include "storage/mover.h"
@@ -47,6 +48,7 @@ public:
           chat(shell, folders.data / "friends-chat-window-v1.json") {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, connection, account, site, pages, chat, shortcuts, tray, mover, charts);
+        states.add(sync);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -109,6 +111,7 @@ private:
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
     storage::Mover mover{store};
+    preferences::SyncLock sync;
     community::Connection connection;
     community::Account account;
     website::Website site;

@@ -39,10 +39,7 @@ constexpr Command rows[] = {
     upcoming<Text>("back_up_game_files", task, "gameId").only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text>("back_up_portable_game", task, "gameId")
         .only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<Text, Maybe<Value>>("library_sync_control", task, "action", "expected"),
     upcoming<>("restore_game_files", task).only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<Value>("verify_library_collection_handoff", task, "target")
-        .only("main", "Open synced collections in your library."),
     // saves
     upcoming<>("check_game_progress", task),
     upcoming<Text, bool>("choose_progress_source", task, "gameId", "reset"),

@@ -103,8 +103,8 @@ Result<Covers> local_covers(Store& store) {
     return covers;
 }
 
-Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, string action, optional<Layout> layout,
-                                          optional<string> expected) {
+Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, SyncLock& sync, string action,
+                                          optional<Layout> layout, optional<string> expected) {
     using Kind = shell::FileDialog::Kind;
     const std::vector<shell::Filter> filters = {{"Tolvu library layout", {"json"}}};
     if (action == "export") {
@@ -121,7 +121,7 @@ Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, str
     } else if (action == "restore") {
         if (!layout) return fail("Open a library layout backup first.");
         if (!expected) return fail("Review the current library layout first.");
-        TRY(restore_layout_backup(store, *layout, *expected));
+        TRY(restore_layout_backup(store, sync, *layout, *expected));
     } else {
         return fail("Unknown library layout action.");
     }
@@ -137,6 +137,8 @@ constexpr Command rows[] = {
     command<delete_collection>("delete_collection", Run::at_once, "id"),
     command<library_layout_backup>("library_layout_backup", Run::task, "action", "layout", "expected")
         .when_interrupted("The library layout operation was interrupted."),
+    command<run_library_sync>("library_sync_control", Run::task, "action", "expected")
+        .when_interrupted("Library sync was interrupted."),
     command<local_covers>("local_covers", Run::at_once),
     command<rank_wishlist>("rank_wishlist", Run::at_once, "gameId", "rank"),
     command<reorder_collections>("reorder_collections", Run::at_once, "expected", "order"),
@@ -146,6 +148,9 @@ constexpr Command rows[] = {
     command<save_settings>("save_settings", Run::at_once, "value"),
     command<set_game_preferences>("set_game_preferences", Run::at_once, "gameId", "value"),
     command<set_local_game_title>("set_local_game_title", Run::at_once, "gameId", "title"),
+    command<verify_collection_handoff>("verify_library_collection_handoff", Run::task, "target")
+        .only("main", "Open synced collections in your library.")
+        .when_interrupted("Opening your collection was interrupted."),
 };
 
 }

@@ -80,12 +80,24 @@ Result<LayoutPreview> preview_layout_backup(Store& store, const files::Path& pat
     return LayoutPreview{std::move(layout), TRY(library_fingerprint(*core))};
 }
 
-Result<> restore_layout_backup(Store& store, const Layout& layout, std::string_view expected) {
+Result<> restore_layout_backup(Store& store, SyncLock& sync, const Layout& layout, std::string_view expected) {
+    const auto turn = TRY(sync.take());
     auto core = TRY(store.lock());
     if (TRY(library_fingerprint(*core)) != expected)
         return fail("The library or account changed. Open the backup again and review it.");
     auto restored = TRY(document_with(*core, layout));
-    return core->preferences->change([&](PreferencesDocument& next) { next = std::move(restored); });
+    const auto save = [&] {
+        return core->preferences->change([&](PreferencesDocument& next) { next = std::move(restored); });
+    };
+    auto record = TRY(read_sync_record(*core));
+    if (!record.active || record.needs_review) return save();
+    record.needs_review = true;                               // first: what is not marked would be uploaded unseen
+    TRY(write_sync_record(*core, record));
+    auto saved = save();
+    if (saved) return saved;
+    record.needs_review = false;
+    TRY(write_sync_record(*core, record));
+    return saved;
 }
 
 }

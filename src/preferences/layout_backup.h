@@ -1,6 +1,6 @@
 #pragma once
 #include "core/core.h"
-#include "preferences/records.h"
+#include "preferences/layout_sync.h"
 
 // The library's layout in a file of the player's own, and back again in two steps.
 namespace preferences {
@@ -20,6 +20,7 @@ struct LayoutPreview {
 
 Result<> export_layout_backup(Store& store, const files::Path& path);
 Result<LayoutPreview> preview_layout_backup(Store& store, const files::Path& path);
-Result<> restore_layout_backup(Store& store, const Layout& layout, std::string_view expected);
+// While sync is on, the player then chooses between this layout and the account's.
+Result<> restore_layout_backup(Store& store, SyncLock& sync, const Layout& layout, std::string_view expected);
 
 }

@@ -83,8 +83,9 @@ TEST_CASE("a layout comes back from its file, unless the library changed after i
 
     const auto seen = preview_layout_backup(profile.store, path).value();
     CHECK(seen.layout == layout_of({evening}));
+    SyncLock sync;
     const auto restore = [&](const LayoutPreview& preview) {
-        auto restored = restore_layout_backup(profile.store, preview.layout, preview.expected);
+        auto restored = restore_layout_backup(profile.store, sync, preview.layout, preview.expected);
         return restored ? "" : restored.error().text;
     };
     const std::string changed = "The library or account changed. Open the backup again and review it.";

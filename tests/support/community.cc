@@ -73,7 +73,7 @@ template <class T> T* find(std::vector<T>& all, std::string T::*key, const std::
 Answer hub(World& world, std::string_view action, const json::Value& data, const std::string& account_key) {
     Person& self = world.people.front();
     if (action == "snapshot")
-        return json::Object{{"accountKey", account_key}, {"librarySyncEnabled", false}, {"profile", json::free(self)}};
+        return json::Object{{"accountKey", account_key}, {"librarySyncEnabled", true}, {"profile", json::free(self)}};
     if (action != "profile") return unknown();
     if (auto* revision = data.find("revision")) {
         if (revision->whole() != self.revision) return fail("This profile was changed elsewhere.", "revision_conflict");

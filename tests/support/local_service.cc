@@ -8,6 +8,7 @@
 #include "support/charts.h"
 #include "support/community.h"
 #include "support/folder.h"
+#include "support/synced_layouts.h"
 #include <algorithm>
 #include <arpa/inet.h>
 #include <fmt/format.h>
@@ -111,9 +112,10 @@ struct LocalService::State {
     std::map<std::string, WebServer::Handler> scripts;
     std::vector<Asked> log;
     Community community;
+    SyncedLayouts layouts;
     const std::string signing_key = random_hex_token();
 
-    explicit State(Options given) : options(std::move(given)) {
+    explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json") {
         if (auto kept = json::read<Memory>(text_in(file()))) memory = std::move(*kept);
     }
     fs::path file() const { return options.folder / "service.json"; }
@@ -230,7 +232,9 @@ Reply LocalService::State::ask_community(const Asked& asked) {
     json::Value data = std::move(fields);
     if (asked.method != "GET") data = json::read<json::Value>(asked.body).value_or(nullptr);
     const auto parts = split(asked.path, '/');                // "/api/AREA/ACTION"
-    auto answer = community.answer(parts[2], parts.back(), data, account_key);
+    auto answer = asked.path == "/api/hub/library-preferences"
+                      ? layouts.answer(data, account_key)
+                      : community.answer(parts[2], parts.back(), data, account_key);
     if (answer) return {200, json::compact(*answer), {{"Content-Type", "application/json"}}};
     return refusal(answer.error().code == "not_found" ? 404 : 409, answer.error().code, answer.error().text);
 }

@@ -3,7 +3,8 @@ import type {
     Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
     CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, Integrity, JobStatus,
     LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag, Release,
-    Settings, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, TrayMenu, UpdatePolicy,
+    Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, SyncAction, SyncStamp,
+    SyncStatus, TrayMenu, UpdatePolicy,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -78,7 +79,10 @@ export type Commands = {
     chart_request: (args: {
         action: 'history' | 'document'; kind: ChartKind; period: ChartPeriod; snapshot?: string;
     }) => ChartHistory | Chart;
-    hub_request: (args: {action: 'community-game-tags'; data: {view: 'discovery-index'}}) => {tags: ProjectTag[]};
+    hub_request: (args:
+        | {action: 'community-game-tags'; data: {view: 'discovery-index'}}
+        | {action: 'library-preferences'; data: {accountKey: string}}
+    ) => {tags: ProjectTag[]} | {layout: Layout | null};
 
     choose_cover: (args: OneGame & {role: ArtworkRole}) => null;
     reset_local_artwork: (args: OneGame & {role: ArtworkRole}) => null;
@@ -118,6 +122,8 @@ export type Commands = {
     library_layout_backup: (
         args: {action: 'export' | 'preview'} | {action: 'restore'; layout: Layout; expected: string},
     ) => {layout: Layout; expected: string} | true | null;
+    library_sync_control: (args: {action: SyncAction; expected?: SyncStamp | null}) => SyncStatus;
+    verify_library_collection_handoff: (args: {target: SharedCollection}) => boolean;
 
     library_storage: () => StorageOverview;
     set_default_library_storage: (args: {id: string}) => null;

@@ -139,6 +139,30 @@ export interface Layout {
     collections: (Collection & {games: string[]})[];
 }
 
+export type SyncAction = 'auto' | 'pause' | 'inspect' | 'use-cloud' | 'use-device';
+
+/// Names one state of the layout that the account keeps.
+export interface SyncStamp {
+    accountKey: string;
+    revision: number;
+    generation: string | null;
+}
+
+export interface SyncStatus {
+    state: 'off' | 'on' | 'offline' | 'signed-out' | 'unavailable' | 'cleared' | 'conflict' | 'changed';
+    active: boolean;
+    /// This computer took over the account's layout.
+    refreshed: boolean;
+    stamp: SyncStamp | null;
+    hasCloudLayout: boolean;
+}
+
+/// A collection of the account's, as a link names it.
+export interface SharedCollection {
+    id: string;
+    ownerTag: string;
+}
+
 /// What discovery remembers for the player: filters, and the games to look at.
 export interface Discovery {
     includeDevelopment: boolean;
@@ -350,7 +374,7 @@ export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';
 
 export type LibraryTarget =
     | {screen: 'game' | 'section'; value: string}
-    | {screen: 'library-collection'; value: {id: string}}
+    | {screen: 'library-collection'; value: SharedCollection}
     | {screen: 'other'; value: unknown};
 
 /// What the window of Friends & Chat is to show.

@@ -1,9 +1,10 @@
 // What reaches the library from outside its pages: links, shortcuts, the tray.
 import {computed, effect} from '@preact/signals';
 import {invoke, listen} from '../core/api';
-import type {LibraryTarget} from '../core/records';
+import type {LibraryTarget, SharedCollection} from '../core/records';
 import {go} from '../core/route';
 import {account, refresh} from '../core/state';
+import {sync} from '../library/layout-sync';
 import {tell} from '../parts/toast';
 import {addGame} from '../views/add-game';
 import {showPart} from '../views/library';
@@ -21,10 +22,18 @@ const sections: Record<string, () => void> = {
     'add-game': addGame,
 };
 
-function open(target: LibraryTarget | null) {
+/// Shows a collection of the account's, once this computer has it as the account does.
+async function openShared(target: SharedCollection) {
+    const isHere = () => invoke('verify_library_collection_handoff', {target});
+    if (await isHere() || await sync('auto') && await isHere()) go(`/collection/${target.id}`);
+    else tell('This collection is not the same here as on your account.',
+        {word: 'Show sync', act: () => go('/settings')});
+}
+
+async function open(target: LibraryTarget | null) {
     if (!target) return;
     if (target.screen === 'game') go(`/game/${target.value}`);
-    else if (target.screen === 'library-collection') go(`/collection/${target.value.id}`);
+    else if (target.screen === 'library-collection') await openShared(target.value);
     else if (target.screen === 'section' && target.value in sections) sections[target.value]();
     else tell('This part of Tolvu is not available yet.');
 }

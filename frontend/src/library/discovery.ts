@@ -9,7 +9,8 @@ import {projectOf, type Project} from './catalogue';
 export const tags = signal<ProjectTag[]>([]);
 
 export async function loadTags() {
-    tags.value = (await invoke('hub_request', {action: 'community-game-tags', data: {view: 'discovery-index'}})).tags;
+    const answer = await invoke('hub_request', {action: 'community-game-tags', data: {view: 'discovery-index'}});
+    tags.value = (answer as {tags: ProjectTag[]}).tags;
 }
 
 /// Which projects carry a tag is known to the pages only, so the core is told both.

@@ -6,6 +6,7 @@ import {leaveAt, page, place, returnTo} from '../core/route';
 import {account, follow, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
 import {receive} from '../frame/arrivals';
 import {watchEndings} from '../frame/endings';
+import {followLayout} from '../frame/layout';
 import {Side} from '../frame/side';
 import {TitleBar} from '../frame/title-bar';
 import {loadProjects} from '../library/catalogue';
@@ -110,5 +111,6 @@ function App() {
 follow();
 void loadProjects();
 receive();
+followLayout();
 watchEndings();
 render(<App />, document.body);

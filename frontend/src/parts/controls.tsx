@@ -43,13 +43,14 @@ export const Row = (row: RowProps) => <div class="setting"><RowContent {...row} 
 interface SwitchProps {
     isOn: boolean;
     change: (isOn: boolean) => unknown;
+    label?: string;
 }
 
 const flip = ({isOn, change}: SwitchProps) => ({currentTarget: control}: TargetedEvent<HTMLInputElement>) =>
     save(control, () => change(control.checked), () => (control.checked = isOn));
 
 export const Switch = (one: SwitchProps) =>
-    <input type="checkbox" role="switch" class="switch" checked={one.isOn} onChange={flip(one)} />;
+    <input type="checkbox" role="switch" class="switch" aria-label={one.label} checked={one.isOn} onChange={flip(one)} />;
 
 /// A box to tick, with what it stands for beside it.
 export function Tick({children, ...one}: SwitchProps & {children: ComponentChildren}) {

@@ -1,8 +1,13 @@
+import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
+import type {SyncStatus} from '../core/records';
+import {isSame, lookAtAccount, ownCollections, sync, syncStatus} from '../library/layout-sync';
 import {Button} from '../parts/button';
-import {Row} from '../parts/controls';
+import {Row, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
+import {chooseLayout} from './choose-layout';
 
 /// Shows what a saved arrangement holds before it takes the place of the present one.
 async function openLayout() {
@@ -24,10 +29,43 @@ async function saveLayout() {
     if (await invoke('library_layout_backup', {action: 'export'})) tell('The arrangement is saved.');
 }
 
+/// Turns it on. Only where both sides have something to lose does the player choose.
+async function startSync() {
+    const {stamp, collections: there} = await lookAtAccount(), here = ownCollections.value;
+    if (!syncStatus.value!.hasCloudLayout) await sync('use-device', stamp);
+    else if (!here.length || isSame(here, there)) await sync('use-cloud', stamp);
+    else chooseLayout();
+}
+
+const hints: Partial<Record<SyncStatus['state'], string>> = {
+    'offline': 'Waits until offline mode is off.',
+    'unavailable': 'Your account does not offer this.',
+    'conflict': 'Your library was changed here and on another computer.',
+};
+
+function Sync() {
+    const {refusal, look} = useAnswer(() => sync('inspect'));
+    useEffect(() => void look(), []);
+    const {state = 'off', active = false} = syncStatus.value ?? {};
+    return (
+        <Row label="The same on all your computers"
+            hint={refusal.value || hints[state] || 'Collections, shelves and view follow your account.'}>
+            <span class="buttons">
+                {state === 'conflict' && <Button onClick={chooseLayout}>Choose…</Button>}
+                {state !== 'unavailable' && (
+                    <Switch isOn={active} label="The same on all your computers"
+                        change={isOn => (isOn ? startSync() : sync('pause'))} />
+                )}
+            </span>
+        </Row>
+    );
+}
+
 export function LibrarySettings() {
     return (
         <section class="settings">
             <h2>Library and sync</h2>
+            <Sync />
             <Row label="Backup of the library"
                 hint="Games, collections, notes and play time in one file. Pictures stay out.">
                 <span class="buttons">

@@ -1,0 +1,42 @@
+// The library's layout follows the player's account, as long as sync is on.
+import {computed, signal} from '@preact/signals';
+import {invoke} from '../core/api';
+import {keepEqual} from '../core/equal';
+import type {Layout, SyncAction, SyncStamp, SyncStatus} from '../core/records';
+import {collections, preferences, refresh} from '../core/state';
+
+export type Collections = Layout['collections'];
+
+export const syncStatus = signal<SyncStatus | null>(null);
+
+let turn: Promise<unknown> = Promise.resolve();
+
+/// The core does one at a time.
+export function sync(action: SyncAction, expected?: SyncStamp | null): Promise<SyncStatus> {
+    const done = turn.then(() => invoke('library_sync_control', {action, expected})).then(async status => {
+        syncStatus.value = status;
+        if (status.refreshed) await refresh();
+        return status;
+    });
+    turn = done.catch(() => {});
+    return done;
+}
+
+/// The player's collections with their hand-picked games.
+export const ownCollections = computed((): Collections => {
+    const games = Object.entries(preferences.value?.games ?? {}).sort(([one], [other]) => (one < other ? -1 : 1));
+    return collections.value.map(one => ({
+        ...one, games: games.filter(([, choices]) => choices.collections.includes(one.id)).map(([id]) => id),
+    }));
+});
+
+export const isSame = (here: unknown, there: unknown) => keepEqual(here, structuredClone(there)) === here;
+
+/// What the account keeps, and the stamp by which the core knows that the player saw just that.
+export async function lookAtAccount(): Promise<{stamp: SyncStamp; collections: Collections}> {
+    const {stamp} = await sync('inspect');
+    if (!stamp) throw new Error('Your account cannot be asked now.');
+    const data = {accountKey: stamp.accountKey};
+    const {layout} = await invoke('hub_request', {action: 'library-preferences', data}) as {layout: Layout | null};
+    return {stamp, collections: layout?.collections ?? []};
+}

@@ -1,0 +1,59 @@
+import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
+import {count} from '../core/words';
+import {isSame, lookAtAccount, ownCollections, sync, type Collections} from '../library/layout-sync';
+import {Button} from '../parts/button';
+import {ask, closeDialog} from '../parts/dialog';
+import './choose-layout.css';
+
+interface SideProps {
+    title: string;
+    own: Collections;
+    /// Those of the other side: what is not the same there stands out.
+    other: Collections;
+    keep: () => Promise<unknown>;
+}
+
+function Side({title, own, other, keep}: SideProps) {
+    return (
+        <section>
+            <h3>{title}</h3>
+            <ul>
+                {own.map(one => (
+                    <li key={one.id} class={other.some(two => isSame(one, two)) ? '' : 'differs'}>
+                        {one.name} <small>{one.rules ? 'fills by itself' : count(one.games.length, 'game')}</small>
+                    </li>
+                ))}
+                {!own.length && <li><small>No collections</small></li>}
+            </ul>
+            <Button act={keep}>Keep this one</Button>
+        </section>
+    );
+}
+
+function Sides() {
+    const {answer, refusal, look} = useAnswer(lookAtAccount);
+    useEffect(() => void look(), []);
+    const here = ownCollections.value, there = answer.value?.collections;
+    const keep = (side: 'use-device' | 'use-cloud') => async () => {
+        const {state} = await sync(side, answer.value!.stamp);
+        if (state === 'on') return closeDialog();
+        await look();
+        throw new Error('Your account’s library has just changed. Look at both again.');
+    };
+    return (
+        <>
+            <p>It takes the place of the other one, with its shelves and view. No game is removed.</p>
+            {refusal.value && <p role="alert">{refusal}</p>}
+            {there && (
+                <div class="sides">
+                    <Side title="This computer" own={here} other={there} keep={keep('use-device')} />
+                    <Side title="Your account" own={there} other={here} keep={keep('use-cloud')} />
+                </div>
+            )}
+        </>
+    );
+}
+
+/// Shows both sides of a library that is not the same here and on the player's account.
+export const chooseLayout = () => ask('Which library do you want to keep?', <Sides />);
