@@ -373,7 +373,7 @@ export type ShortcutLocation = 'desktop' | 'start-menu';
 export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';
 
 export type LibraryTarget =
-    | {screen: 'game' | 'section'; value: string}
+    | {screen: 'game' | 'section' | 'people' | 'inbox'; value: string}
     | {screen: 'library-collection'; value: SharedCollection}
     | {screen: 'other'; value: unknown};
 

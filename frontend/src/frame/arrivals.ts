@@ -30,11 +30,16 @@ async function openShared(target: SharedCollection) {
         {word: 'Show sync', act: () => go('/settings')});
 }
 
+/// Who is asked for without a name is everybody, and everybody is in the chat window.
+const isAboutFriends = ({screen, value}: LibraryTarget) =>
+    screen === 'people' && value === '' || screen === 'inbox' && value === 'friends';
+
 async function open(target: LibraryTarget | null) {
     if (!target) return;
     if (target.screen === 'game') go(`/game/${target.value}`);
     else if (target.screen === 'library-collection') await openShared(target.value);
     else if (target.screen === 'section' && target.value in sections) sections[target.value]();
+    else if (isAboutFriends(target)) await invoke('open_friends_chat', {});
     else tell('This part of Tolvu is not available yet.');
 }
 
