@@ -6,7 +6,9 @@
 #include "launch/left_running.h"
 #include "launch/state.h"
 #include "library/document.h"
+#include "notifications/history.h"
 #include "preferences/document.h"
+#include "saves/progress.h"
 #include "storage/state.h"
 #include "store/state_files.h"
 #include "web_gaming/settings.h"
@@ -40,6 +42,8 @@ Result<Core> load(const files::Path& data_folder) {
     core.launch = Owned<launch::State>::make();
     core.web_gaming =
         TRY(from(data_folder / store::web_gaming_file.name, web_gaming::load_web_gaming_settings(data_folder)));
+    core.progress = TRY(from(data_folder / store::automatic_progress_file.name, saves::load_progress(data_folder)));
+    core.notifications = notifications::load_notification_history(data_folder);
     launch::take_up_running_games(core);
     if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;

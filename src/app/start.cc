@@ -16,6 +16,7 @@
 #include "launch/state.h"
 #include "launch/tracking.h"
 #include "net/client.h"
+#include "notifications/refresh.h"
 #include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
 #include "shell/configuration.h"
@@ -94,12 +95,14 @@ private:
         return preferences::show_picture(store, asked.address);
     }
     void watch_games(std::stop_token stop) {
+        notifications::refresh_notification_history(store);   // what there is now is no news
         Bell bell;
         while (bell.wait(stop, std::chrono::seconds(1))) {
             auto core = store.lock();
             if (!core) return;                                // nothing works any more until the next start
             launch::watch_tracked_games(**core);
             core->release();
+            notifications::refresh_notification_history(store);
             tray.refresh();
         }
     }

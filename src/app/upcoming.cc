@@ -182,8 +182,6 @@ constexpr Command rows[] = {
         "marketplace_request", task, "action", "data", "requestHash", "listingDraft"),
     upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection"),
     upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId"),
-    // community
-    upcoming<Text, Text, Maybe<bool>>("notification_action", at_once, "action", "id", "enabled"),
     // web_gaming
     upcoming<Maybe<Text>>("desktop_api_connect", at_once, "gameId")
         .only("main", "Open desktop integrations in the main library."),

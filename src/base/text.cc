@@ -28,6 +28,16 @@ template <class F> bool all_characters(std::string_view text, F&& look) {
     return true;
 }
 
+void append(std::string& text, char32_t character) {
+    std::uint8_t encoded[4];
+    std::size_t size = 0;
+    U8_APPEND_UNSAFE(encoded, size, character);
+    text.append(reinterpret_cast<const char*>(encoded), size);
+}
+
+// Texts of several lines may have tabs and line feeds.
+bool is_printable(char32_t character) { return !is_control(character) || character == '\t' || character == '\n'; }
+
 }
 
 std::string_view trim(std::string_view text) {
@@ -116,10 +126,7 @@ std::string valid_utf8(std::string_view bytes) {
     if (is_valid_utf8(bytes)) return std::string(bytes);
     std::string valid;
     all_characters(bytes, [&](char32_t character) {
-        std::uint8_t encoded[4];
-        std::size_t size = 0;
-        U8_APPEND_UNSAFE(encoded, size, character);
-        valid.append(reinterpret_cast<const char*>(encoded), size);
+        append(valid, character);
         return true;
     });
     return valid;
@@ -139,10 +146,18 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 }
 
 Result<std::string> check_text(std::string_view text, std::size_t most_characters) {
-    bool allowed = all_characters(text, [](char32_t c) { return !is_control(c) || c == '\t' || c == '\n'; });
-    if (!allowed || count_characters(text) > most_characters)
+    if (!all_characters(text, is_printable) || count_characters(text) > most_characters)
         return fail(fmt::format("Use text up to {} characters, without control characters.", most_characters));
     return std::string(trim(text));
+}
+
+std::string printable(std::string_view text, std::size_t most_characters) {
+    std::string clean;
+    all_characters(first_characters(text, most_characters), [&](char32_t character) {
+        append(clean, is_printable(character) ? character : U' ');
+        return true;
+    });
+    return clean;
 }
 
 bool text_within(std::string_view text, std::size_t least, std::size_t most) {

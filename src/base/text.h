@@ -32,6 +32,8 @@ constexpr int hexadecimal_value(char c) {                     // of either case;
 
 // The trimmed text, or "Use text up to N characters, without control characters." Tabs and line feeds may stand inside.
 Result<std::string> check_text(std::string_view text, std::size_t most_characters);
+// What `check_text` accepts of the text: the start of one that is too long, with spaces for control characters.
+std::string printable(std::string_view text, std::size_t most_characters);
 // Whether the text has that many characters and no control character at all.
 bool text_within(std::string_view text, std::size_t least, std::size_t most);
 bool is_slug(std::string_view text);                          // 1 to 35 ASCII letters, digits and hyphens

@@ -5,6 +5,8 @@
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/entry_view.h"
+#include "notifications/history.h"
+#include "notifications/refresh.h"
 #include "preferences/discovery.h"
 #include "preferences/document.h"
 #include "storage/state.h"
@@ -23,7 +25,7 @@ using Jobs = std::vector<downloads::Job>;
 // is shared with the features, not copied. What no feature fills yet is empty.
 struct Snapshot {
     std::string discovery_owner;                              // the account whose discovery record `preferences` holds
-    json::Value notifications = json::Object{{"enabled", json::Object{}}, {"items", json::Array{}}};
+    std::shared_ptr<const notifications::History> notifications;
     std::optional<std::string> notification_warning;
     json::Value automatic_progress = json::Object{};
     std::vector<library::EntryView> entries;
@@ -71,6 +73,7 @@ std::shared_ptr<const preferences::PreferencesDocument> preferences_of(
 
 // `known`: the revision of the preferences that the page has, or an empty text.
 Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, std::optional<std::string> known) {
+    notifications::refresh_notification_history(store);
     auto core = TRY(store.lock());
     Snapshot now{.discovery_owner = TRY(community::discovery_account_key(*core))};
     const auto preferences = core->preferences->stored.share();
@@ -78,6 +81,8 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, st
         now.preferences_revision = fmt::format("{} {}", core->preferences->stored.revision(), now.discovery_owner);
     const auto library = core->library->stored.share();
     if (include_releases.value_or(true)) now.releases = core->releases->releases();
+    now.notifications = core->notifications->stored.share();
+    now.notification_warning = core->notifications->failure;
     now.running = launch::running_games(*core);
     now.warning = core->warning;
     now.web_gaming = web_gaming::build_web_gaming_snapshot(*core);

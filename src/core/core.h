@@ -9,7 +9,9 @@ namespace community { struct Sessions; }
 namespace downloads { struct State; }
 namespace launch { struct State; }
 namespace library { struct State; }
+namespace notifications { struct State; }
 namespace preferences { struct State; }
+namespace saves { struct State; }
 namespace storage { struct State; }
 namespace web_gaming { struct State; }
 
@@ -25,6 +27,8 @@ struct Core {
     Owned<storage::State> storage;
     Owned<launch::State> launch;
     Owned<web_gaming::State> web_gaming;
+    Owned<saves::State> progress;
+    Owned<notifications::State> notifications;
     std::optional<std::string> warning;                       // what last went wrong in the background
 };
 

@@ -1,26 +1,28 @@
 #include "saves/achievements.h"
 #include "catalogue/documents.h"
-#include "json/read.h"
 #include <algorithm>
 
 namespace saves {
-namespace {
 
-struct LegacyAchievement { std::string id; static const json::Record table; };
-struct Series {
-    std::string game_id;
-    std::vector<LegacyAchievement> legacy_achievements;
-    static const json::Record table;
-};
-struct Registry { std::vector<Series> series; static const json::Record table; };
+using json::defaulted, json::required;
 
-constinit const json::Record LegacyAchievement::table = {
-    "LegacyAchievement", json::lenient, {json::required("id", &LegacyAchievement::id)}};
+constinit const json::Record Achievement::table = {"Achievement", json::lenient, {
+    required("id", &Achievement::id),
+    required("title", &Achievement::title),
+    required("description", &Achievement::description)}};
+
 constinit const json::Record Series::table = {"Series", json::lenient, {
-    json::required("gameId", &Series::game_id),
-    json::defaulted("legacyAchievements", &Series::legacy_achievements)}};
-constinit const json::Record Registry::table = {
-    "Registry", json::lenient, {json::required("series", &Registry::series)}};
+    required("gameId", &Series::game_id),
+    required("title", &Series::title),
+    defaulted("achievements", &Series::achievements),
+    defaulted("legacyAchievements", &Series::legacy_achievements)}};
+
+constinit const json::Record Registry::table = {"Registry", json::lenient, {required("series", &Registry::series)}};
+
+const Series* Registry::find(std::string_view game) const {
+    const auto found = std::ranges::find(series, game, &Series::game_id);
+    return found == series.end() ? nullptr : &*found;
+}
 
 const Registry& registry() {
     static const auto read_once =
@@ -28,13 +30,10 @@ const Registry& registry() {
     return read_once;
 }
 
-}
-
 bool has_legacy_achievement(std::string_view game, std::string_view achievement) {
-    auto series = std::ranges::find(registry().series, game, &Series::game_id);
-    return series != registry().series.end() &&
-           std::ranges::find(series->legacy_achievements, achievement, &LegacyAchievement::id) !=
-               series->legacy_achievements.end();
+    const Series* series = registry().find(game);
+    return series && std::ranges::find(series->legacy_achievements, achievement, &Achievement::id) !=
+                         series->legacy_achievements.end();
 }
 
 }

@@ -1,0 +1,21 @@
+#include "core/core.h"
+#include "notifications/history.h"
+
+using namespace commands;
+
+namespace notifications {
+namespace {
+
+Result<> notification_action(Core& core, std::string action, std::string id, std::optional<bool> enabled) {
+    return apply_notification_action(*core.notifications, action, id, enabled);
+}
+
+constexpr Command rows[] = {
+    command<notification_action>("notification_action", Run::at_once, "action", "id", "enabled"),
+};
+
+}
+}
+
+extern const std::span<const Command> notification_commands;
+constinit const std::span<const Command> notification_commands = notifications::rows;

@@ -1,0 +1,32 @@
+#include "notifications/refresh.h"
+#include "library/document.h"
+#include "notifications/history.h"
+#include "preferences/document.h"
+
+namespace notifications {
+
+void refresh_notification_history(Store& store) {
+    // At the start the releases are still being read: nobody else has to wait for them.
+    const auto releases = store.read([](const Core& core) { return core.releases->known; });
+    if (!releases) return;
+    releases->wait();
+
+    auto core = store.lock();
+    if (!core) return;
+    Events events = events_of(**core);
+    if (events == (*core)->notifications->told) return;
+    const auto library = (*core)->library->stored.share();
+    const auto preferences = (*core)->preferences->stored.share();
+    core->release();
+    const auto candidates = build_notification_feed(events, *library, preferences->document);
+
+    auto again = store.lock();
+    if (!again) return;
+    State& state = *(*again)->notifications;
+    state.told = std::move(events);
+    if (auto merged = merge_notification_candidates(state, candidates); !merged)
+        (*again)->warning = state.failure =
+            "Notification history could not be saved. Existing records were kept. " + merged.error().text;
+}
+
+}
