@@ -88,6 +88,10 @@ export type Commands = {
     reset_local_artwork: (args: OneGame & {role: ArtworkRole}) => null;
     set_local_game_title: (args: OneGame & {title: string}) => null;
 
+    notification_action: (args: {
+        action: 'read' | 'unread' | 'dismiss' | 'read-all' | 'category'; id: string; enabled?: boolean;
+    }) => null;
+
     check_release: (args: OneGame) => Release;
     check_all_updates: () => CheckSummary;
     check_followed_releases: () => CheckSummary;

@@ -286,8 +286,27 @@ export interface Job {
     retry: {attempts: number; nextAt: number};
 }
 
+export type NoticeCategory = 'achievements' | 'downloads' | 'updates';
+
+export interface Notice {
+    id: string;
+    category: NoticeCategory;
+    gameId: string;
+    title: string;
+    message: string;
+    createdAt: number;
+    /// 0: unread.
+    readAt: number;
+}
+
 export interface Snapshot {
     discoveryOwner: string;
+    notifications: {
+        /// Newest first.
+        items: Notice[];
+        /// What the player is told at once.
+        enabled: Record<NoticeCategory, boolean>;
+    };
     notificationWarning: string | null;
     entries: Entry[];
     preferences: Preferences;

@@ -28,7 +28,10 @@ export const collections = computed(() => preferences.value?.collections ?? []);
 export const downloads = part(from => from.downloads, []);
 export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
-export const warning = part(from => from.warning || from.notificationWarning || '', '');
+export const notices = part(from => from.notifications.items, []);
+export const alerts = part(from => from.notifications.enabled, {achievements: true, downloads: true, updates: true});
+export const warning = part(
+    from => from.warning || (from.notificationWarning && `${from.notificationWarning} (notifications-v1.json)`) || '', '');
 /// The newest download of a game that is not over: it goes on, or waits for the player.
 export const jobOf = computed(() =>
     byGame<Job>(downloads.value.filter(job => !isFinished(job)).sort((a, b) => a.createdAt - b.createdAt)));

@@ -4,6 +4,7 @@ import {isGoing} from '../library/jobs';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Icon} from '../parts/icon';
+import {Bell} from './bell';
 import {FriendsButton} from './friends-button';
 import {Player} from './player';
 import {Search} from './search';
@@ -58,6 +59,7 @@ export function TitleBar({hasLibrary}: {hasLibrary: boolean}) {
                         <a class="offline-mark" href="#/settings"><Icon name="offline" /> Offline mode</a>
                     )}
                     <div class="title-bar-end">{/* what has news for the player, and last the player */}
+                        <Bell />
                         <FriendsButton />
                         <Player />
                     </div>

@@ -3,6 +3,7 @@ import {AppearanceSettings} from './settings-appearance';
 import {DownloadSettings} from './settings-downloads';
 import {LauncherSettings} from './settings-launcher';
 import {LibrarySettings} from './settings-library';
+import {NotificationSettings} from './settings-notifications';
 import './settings.css';
 
 /// Each section is a file of its own. The order: account, appearance, library and sync, downloads and installs, overlay
@@ -15,6 +16,7 @@ export function SettingsPage() {
             <AppearanceSettings />
             <LibrarySettings />
             <DownloadSettings />
+            <NotificationSettings />
             <LauncherSettings />
         </div>
     );

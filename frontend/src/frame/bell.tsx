@@ -1,0 +1,92 @@
+import {useSignal} from '@preact/signals';
+import {useRef} from 'preact/hooks';
+import {invoke} from '../core/api';
+import type {Notice} from '../core/records';
+import {notices, refresh} from '../core/state';
+import {clock, count, dayName} from '../core/words';
+import {Cover} from '../cover/cover';
+import {gameOf} from '../library/games';
+import {Button} from '../parts/button';
+import {placeBeside} from '../parts/place';
+import {tell} from '../parts/toast';
+import './bell.css';
+
+async function read(id: string) {
+    try {
+        await invoke('notification_action', {action: 'read', id});
+        await refresh();
+    } catch (refusal) {
+        tell((refusal as Error).message);
+    }
+}
+
+function Row({notice}: {notice: Notice}) {
+    const {id, gameId, title, message, createdAt, readAt} = notice, game = gameOf(gameId);
+    const turn = readAt ? 'Mark as unread' : 'Mark as read';
+    return (
+        <li class={readAt ? '' : 'unread'}>
+            <a href={`#/game/${gameId}`} onClick={() => void (readAt || read(id))}>
+                <Cover id={gameId} title={game?.title ?? gameId} category={game?.category ?? ''} />
+                <span>
+                    <strong>{title}</strong>
+                    <small>{message}</small>
+                </span>
+                <time>{clock(createdAt)}</time>
+            </a>
+            <span>
+                <Button kind="quiet" icon="close" aria-label={`Dismiss: ${title}`} title="Dismiss"
+                    act={() => invoke('notification_action', {action: 'dismiss', id})} />
+                <Button kind="quiet" icon={readAt ? 'bell' : 'check'} aria-label={`${turn}: ${title}`} title={turn}
+                    act={() => invoke('notification_action', {action: readAt ? 'unread' : 'read', id})} />
+            </span>
+        </li>
+    );
+}
+
+function Days() {
+    const days = new Map<string, Notice[]>();
+    for (const notice of notices.value) {
+        const day = dayName(notice.createdAt);
+        days.set(day, [...(days.get(day) ?? []), notice]);
+    }
+    return [...days].map(([day, ofDay]) => (
+        <section key={day}>
+            <h3>{day}</h3>
+            <ul>{ofDay.map(notice => <Row key={notice.id} notice={notice} />)}</ul>
+        </section>
+    ));
+}
+
+/// What happened, by day. A notice leads to its game.
+export function Bell() {
+    const isOpen = useSignal(false), panel = useRef<HTMLDivElement>(null);
+    const unread = notices.value.filter(notice => !notice.readAt).length;
+    const label = unread ? `Notices: ${count(unread, 'unread one')}` : 'Notices';
+    return (
+        <>
+            <Button kind="quiet" icon="bell" class="bell" popovertarget="notices" aria-label={label} title="Notices">
+                {unread > 0 && unread}
+            </Button>
+            <div ref={panel} id="notices" popover="auto" class="notices" aria-label="Notices"
+                onBeforeToggle={event => (isOpen.value = event.newState === 'open')}
+                onToggle={event => {
+                    if (event.newState === 'open') placeBeside(panel.current!, panel.current!.previousElementSibling!);
+                }}
+                onClick={event => (event.target as Element).closest('a') && panel.current!.hidePopover()}>
+                <header>
+                    <h2>Notices</h2>
+                    {unread > 0 && (
+                        <Button kind="quiet" icon="check"
+                            act={() => invoke('notification_action', {action: 'read-all', id: ''})}>
+                            Mark all as read
+                        </Button>
+                    )}
+                </header>
+                {notices.value.length === 0 && (
+                    <p>Nothing yet. Downloads that end and new releases of your games will stand here.</p>
+                )}
+                {isOpen.value && <Days />}
+            </div>
+        </>
+    );
+}

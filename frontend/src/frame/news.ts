@@ -1,0 +1,40 @@
+// Tells at once what has happened while the player looked at something else, as far as they want to be told.
+import {effect} from '@preact/signals';
+import type {Job, Notice} from '../core/records';
+import {go, page} from '../core/route';
+import {alerts, downloads, isLoaded, notices} from '../core/state';
+import {play} from '../library/play';
+import {tell} from '../parts/toast';
+
+const pageOf = ({gameId}: {gameId: string}) => `/game/${gameId}`;
+
+/// A download's notice comes with its end, which can offer more.
+function tellOfEnd(job: Job) {
+    const {gameId, title, status, error, origin} = job;
+    if (!alerts.peek().downloads || page.peek() === '/downloads' || page.peek() === pageOf(job)) return;
+    if (status === 'failed') tell(`${title}: ${error}`, {word: 'Show', act: () => go('/downloads')});
+    if (status === 'complete' && origin === 'manual')
+        tell(`${title} is installed.`, {word: 'Play', act: () => play(gameId)});
+}
+
+function tellOfNotice(notice: Notice) {
+    if (notice.category === 'downloads' || !alerts.peek()[notice.category] || page.peek() === pageOf(notice)) return;
+    tell(notice.title, {word: 'Show', act: () => go(pageOf(notice))});
+}
+
+/// Calls `changed` for each item that is new or in another state than before.
+function watch<Item extends {id: string}>(
+    items: () => Item[], stateOf: (item: Item) => unknown, changed: (item: Item) => void,
+) {
+    let before: Map<string, unknown> | null = null;
+    effect(() => {
+        const now = isLoaded.value ? items() : null;
+        for (const item of now ?? []) if (before && before.get(item.id) !== stateOf(item)) changed(item);
+        before = now && new Map(now.map(item => [item.id, stateOf(item)]));
+    });
+}
+
+export function watchNews() {
+    watch(() => downloads.value, job => job.status, tellOfEnd);
+    watch(() => notices.value, () => true, tellOfNotice);
+}
