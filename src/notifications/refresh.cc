@@ -6,10 +6,9 @@
 namespace notifications {
 
 void refresh_notification_history(Store& store) {
-    // At the start the releases are still being read: nobody else has to wait for them.
-    const auto releases = store.read([](const Core& core) { return core.releases->known; });
-    if (!releases) return;
-    releases->wait();
+    const auto cache = store.read([](const Core& core) { return &*core.releases; });
+    if (!cache) return;
+    (void)(*cache)->releases();                               // they may still be read: nobody else waits for that
 
     auto core = store.lock();
     if (!core) return;
