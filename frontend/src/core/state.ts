@@ -30,8 +30,10 @@ export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
 export const notices = part(from => from.notifications.items, []);
 export const alerts = part(from => from.notifications.enabled, {achievements: true, downloads: true, updates: true});
-export const warning = part(
-    from => from.warning || (from.notificationWarning && `${from.notificationWarning} (notifications-v1.json)`) || '', '');
+/// Why there are no new notices.
+export const noticesWarning = part(
+    from => from.notificationWarning && `${from.notificationWarning} (notifications-v1.json)`, null);
+export const warning = part(from => from.warning || noticesWarning.value || '', '');
 /// The newest download of a game that is not over: it goes on, or waits for the player.
 export const jobOf = computed(() =>
     byGame<Job>(downloads.value.filter(job => !isFinished(job)).sort((a, b) => a.createdAt - b.createdAt)));

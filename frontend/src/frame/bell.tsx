@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Notice} from '../core/records';
-import {notices, refresh} from '../core/state';
+import {notices, noticesWarning, refresh} from '../core/state';
 import {clock, count, dayName} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -82,8 +82,9 @@ export function Bell() {
                         </Button>
                     )}
                 </header>
-                {notices.value.length === 0 && (
-                    <p>Nothing yet. Downloads that end and new releases of your games will stand here.</p>
+                {(noticesWarning.value || notices.value.length === 0) && (
+                    <p>{noticesWarning.value
+                        ?? 'Nothing yet. Downloads that end and new releases of your games will stand here.'}</p>
                 )}
                 {isOpen.value && <Days />}
             </div>
