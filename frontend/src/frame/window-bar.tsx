@@ -7,7 +7,7 @@ import './window-bar.css';
 /// A press that moves drags the window; a press that stays may become a double click, which maximises it.
 const dragDistance = 3;
 
-const isFree = (event: Event) => !(event.target as Element).closest('button, input, a, .menu');
+const isFree = (event: Event) => !(event.target as Element).closest('button, input, a, [popover]');
 
 function startDragging(down: PointerEvent) {
     if (down.button !== 0 || !isFree(down)) return;
