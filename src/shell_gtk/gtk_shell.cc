@@ -31,6 +31,7 @@ Listener* program = nullptr;                                  // for Xlib, whose
 // When the player logs out, the X server may go first. Xlib ends the process then, whatever its handler does.
 void expect_lost_screen() {
     XSetIOErrorHandler([](Display*) -> int {
+        alarm(10);                                            // ends it too, should the program have to wait for long
         if (auto* told = std::exchange(program, nullptr)) told->screen_lost();
         _exit(1);
     });
