@@ -12,6 +12,7 @@
 #include "downloads/queue.h"
 #include "downloads/update_checks.h"
 #include "downloads/worker.h"
+#include "launch/original_data.h"
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
@@ -54,6 +55,9 @@ public:
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
         });
+        shell.serve(std::string(launch::setup_log_addresses), [this](auto& asked, auto answer) {
+            pictures.run([this, asked, answer] { answer(show_setup_log(asked)); });
+        });
         account.start_watching();
         downloader.start();
         watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
@@ -94,12 +98,17 @@ private:
         if (!may("local_covers") && !may("native_offline_library")) return {.status = 403};
         return preferences::show_picture(store, asked.address);
     }
+    shell::MediaAnswer show_setup_log(const shell::MediaRequest& asked) {
+        if (!commands::command_allowed(asked.window, "prepare_original_data", &account)) return {.status = 403};
+        return launch::show_setup_log(store, asked.address);
+    }
     void watch_games(std::stop_token stop) {
         notifications::refresh_notification_history(store);   // what there is now is no news
         Bell bell;
         while (bell.wait(stop, std::chrono::seconds(1))) {
             auto core = store.lock();
             if (!core) return;                                // nothing works any more until the next start
+            launch::collect_finished_preparations(**core);
             launch::watch_tracked_games(**core);
             core->release();
             notifications::refresh_notification_history(store);

@@ -25,14 +25,10 @@ constexpr Command rows[] = {
     upcoming<bool, Text>("remote_install_configure", task, "enabled", "label"),
     upcoming<>("remote_install_status", at_once),
     // launch
-    upcoming<Text>("cancel_preparation", at_once, "gameId"),
     upcoming<Text>("game_language", task, "gameId")
         .only("main", "Open the main Tolvu library to check the game language."),
-    upcoming<>("install_diablo_shareware", task).only("main", "Open the DevilutionX game page in the main library."),
-    upcoming<>("install_rigel_shareware", task).only("main", "Open RigelEngine in the main library."),
     upcoming<Text, Maybe<bool>>("launch_browser_game", task, "gameId", "privateSession")
         .only("main", "Open the player from your library."),
-    upcoming<Text>("prepare_original_data", task, "gameId"),
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
     // storage

@@ -2,6 +2,7 @@
 #include "community/session.h"
 #include "core/core.h"
 #include "downloads/queue.h"
+#include "launch/original_data.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/entry_view.h"
@@ -35,7 +36,7 @@ struct Snapshot {
     std::shared_ptr<const catalogue::Releases> releases;      // none: not wanted
     std::optional<std::string> warning;
     files::Path storage;                                      // the main library's folder
-    json::Array preparations;
+    std::vector<launch::PreparationStatus> preparations;
     web_gaming::View web_gaming;
     std::optional<std::string> preferences_revision;          // for a page that names the one that it has
     static const json::Record table;
@@ -84,6 +85,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, st
     now.notifications = core->notifications->stored.share();
     now.notification_warning = core->notifications->failure;
     now.running = launch::running_games(*core);
+    now.preparations = launch::preparations(*core);
     now.warning = core->warning;
     now.web_gaming = web_gaming::build_web_gaming_snapshot(*core);
     now.storage = core->storage->locations.main_root;

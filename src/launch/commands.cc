@@ -1,7 +1,10 @@
+#include "catalogue/documents.h"
 #include "core/known_games.h"
 #include "launch/cartridge.h"
+#include "launch/original_data.h"
 #include "launch/play.h"
 #include "launch/profiles.h"
+#include "launch/shareware.h"
 #include "launch/shortcut_requests.h"
 #include "launch/shortcuts.h"
 #include "launch/tracking.h"
@@ -54,6 +57,34 @@ Result<std::optional<std::uint32_t>> choose_game_cartridge(Store& store, shell::
 
 Result<std::optional<std::uint32_t>> choose_lamborghini_rom(Store& store, shell::Shell& shell) {
     return choose_game_cartridge(store, shell, "pc-tesmarik-automobililamborghini-raradu");
+}
+
+// ---- games that come without their data
+
+// Nothing when the player cancelled.
+Result<std::optional<std::uint32_t>> prepare_original_data(Store& store, shell::Shell& shell, Text game) {
+    auto core = TRY(store.lock());
+    TRY(launch::check_preparable(*core, game));
+    core.release();
+    const auto image = shell.pick({.title = "Choose your original PS2 ISO for OpenGOAL",
+                                   .filters = {{"PS2 disc image", {"iso"}}}});
+    if (!image) return std::nullopt;
+    if (!image->is_absolute()) return fail("Choose a local ISO file.");
+    return launch::start_preparation(store, game, *image);
+}
+
+Result<launch::Shareware> shareware() {
+    auto pinned = catalogue::try_document<launch::Shareware>("shareware.json");
+    if (!pinned) return fail("Invalid shareware recipe.");
+    return pinned;
+}
+
+Result<Text> install_diablo_shareware(Store& store, net::Client& client, std::stop_token stop) {
+    return install_diablo_episode(store, client, TRY(shareware()).devilutionx, stop);
+}
+
+Result<Text> install_rigel_shareware(Store& store, net::Client& client, std::stop_token stop) {
+    return install_duke_episode(store, client, TRY(shareware()).rigelengine, stop);
 }
 
 // ---- launch profiles
@@ -131,6 +162,7 @@ Result<std::optional<Outcome>> play_pending_library_shortcut(Store& store, net::
 
 constexpr std::string_view choose_rom = "Choose your ROM from the main library.",
                            rom_interrupted = "ROM selection was interrupted.",
+                           shareware_interrupted = "Shareware installation interrupted.",
                            manage_shortcuts = "Open the main Tolvu library to manage shortcuts.",
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
@@ -144,6 +176,12 @@ constexpr Command rows[] = {
         .only("main", choose_rom).when_interrupted(rom_interrupted),
     command<choose_lamborghini_rom>("choose_lamborghini_rom", Run::task)
         .only("main", choose_rom).when_interrupted(rom_interrupted),
+    command<prepare_original_data>("prepare_original_data", Run::task, "gameId"),
+    command<launch::cancel_preparation>("cancel_preparation", Run::at_once, "gameId"),
+    command<install_diablo_shareware>("install_diablo_shareware", Run::task)
+        .only("main", "Open the DevilutionX game page in the main library.").when_interrupted(shareware_interrupted),
+    command<install_rigel_shareware>("install_rigel_shareware", Run::task)
+        .only("main", "Open RigelEngine in the main library.").when_interrupted(shareware_interrupted),
     command<game_launch_profiles>("game_launch_profiles", Run::task, "gameId")
         .only("main", manage_profiles).when_interrupted("The launch profile check was interrupted."),
     command<change_game_launch_profile>("change_game_launch_profile", Run::task, "gameId", "expected", "change")

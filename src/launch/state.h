@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/uuid.h"
 #include "launch/launch.h"
+#include "platform/output_log.h"
 #include "preferences/activity.h"
 
 namespace launch {
@@ -26,10 +27,21 @@ struct TrackedGame {
     }
 };
 
-// A program that sets up a game's original data.
+// A program that makes a game's data out of the player's disc.
 struct Preparation {
     platform::Process process;
-    std::uint64_t started_at = 0;
+    std::chrono::steady_clock::time_point start = steady_now();
+    std::unique_ptr<platform::OutputLog> log;
+};
+
+// How one stands, or how it ended.
+struct PreparationStatus {
+    enum class Kind : std::uint8_t { preparing, complete, failed };
+    std::string game_id;
+    Kind status = Kind::preparing;
+    std::uint64_t seconds = 0;
+    std::string message;
+    static const json::Record table;
 };
 
 // What the library lock guards of the programs that were started, by game id.
@@ -37,7 +49,11 @@ struct State {
     files::Path configuration_folder;                         // tells how Windows programs start
     std::map<std::string, TrackedGame, std::less<>> games;
     std::map<std::string, Preparation, std::less<>> preparations;
+    std::map<std::string, PreparationStatus, std::less<>> ended_preparations;    // the last one of each game
     std::vector<preferences::PlayReport> unwritten;           // of games that have ended
 };
 
 }
+
+template <>
+inline constexpr json::Spelling json::names<launch::PreparationStatus::Kind>[] = {"preparing", "complete", "failed"};

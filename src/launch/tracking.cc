@@ -1,6 +1,7 @@
 #include "launch/tracking.h"
 #include "community/session.h"
 #include "launch/left_running.h"
+#include "launch/original_data.h"
 
 namespace launch {
 
@@ -93,6 +94,7 @@ void watch_tracked_games(Core& core) {
 }
 
 void end_sessions(Core& core) {
+    end_preparations(core);
     watch_tracked_games(core);
     std::vector<PlayReport> reports;
     for (auto& [game, tracked] : core.launch->games)

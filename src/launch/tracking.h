@@ -14,7 +14,7 @@ TrackedGame* running_game(const Core& core, std::string_view game);
 
 // Notes what has ended, and how long the others have been played. Called about once a second, and writes at most once.
 void watch_tracked_games(Core& core);
-// The launcher ends: what runs has no end that it could tell.
+// The launcher ends: the games that run have no end that it could tell, and what prepares their data ends with it.
 void end_sessions(Core& core);
 
 Result<> stop_game(Core& core, std::string game);

@@ -38,11 +38,15 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
 
 struct Actions {
     posix_spawn_file_actions_t value;
-    explicit Actions(const files::Path& folder) {
+    explicit Actions(const Command& command) {
         posix_spawn_file_actions_init(&value);
-        for (int stream : {0, 1, 2}) posix_spawn_file_actions_addopen(&value, stream, "/dev/null", O_RDWR, 0);
+        for (int stream = 0; const int ours : {-1, command.output, command.errors}) {
+            if (ours < 0) posix_spawn_file_actions_addopen(&value, stream, "/dev/null", O_RDWR, 0);
+            else posix_spawn_file_actions_adddup2(&value, ours, stream);
+            ++stream;
+        }
         posix_spawn_file_actions_addclosefrom_np(&value, 3);
-        if (!folder.empty()) posix_spawn_file_actions_addchdir_np(&value, folder.c_str());
+        if (!command.folder.empty()) posix_spawn_file_actions_addchdir_np(&value, command.folder.c_str());
     }
     ~Actions() { posix_spawn_file_actions_destroy(&value); }
 };
@@ -92,7 +96,7 @@ bool runs(const ProgramId& program) {
 Result<Process> Process::start(const Command& command) {
     std::vector<std::string> words = command.arguments, variables = environment_of(command);
     words.insert(words.begin(), command.program);
-    const Actions actions(command.folder);
+    const Actions actions(command);
     const Attributes attributes;
     pid_t pid = 0;
     if (posix_spawnp(&pid, command.program.c_str(), &actions.value, &attributes.value, pointers(words).data(),

@@ -12,6 +12,7 @@ struct Command {
     std::vector<std::string> arguments;
     files::Path folder;                                       // it starts there
     std::map<std::string, std::optional<std::string>> environment;            // over the launcher's; none: taken away
+    int output = -1, errors = -1;                             // descriptors of ours that take what it says, if any
 };
 
 // Tells a running program from every other, also from a later one that gets its number.
@@ -22,8 +23,8 @@ struct ProgramId {
     static const json::Record table;
 };
 
-// A program that the launcher started. It has a session of its own, no part in the launcher's files and streams, and
-// goes on when this value, or the launcher, is gone.
+// A program that the launcher started. It has a session of its own, no part in the launcher's files and streams but
+// those that the command names, and goes on when this value, or the launcher, is gone.
 class Process {
 public:
     Process() = default;                                      // none

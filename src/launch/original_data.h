@@ -1,0 +1,29 @@
+#pragma once
+#include "core/core.h"
+#include "launch/state.h"
+
+// Games that play from the player's own disc: a program that came with their engine makes the data out of the disc's
+// image, on this computer.
+namespace launch {
+
+using files::Path;
+
+// Whether the game has such a program, before the player is asked for an image.
+Result<> check_preparable(const Core& core, std::string_view game);
+// Answers the program's number.
+Result<std::uint32_t> start_preparation(Store& store, const std::string& game, const Path& disc_image);
+// It counts as failed when it has ended.
+Result<> cancel_preparation(Core& core, std::string game);
+
+// Notes what has ended. Called about once a second; never waits.
+void collect_finished_preparations(Core& core);
+void end_preparations(Core& core);                            // the launcher ends
+
+// How the last one of each game ended, then those that run.
+std::vector<PreparationStatus> preparations(const Core& core);
+
+// Pages read what a game's program said last by the address "/setup-logs/GAME".
+inline constexpr std::string_view setup_log_addresses = "/setup-logs/";
+shell::MediaAnswer show_setup_log(Store& store, std::string_view address);
+
+}
