@@ -63,9 +63,9 @@ TEST_CASE("the history keeps the newest notices, and remembers what still happen
 }
 
 TEST_CASE("a history that cannot be used is kept as it is, and says why nothing changes") {
-    const std::string notice =
-        fmt::format(R"({{"id":"{}","category":"updates","gameId":"a","title":"","message":"","createdAt":1,"readAt":0}})",
-                    std::string(64, 'A'));
+    const std::string notice = fmt::format(
+        R"({{"id":"{}","category":"updates","gameId":"a","title":"","message":"","createdAt":1,"readAt":0}})",
+        std::string(64, 'A'));
     const auto with = [&](std::string_view members) { return fmt::format(R"({{"initialized":true,{}}})", members); };
     const std::string unreadable = "Local data could not be read. Keep a copy before repairing it.",
                       invalid = "Notification history is invalid. Keep a copy before repairing it.";

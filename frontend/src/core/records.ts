@@ -306,6 +306,7 @@ export interface Snapshot {
         items: Notice[];
         /// What the player is told at once.
         enabled: Record<NoticeCategory, boolean>;
+        messageAlerts: boolean;
     };
     notificationWarning: string | null;
     entries: Entry[];

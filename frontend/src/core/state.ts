@@ -29,7 +29,10 @@ export const downloads = part(from => from.downloads, []);
 export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
 export const notices = part(from => from.notifications.items, []);
-export const alerts = part(from => from.notifications.enabled, {achievements: true, downloads: true, updates: true});
+/// What the player is told at once.
+export const alerts = part(
+    ({notifications: {enabled, messageAlerts}}) => ({...enabled, messages: messageAlerts}),
+    {achievements: false, downloads: false, updates: false, messages: false});
 /// Why there are no new notices.
 export const noticesWarning = part(
     from => from.notificationWarning && `${from.notificationWarning} (notifications-v1.json)`, null);

@@ -64,7 +64,8 @@ export function Bell() {
     const label = unread ? `Notices: ${count(unread, 'unread one')}` : 'Notices';
     return (
         <>
-            <Button kind="quiet" icon="bell" class={unread ? 'has-news' : ''} popovertarget="notices" aria-label={label} title="Notices">
+            <Button kind="quiet" icon="bell" class={unread ? 'has-news' : ''} popovertarget="notices"
+                aria-label={label} title="Notices">
                 {unread > 0 && unread}
             </Button>
             <div ref={panel} id="notices" popover="auto" class="notices" aria-label="Notices"

@@ -1,9 +1,13 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
+import {alerts} from '../core/state';
 import {watch} from '../core/watch';
 import {count} from '../core/words';
 import {Button} from '../parts/button';
+import {tell} from '../parts/toast';
+
+const open = () => invoke('open_friends_chat', {});
 
 /// Opens Friends & Chat, and tells how many messages wait there.
 export function FriendsButton() {
@@ -11,12 +15,14 @@ export function FriendsButton() {
     useEffect(() => watch(15, async () => {
         // Offline there is no news, and the chat window tells why.
         const news = await invoke('message_request', {action: 'notifications', data: {}}).catch(() => null);
+        const before = unread.value;
         unread.value = (news as {unread: number} | null)?.unread ?? 0;
+        if (unread.value > before && alerts.value.messages) tell('Somebody wrote to you.', {word: 'Show', act: open});
     }), []);
     const label = unread.value ? `Friends & Chat: ${count(unread.value, 'unread message')}` : 'Friends & Chat';
     return (
         <Button kind="quiet" icon="chat" aria-label={label} title="Friends & Chat"
-            class={unread.value ? 'has-news' : ''} act={() => invoke('open_friends_chat', {})}>
+            class={unread.value ? 'has-news' : ''} act={open}>
             {unread.value > 0 && unread.value}
         </Button>
     );
