@@ -87,7 +87,7 @@ export function Bell() {
                     <p>{noticesWarning.value
                         ?? 'Nothing yet. Downloads that end and new releases of your games will stand here.'}</p>
                 )}
-                {isOpen.value && <Days />}
+                {isOpen.value && notices.value.length > 0 && <div><Days /></div>}
             </div>
         </>
     );
