@@ -94,7 +94,7 @@ async function answerCall(request, response, command) {
     }
 }
 
-async function answerPicture(response, address) {
+async function answerFromCore(response, address) {
     const {status, headers, body} = await call({scheme: 'app', address});
     response.writeHead(status, headers).end(Buffer.from(body, 'base64'));
 }
@@ -118,8 +118,8 @@ const server = createServer((request, response) => {
         request.on('close', () => listeners.delete(response));
     } else if (path.startsWith('/ipc/')) {
         void answerCall(request, response, path.slice(5));
-    } else if (path.startsWith('/pictures/')) {
-        void answerPicture(response, path);
+    } else if (/^\/(pictures|setup-logs)\//.test(path)) {
+        void answerFromCore(response, path);
     } else {
         void answerFile(response, path === '/' ? '/index.html' : path);
     }

@@ -17,6 +17,7 @@
 //                      the player's own data; "manual": the player installs it
 //   notes              what installing does, or why the launcher does not
 //   program            the file that starts
+//   disc               true: its data is made out of the player's own disc before the first start
 //   reviewed           true: a file of it is known that may be offered. Else its review is pending.
 //   sample             true: one of our own samples, there to try the launcher without a network
 import {readFile} from 'node:fs/promises';
@@ -56,6 +57,7 @@ export async function projectsForPages(folder) {
             guide: game.setupGuide ? true : undefined,
             browser: id in editions || undefined,
             mode, notes, program: recipe?.executable,
+            disc: ['jak1', 'jak2'].includes(recipe?.setup) || undefined,
             reviewed: (recipe && isReviewed(game, recipe, review.gameAssets[id])) || undefined,
             sample,
         };

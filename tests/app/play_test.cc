@@ -1,6 +1,7 @@
 #include "catalogue/games.h"
 #include "json/read.h"
 #include "support/player.h"
+#include <algorithm>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <thread>
@@ -17,6 +18,15 @@ Value wait_for(Player& player, auto&& happened) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     throw std::runtime_error("it does not happen");
+}
+
+// The file that the launcher knows beforehand.
+void install(Player& player, std::string_view game) {
+    CHECK(player("queue_install", fmt::format(R"({{"gameId":"{}","assetId":1}})", game)).starts_with("\"download-"));
+    wait_for(player, [&](const Value& now) {
+        return std::ranges::any_of(*now.find<json::Array>("entries"),
+                                   [&](auto& entry) { return *entry.template find<std::string>("gameId") == game; });
+    });
 }
 
 bool is_running(const Value& snapshot) { return !snapshot.find<json::Array>("running")->empty(); }
@@ -75,4 +85,36 @@ TEST_CASE("a newcomer installs the sample game, plays it, and finds the play tim
     activity = boats(wait_for(player, [](const Value&) { return true; }));
     CHECK(activity.find("launches")->whole() == 2);
     CHECK(std::holds_alternative<std::nullptr_t>(*activity.find<json::Array>("sessions")->at(0).find("exitCode")));
+}
+
+TEST_CASE("a newcomer gets the free episodes, and prepares a disc image for the sample that needs one") {
+    if (!catalogue::find_game("paper-boats")) return;         // a build for players
+    Player player;
+    write_runner(player.home);
+    for (auto game : {"devilutionx", "rigelengine", "jak-and-daxter-opengoal"}) install(player, game);
+    CHECK(player("install_diablo_shareware") == R"("Diablo shareware is ready. Launch DevilutionX to play.")");
+    CHECK(player("install_rigel_shareware") ==
+          R"("Duke Nukem II shareware is ready. Launch RigelEngine to play episode one.")");
+
+    const std::string disc = player.home / "disc.iso", game = R"({"gameId":"jak-and-daxter-opengoal"})";
+    write_text(disc, "disc");
+    CHECK(player("launch_game", game) ==
+          "! Prepare your original PS2 ISO before launching this managed OpenGOAL copy.");
+    player.launcher->say(R"({"dialog":null})");
+    CHECK(player("prepare_original_data", game) == "null");
+    const auto prepare = [&] {
+        player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", disc));
+        CHECK(std::atoi(player("prepare_original_data", game).c_str()) > 0);
+    };
+    const auto wait_for_end = [&](std::string_view end) {
+        wait_for(player, [&](const Value& now) {
+            return *now.find<json::Array>("preparations")->at(0).find<std::string>("status") == end;
+        });
+    };
+    prepare();
+    CHECK(player("cancel_preparation", game) == "null");
+    wait_for_end("failed");
+    prepare();
+    wait_for_end("complete");
+    CHECK(std::atoi(player("launch_game", game).c_str()) > 0);
 }

@@ -131,6 +131,7 @@ struct LocalService::State {
     Reply ask_community(const Asked& asked);
     Reply release_feed(std::string_view path) const;
     std::optional<json::Object> release(const fs::path& folder) const;
+    fs::path offered_file(const Asked& asked) const;
     Reply package(const Asked& asked);
     std::string signature(std::string_view path, std::string_view bytes, std::string_view expires,
                           std::string_view sha256) const {
@@ -294,6 +295,14 @@ Reply LocalService::State::release_feed(std::string_view path) const {
     return latest == all.end() ? refusal(404, "not_found", "Not Found") : json_reply(std::get<json::Object>(*latest));
 }
 
+fs::path LocalService::State::offered_file(const Asked& asked) const {
+    if (options.releases.empty() || asked.path.contains("..")) return {};
+    if (asked.host != "github.com") return options.releases / (asked.host + asked.path);
+    const auto parts = split(asked.path, '/');                // "", OWNER, PROJECT, "releases", "download", TAG, FILE
+    if (parts.size() != 7 || parts[3] != "releases" || parts[4] != "download") return {};
+    return options.releases / parts[1] / parts[2] / parts[5] / percent_decode(parts[6]);
+}
+
 // --- Private packages
 
 void LocalService::keep_package(const std::string& path, std::string content) {
@@ -359,9 +368,12 @@ LocalService::LocalService(Options options)
         endpoints.connect[Address::parse(*origin)->host] = place;
     for (auto& host : state->options.hosts) endpoints.connect[host] = place;
     if (!state->options.releases.empty())
-        for (auto& owner : fs::directory_iterator(state->options.releases))
-            for (const char* start : {"github.com/", "api.github.com/repos/"})
-                endpoints.connect[start + owner.path().filename().string() + "/"] = place;
+        for (auto& folder : fs::directory_iterator(state->options.releases)) {
+            const std::string name = folder.path().filename();
+            if (name.contains('.')) endpoints.connect[name] = place;          // no owner's name has a dot
+            else for (const char* start : {"github.com/", "api.github.com/repos/"})
+                endpoints.connect[start + name + "/"] = place;
+        }
 }
 
 LocalService::~LocalService() = default;
@@ -410,14 +422,10 @@ Reply LocalService::answer(const Asked& asked) {
     if (name.contains(" /api/")) return state->ask_community(asked);
     if (asked.host == Address::parse(own_endpoints->packages)->host) return state->package(asked);
     if (asked.host == "api.github.com") return state->release_feed(asked.path);
-    if (auto parts = split(asked.path, '/');
-        asked.host == "github.com" && parts.size() == 7 && parts[3] == "releases" && parts[4] == "download") {
-        auto file = state->options.releases / parts[1] / parts[2] / parts[5] / percent_decode(parts[6]);
-        if (fs::is_regular_file(file)) {
-            Reply reply = file_reply(asked, text_in(file));
-            reply.pace = state->options.pace;
-            return reply;
-        }
+    if (const auto file = state->offered_file(asked); fs::is_regular_file(file)) {
+        Reply reply = file_reply(asked, text_in(file));
+        reply.pace = state->options.pace;
+        return reply;
     }
     lock.unlock();
     if (name == "GET /desktop-sign-in")

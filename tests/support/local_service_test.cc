@@ -12,6 +12,8 @@ TEST_CASE("the local service offers a folder of releases as their host would") {
         write_text(folder / "releases/team/game" / tag / "game.zip", tag);
     }
     write_text(folder / "releases/team/game/v2/release.json", R"({"prerelease": true, "name": "Second"})");
+    std::filesystem::create_directories(folder / "releases/mirror.test/old");
+    write_text(folder / "releases/mirror.test/old/game.zip", "old");
     LocalService service({.folder = folder.path, .releases = folder / "releases"});
     net::Client client(service.endpoints());
     auto get = [&](std::string address, net::Headers headers = {}) {
@@ -29,6 +31,7 @@ TEST_CASE("the local service offers a folder of releases as their host would") {
     CHECK(part.status == 206);
     CHECK(part.header("content-range") == "bytes 1-1/2");
     CHECK(part.body == "2");
+    CHECK(get("https://mirror.test/old/game.zip").body == "old");
 }
 
 TEST_CASE("the local service hands out private packages by signed links only, and takes them the same way") {

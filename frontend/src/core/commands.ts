@@ -53,6 +53,10 @@ export type Commands = {
     launch_game: (args: OneGame) => number;
     choose_game_cartridge: (args: OneGame) => number | null;
     stop_game: (args: OneGame) => null;
+    prepare_original_data: (args: OneGame) => number | null;
+    cancel_preparation: (args: OneGame) => null;
+    install_diablo_shareware: () => string;
+    install_rigel_shareware: () => string;
     open_project: (args: OneGame & ProjectPage) => null;
     open_folder: (args: {gameId?: string}) => null;
 

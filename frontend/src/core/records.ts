@@ -236,6 +236,14 @@ export interface RunningGame {
     seconds: number;
 }
 
+/// The player's own disc image becomes a game's data, or has.
+export interface Preparation {
+    gameId: string;
+    status: 'preparing' | 'complete' | 'failed';
+    seconds: number;
+    message: string;
+}
+
 export interface ReleaseAsset {
     id: number;
     name: string;
@@ -314,6 +322,7 @@ export interface Snapshot {
     running: RunningGame[];
     downloads: Job[];
     releases: Record<string, Release> | null;
+    preparations: Preparation[];
     warning: string | null;
     preferencesRevision?: string;
 }

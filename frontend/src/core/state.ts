@@ -28,6 +28,9 @@ export const collections = computed(() => preferences.value?.collections ?? []);
 export const downloads = part(from => from.downloads, []);
 export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
+export const preparations = part(from => from.preparations, []);
+/// The last one of a game.
+export const preparationOf = computed(() => byGame(preparations.value));
 export const notices = part(from => from.notifications.items, []);
 /// What the player is told at once.
 export const alerts = part(
@@ -126,7 +129,8 @@ export async function checkRelease(gameId: string): Promise<Release> {
     return release;
 }
 
-const isMoving = computed(() => running.value.length > 0 || downloads.value.some(isGoing));
+const isMoving = computed(() => running.value.length > 0 || downloads.value.some(isGoing)
+    || preparations.value.some(({status}) => status === 'preparing'));
 
 /// The core sends no event for the library, so the pages ask: every second while something moves, else now and then.
 function watchLibrary(): () => void {

@@ -1,8 +1,9 @@
 // Tells at once what has happened while the player looked at something else, as far as they want to be told.
 import {effect} from '@preact/signals';
-import type {Job, Notice} from '../core/records';
+import type {Job, Notice, Preparation} from '../core/records';
 import {go, page} from '../core/route';
-import {alerts, downloads, isLoaded, notices} from '../core/state';
+import {alerts, downloads, isLoaded, notices, preparations} from '../core/state';
+import {gameOf} from '../library/games';
 import {play} from '../library/play';
 import {tell} from '../parts/toast';
 
@@ -22,19 +23,25 @@ function tellOfNotice(notice: Notice) {
     tell(notice.title, {word: 'Show', act: () => go(pageOf(notice))});
 }
 
+function tellOfPreparation(one: Preparation) {
+    if (one.status === 'preparing' || page.peek() === pageOf(one)) return;
+    tell(`${gameOf(one.gameId).title}: ${one.message}`, {word: 'Show', act: () => go(pageOf(one))});
+}
+
 /// Calls `changed` for each item that is new or in another state than before.
-function watch<Item extends {id: string}>(
-    items: () => Item[], stateOf: (item: Item) => unknown, changed: (item: Item) => void,
+function watch<Item>(
+    items: () => Item[], nameOf: (item: Item) => string, stateOf: (item: Item) => unknown, changed: (item: Item) => void,
 ) {
     let before: Map<string, unknown> | null = null;
     effect(() => {
         const now = isLoaded.value ? items() : null;
-        for (const item of now ?? []) if (before && before.get(item.id) !== stateOf(item)) changed(item);
-        before = now && new Map(now.map(item => [item.id, stateOf(item)]));
+        for (const item of now ?? []) if (before && before.get(nameOf(item)) !== stateOf(item)) changed(item);
+        before = now && new Map(now.map(item => [nameOf(item), stateOf(item)]));
     });
 }
 
 export function watchNews() {
-    watch(() => downloads.value, job => job.status, tellOfEnd);
-    watch(() => notices.value, () => true, tellOfNotice);
+    watch(() => downloads.value, job => job.id, job => job.status, tellOfEnd);
+    watch(() => notices.value, notice => notice.id, () => true, tellOfNotice);
+    watch(() => preparations.value, one => one.gameId, one => one.status, tellOfPreparation);
 }

@@ -30,6 +30,8 @@ export interface Project {
     mode?: 'engine' | 'setup' | 'manual';
     /// What installing does, or why the launcher does not.
     notes?: string;
+    /// Its data is made out of the player's own disc before the first start.
+    disc?: true;
     /// Its files may be offered; else their review is pending.
     reviewed?: true;
     /// One of our own, there to try the launcher.

@@ -1,6 +1,7 @@
-import {invoke, Refusal} from '../core/api';
+import {invoke, Refusal, type Remedy} from '../core/api';
 import type {ReleaseAsset} from '../core/records';
 import {checkRelease, entryOf, releases} from '../core/state';
+import type {Game} from './games';
 import {installable} from './jobs';
 
 /// Installs a file of a game's newest release, which is looked up first when it is not known yet. Answers whether there
@@ -21,12 +22,18 @@ export const startAdvice = (lastExitCode: number | null | undefined) =>
 /// Takes a program that the player picks for what the game starts: their own copy, or the same file after it changed.
 export const importProgram = (gameId: string) => invoke('import_executable', {gameId});
 
+/// Whether a game still lacks the data that only the player's own disc has.
+export const wantsDisc = ({entry, project}: Game) => !!project?.disc && !!entry?.managed && !entry.dataPrepared;
+
+const discRemedy = (gameId: string): Remedy =>
+    ({label: 'Choose your disc image…', act: () => play(gameId, 'prepare_original_data')});
+
 /// For a game whose program is not the one that was added or installed.
-const remedyFor = (gameId: string) => (entryOf.value.get(gameId)?.managed
+const programRemedy = (gameId: string): Remedy => (entryOf.value.get(gameId)?.managed
     ? {label: 'Repair', act: () => invoke('repair_game', {gameId})}
     : {label: 'Review executable', act: () => importProgram(gameId)});
 
-type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge';
+type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge' | 'prepare_original_data';
 
 /// Starts a game. When no runner for Windows programs is there, the player also learns what to do about it.
 export async function play(gameId: string, command: Start = 'launch_game') {
@@ -34,7 +41,8 @@ export async function play(gameId: string, command: Start = 'launch_game') {
         await invoke(command, {gameId});
     } catch (error) {
         const refusal = error as Refusal, {message} = refusal;
-        if (message.includes('Review executable')) refusal.remedy = remedyFor(gameId);
+        if (message.includes('Review executable')) refusal.remedy = programRemedy(gameId);
+        if (message.startsWith('Prepare your original')) refusal.remedy = discRemedy(gameId);
         throw refusal.code !== 'no_runner' ? refusal : new Refusal(`${message} ${runnerAdvice}`);
     }
 }

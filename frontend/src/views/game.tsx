@@ -1,17 +1,18 @@
 import {invoke} from '../core/api';
 import {place2} from '../core/route';
-import {jobOf, pictureOf, releases, runningOf} from '../core/state';
+import {jobOf, pictureOf, preparationOf, releases, runningOf} from '../core/state';
 import {ago, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {OwnPicture} from '../cover/own-picture';
 import {gameOf, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
-import {importProgram, install, play, startAdvice} from '../library/play';
+import {importProgram, install, play, startAdvice, wantsDisc} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
 import {Sheets, type Sheet} from '../parts/sheets';
+import {FreeEpisode, PreparationStanding, SetupLog} from './game-data';
 import {GameFiles} from './game-files';
 import {GameLaunch} from './game-launch';
 import {GameMenu, openProject} from './game-menu';
@@ -25,11 +26,18 @@ function MainButtons({game}: {game: Game}) {
     const {id, entry, project} = game, release = releases.value[id], job = jobOf.value.get(id);
     if (runningOf.value.has(id))
         return <Button key="stop" icon="stop" act={() => invoke('stop_game', {gameId: id})}>Stop</Button>;
+    if (preparationOf.value.get(id)?.status === 'preparing')
+        return <Button key="cancel" icon="close" act={() => invoke('cancel_preparation', {gameId: id})}>Cancel</Button>;
     if (entry || job) {
         const update = entry && !job && updateFor(entry, release);
         return (
             <>
-                {entry && <Button kind="primary" icon="play" act={() => play(id)}>Play</Button>}
+                {entry && (wantsDisc(game) ? (
+                    <Button key="disc" kind="primary" icon="folder" act={() => play(id, 'prepare_original_data')}>
+                        Choose your disc image…
+                    </Button>
+                ) : <Button key="play" kind="primary" icon="play" act={() => play(id)}>Play</Button>)}
+                {entry?.managed && <FreeEpisode gameId={id} />}
                 {entry?.canChooseCartridge && (
                     <Button icon="folder" act={() => play(id, 'choose_game_cartridge')}>Choose your ROM…</Button>
                 )}
@@ -67,6 +75,9 @@ function Standing({game}: {game: Game}) {
     const {id, entry, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
     if (job) return <JobProgress job={job} />;
     if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
+    const preparation = preparationOf.value.get(id);
+    if (preparation && !(preparation.status === 'complete' && activity?.launches))
+        return <PreparationStanding preparation={preparation} />;
     const advice = startAdvice(activity?.sessions[0]?.exitCode);
     if (advice) return <p role="alert" class="reason">{advice}</p>;
     const hasPlayed = entry && activity?.lastPlayed;
@@ -114,6 +125,7 @@ export function GamePage() {
     return (
         <div class="page">
             <Head game={game} />
+            <SetupLog key={game.id} gameId={game.id} />
             <Sheets under={`/game/${game.id}`} label={game.title} sheets={sheets} props={{game}} />
         </div>
     );

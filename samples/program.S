@@ -77,7 +77,7 @@ exit_process_name:
 user32: .asciz  "USER32.dll"
 kernel32:
         .asciz  "KERNEL32.dll"
-title:  .asciz  "Paper Boats"
+title:  .asciz  "Tolvu sample"
 text:   .asciz  "This sample plays where the launcher was built: on Linux, without a runner for Windows programs."
         .balign 0x200
 section_end:
@@ -86,4 +86,4 @@ section_end:
         .ifdef  evening
         .ascii  "evening=1\n"
         .endif
-        .incbin "game.sh"
+        .incbin "game.sh"                               # of the sample that is assembled
