@@ -6,7 +6,7 @@
 // What only the release host knows, ids and sizes, is 0 where nobody has asked there yet (see review.mjs).
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
-import {companionFor, excludesOf, repositoryOf} from './projects.mjs';
+import {companionFor, excludesOf, isForOneRelease, repositoryOf} from './projects.mjs';
 
 const [folder] = process.argv.slice(2);
 const names = ['catalogue', 'projects', 'installers', 'distribution-review'];
@@ -16,11 +16,12 @@ const gameOf = new Map(games.map(game => [game.id, game]));
 
 const addressOf = (repository, tag, file) => `https://github.com/${repository}/releases/download/${tag}/${file}`;
 
-function addCompanion(recipe, {tag, file, ...known}) {
+function addCompanion(recipe, project) {
+    const {tag, file, ...known} = project.companion;
     if (companionFor(recipe, known.requiredTag)) return;
     const url = addressOf(known.repository, tag, file);
     const companion = {releaseId: 0, assetId: 0, bytes: 0, name: file, url, ...known};
-    if (known.requiredTag) (recipe.historicalDependencies ??= []).push(companion);
+    if (isForOneRelease(project)) (recipe.historicalDependencies ??= []).push(companion);
     else recipe.dependency = companion;
 }
 
@@ -39,11 +40,12 @@ function addReviewedFile(game, recipe, {tag, file, sha256}) {
     });
 }
 
-for (const {id, release, companion} of projects) {
+for (const project of projects) {
+    const {id, release, companion} = project;
     const game = gameOf.get(id), recipe = installers[id]?.recipe;
     if (!recipe) continue;
     recipe.excludes = excludesOf(recipe);
-    if (companion) addCompanion(recipe, companion);
+    if (companion) addCompanion(recipe, project);
     if (!release || (id === 'doukutsu-rs' && !companion)) continue;      // an engine that is nothing without its game
     addPin(recipe, release);
     if (game.category === 'Games') addReviewedFile(game, recipe, release);

@@ -27,6 +27,10 @@ import {join} from 'node:path';
 export const companionFor = (recipe, tag) =>
     recipe.historicalDependencies?.find(({requiredTag}) => requiredTag === tag) ?? recipe.dependency;
 
+/// Whether only one release has the companion package, and the others go without. Where the index names the release that
+/// is installed, none does without it.
+export const isForOneRelease = ({release, companion}) => companion.requiredTag && !release;
+
 /// What no package has in its name: builds for other processors, and data for debuggers. Each recipe adds its own.
 export const excludesOf = recipe => ['arm64', 'symbols', 'debug', 'pdb', 'dbg', 'dsym', ...recipe.excludes];
 

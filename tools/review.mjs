@@ -9,7 +9,7 @@
 // may be distributed this way. The unit tests check the documents afterwards.
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
-import {companionFor, excludesOf, repositoryOf} from './projects.mjs';
+import {companionFor, excludesOf, isForOneRelease, repositoryOf} from './projects.mjs';
 import {fileURLToPath} from 'node:url';
 
 const api = process.env.GITHUB_API ?? 'https://api.github.com';
@@ -56,7 +56,7 @@ async function reviewProject(id, wantsLatest) {
     if (!game || !project || !recipe) throw new Error('the catalogue has no recipe for it');
 
     const companion = project.companion && await companionOf(project.companion);
-    if (companion?.requiredTag)
+    if (companion && isForOneRelease(project))
         recipe.historicalDependencies = replace(recipe.historicalDependencies ?? [], companion,
                                                 one => one.requiredTag === companion.requiredTag);
     else if (companion) recipe.dependency = companion;

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "catalogue/recipes.h"
 #include "files/guards.h"
+#include "launch/shadps4.h"
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -214,6 +215,50 @@ Result<StagedInstall> stage_engine(const Recipe& recipe, const Job& job, const s
                                                    progress));
     return engine;
 }
+
+Result<> check_shadps4_package(const Path& package, std::uint64_t bytes, const std::optional<std::string>& sha256) {
+    const auto refused = fail("A shadPS4 component failed its reviewed digest.");
+    if (files::is_link(package)) return refused;
+    files::Failure failure;
+    const std::uint64_t size = std::filesystem::file_size(package, failure);
+    if (failure) return fail("Component unavailable.");
+    if (!catalogue::agree(size, bytes) || TRY(files::sha256_file(package)) != sha256) return refused;
+    return {};
+}
+
+Result<StagedInstall> unpack_shadps4(const Recipe& recipe, const Job& job, const std::vector<Path>& packages,
+                                     const Path& staging, const Progress& progress) {
+    const Path core_path = staging / launch::shadps4_core;
+    StagedInstall launcher = TRY(extract_managed_package(packages[1], staging, recipe.executable, recipe.format,
+                                                         job.game_id, first_half(progress)));
+    StagedInstall core = TRY(extract_managed_package(packages[0], core_path.parent_path(), core_path.filename().native(),
+                                                     "zip", job.game_id, second_half(progress)));
+    if (launcher.executable != staging / recipe.executable || core.executable != core_path)
+        return fail("Unexpected shadPS4 component executable location.");
+    TRY(files::validate_windows_executable(launcher.executable));
+    TRY(files::validate_windows_executable(core.executable));
+    add_below(launcher.files, "core", std::move(core.files));
+    return launcher;
+}
+
+// The emulator lies below its official launcher, which the player starts.
+Result<StagedInstall> stage_shadps4(const Recipe& recipe, const Job& job, const std::vector<Path>& packages,
+                                    const Path& staging, const Progress& progress) {
+    const auto& [asset, launcher] = std::tie(job.asset, job.asset.dependency);
+    if (!launcher) return fail("shadPS4 needs its reviewed Qt launcher component.");
+    if (packages.size() != 2 || recipe.format != "zip" || recipe.executable != "shadPS4QtLauncher.exe" ||
+        launcher->repository != "shadps4-emu/shadps4-qtlauncher" || launcher->module != "shadPS4.exe" ||
+        !recipe.dependency || !catalogue::is_same_package(*launcher, *recipe.dependency) ||
+        files::kind_of(staging) != files::Kind::missing)
+        return fail("Invalid reviewed shadPS4 component arrangement.");
+    TRY(check_shadps4_package(packages[0], asset.size, asset.sha256));
+    TRY(check_shadps4_package(packages[1], launcher->bytes, launcher->sha256));
+    auto staged = unpack_shadps4(recipe, job, packages, staging, progress);
+    if (!staged && files::kind_of(staging) == files::Kind::folder && files::remove_tree(staging))
+        return fail("Could not clean the incomplete shadPS4 staging folder.");
+    return staged;
+}
+
 }
 
 Result<StagedInstall> extract_managed_package(const Path& package, const Path& staging, std::string_view executable,
@@ -231,6 +276,7 @@ Result<StagedInstall> stage_install(const Job& job, const std::vector<Path>& pac
     const Recipe* recipe = catalogue::installer_recipe(job.game_id);
     if (!recipe) return fail("No installation adapter.");
     if (recipe->installer_payload) return fail("This part of Tolvu is not available yet.");
+    if (job.game_id == "shadps4") return stage_shadps4(*recipe, job, packages, staging, progress);
     const bool has_dependency = job.asset.dependency.has_value();
     if (recipe->format == "exe" && (!has_dependency || job.game_id == "doukutsu-rs"))
         return stage_program(*recipe, job, packages, staging, progress);

@@ -47,20 +47,6 @@ std::optional<Look> look_of(const Path& path) {
     return Look{file.st_dev, file.st_ino, std::uint64_t(file.st_size), ns(file.st_mtim), ns(file.st_ctim)};
 }
 
-// As `sha256_file`, but reads no file twice that did not change in between.
-Result<std::string> sha256_of_program(const Path& path) {
-    static Guarded<std::map<Look, std::string>> known(Rank::leaf, "The file cannot be hashed.");
-    const auto look = look_of(path);
-    if (look) {
-        const auto digests = TRY(known.lock());
-        if (auto found = digests->find(*look); found != digests->end()) return found->second;
-    }
-    std::string sha256 = TRY(sha256_file(path));
-    const bool is_settled = look && look->changed + tick < std::int64_t(now_unix_ms() * 1'000'000);
-    if (is_settled && look_of(path) == look) TRY(known.lock())->emplace(*look, sha256);
-    return sha256;
-}
-
 // Names that Windows gives to devices, whatever their extension.
 bool is_device(std::string_view segment) {
     const std::string name = ascii_lower(segment.substr(0, segment.find('.')));
@@ -89,6 +75,19 @@ Result<std::string> sha256_file(const Path& path, const GoOn& go_on) {
         if (*got == 0) return hex(digest.finish());
         digest.add(std::span(buffer).first(*got));
     }
+}
+
+Result<std::string> sha256_of_program(const Path& path) {
+    static Guarded<std::map<Look, std::string>> known(Rank::leaf, "The file cannot be hashed.");
+    const auto look = look_of(path);
+    if (look) {
+        const auto digests = TRY(known.lock());
+        if (auto found = digests->find(*look); found != digests->end()) return found->second;
+    }
+    std::string sha256 = TRY(sha256_file(path));
+    const bool is_settled = look && look->changed + tick < std::int64_t(now_unix_ms() * 1'000'000);
+    if (is_settled && look_of(path) == look) TRY(known.lock())->emplace(*look, sha256);
+    return sha256;
 }
 
 Result<Path> validate_local_folder(const Path& path) {

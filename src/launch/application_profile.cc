@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "files/guards.h"
 #include "launch/retroarch.h"
+#include "launch/shadps4.h"
 #include "launch/sunshine.h"
 #include <algorithm>
 #include <array>
@@ -129,6 +130,16 @@ Result<> add_sunshine_profile(platform::Command& command, const library::Entry& 
     return {};
 }
 
+Result<> add_shadps4_profile(platform::Command& command, const library::Entry& entry, const Path& folder,
+                             const platform::Runner& runner) {
+    if (entry.game_id != "shadps4" || entry.working_directory)
+        return fail("Managed shadPS4 needs its stable application profile. Import an existing copy to keep a custom "
+                    "working folder.");
+    TRY(prepare_shadps4_profile(folder, entry.managed->current, runner));
+    command.folder = folder;                                  // where its launcher looks for its files
+    return {};
+}
+
 Result<> add_game_profile(platform::Command& command, const Path& folder, catalogue::ManagedProfile kind,
                           const platform::Runner& runner) {
     if (!is_valid_utf8(folder.native())) return fail("The managed game profile needs a Unicode path.");
@@ -189,9 +200,9 @@ Result<> add_application_profile(platform::Command& command, const library::Entr
     case lararadu: case kartraradu: return add_game_profile(command, folder, kind, runner);
     case retroarch: return add_retroarch_profile(command, entry, folder, runner);
     case sunshine: return add_sunshine_profile(command, entry, folder, runner);
-    case shadps4: break;
+    case shadps4: return add_shadps4_profile(command, entry, folder, runner);
     }
-    return fail("This part of Tolvu is not available yet.");
+    return {};
 }
 
 Result<> ensure_portable_settings(const library::Entry& entry, const Path& program_folder) {

@@ -5,6 +5,7 @@
 #include "launch/launch_command.h"
 #include "launch/profiles.h"
 #include "launch/retroarch.h"
+#include "launch/shadps4.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -66,7 +67,10 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
 void read_program_ahead(Store& store, std::string_view game) {
     std::shared_ptr<const library::Entry> entry;
     if (auto core = store.lock()) entry = (*core)->library->share(game);
-    if (entry) (void)files::validate_windows_executable(entry->executable);
+    if (!entry) return;
+    (void)files::validate_windows_executable(entry->executable);
+    if (game == "shadps4" && entry->managed)
+        (void)files::sha256_of_program(entry->managed->current.root / shadps4_core);
 }
 
 Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {

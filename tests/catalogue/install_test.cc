@@ -30,9 +30,12 @@ constexpr Published published[] = {
     {"woof", "fabiangreffrath/woof", "woof_15.3.0", "Woof-15.3.0-win64.zip", "Woof-15.3.0-win64/woof.exe"},
     {"bsnes", "bsnes-emu/bsnes", "v115", "bsnes_v115-windows.zip", "bsnes_v115-windows/bsnes.exe"},
     {"skyemu", "skylersaleh/SkyEmu", "v5", "SkyEmu-v5-Windows.exe", ""},
+    {"shadps4", "shadps4-emu/shadPS4", "v.0.16.0", "shadps4-win64-sdl-0.16.0.zip", "shadPS4.exe"},
 };
 constexpr Published engine = {"", "fabiangreffrath/crispy-doom", "crispy-doom-7.2", "crispy-doom-7.2.0-win64.zip",
                               "crispy-doom.exe"};
+constexpr Published launcher = {"", "shadps4-emu/shadps4-qtlauncher", "v224", "shadPS4QtLauncher-win64-qt-v224.zip",
+                                "shadPS4QtLauncher.exe"};
 
 std::string package_of(const Published& release) {
     const std::string program = windows_program(release.file);
@@ -51,6 +54,7 @@ struct Catalogue {
         std::string index = text_in(documents / "projects.json");
         for (const Published& one : published) publish(one, index);
         publish(engine, index);
+        publish(launcher, index);
         index = std::regex_replace(index, std::regex(R"("bytes": \d+)"), R"("bytes": 0)");
         write_text(documents / "projects.json", index);
         const auto command = fmt::format("node '{}' '{}'", (root / "tools/pins.mjs").native(), documents.path.native());

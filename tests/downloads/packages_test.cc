@@ -2,6 +2,7 @@
 #include "base/digest.h"
 #include "catalogue/recipes.h"
 #include "support/folder.h"
+#include "support/program.h"
 #include "support/seven_zip.h"
 #include "support/zip.h"
 #include <algorithm>
@@ -125,4 +126,33 @@ TEST_CASE("levels and game modules come together with their engine") {
     data.depend_on("doukutsu/doukutsu.exe");
     CHECK(data.stage({.executable = "doukutsu-rs.exe", .format = "exe"}) ==
           "! The original Cave Story data is missing.");
+}
+
+TEST_CASE("shadPS4 comes below its launcher, both as they were reviewed, or not at all") {
+    const std::string launcher = make_zip({{"shadPS4QtLauncher.exe", windows_program()}, {"Qt6Core.dll", "1"}}),
+                      core = make_zip({{"shadPS4.exe", windows_program()}, {"readme", "2"}});
+    Recipe recipe{.executable = "shadPS4QtLauncher.exe", .format = "zip"};
+    const auto stage = [&](const std::string& core, auto&& change) {
+        Staging emulator({core, launcher}, "shadps4");
+        emulator.depend_on("shadPS4.exe", launcher);
+        emulator.job.asset.dependency->repository = "shadps4-emu/shadps4-qtlauncher";
+        emulator.job.asset.sha256 = sha256_hex(core);
+        recipe.dependency = emulator.job.asset.dependency;
+        change(emulator.job);
+        const std::string told = emulator.stage(recipe);
+        if (told.starts_with('!')) CHECK_FALSE(std::filesystem::exists(emulator / "staging"));
+        else CHECK(std::ranges::is_sorted(emulator.percents));
+        return told;
+    };
+    const auto as_reviewed = [](Job&) {};
+    CHECK(stage(core, as_reviewed) == "shadPS4QtLauncher.exe: Qt6Core.dll core/readme core/shadPS4.exe shadPS4QtLauncher.exe");
+    CHECK(stage(core, [](Job& job) { job.asset.dependency.reset(); }) ==
+          "! shadPS4 needs its reviewed Qt launcher component.");
+    CHECK(stage(core, [](Job& job) { job.asset.dependency->required_tag = "v2"; }) ==
+          "! Invalid reviewed shadPS4 component arrangement.");
+    for (auto& change : {+[](Job& job) { job.asset.sha256.reset(); }, +[](Job& job) { job.asset.size = 1; }})
+        CHECK(stage(core, change) == "! A shadPS4 component failed its reviewed digest.");
+    CHECK(stage("no package", as_reviewed).starts_with("!"));
+    CHECK(stage(make_zip({{"bin/shadPS4.exe", windows_program()}}), as_reviewed) ==
+          "! Unexpected shadPS4 component executable location.");
 }
