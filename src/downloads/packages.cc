@@ -1,6 +1,7 @@
 #include "downloads/packages.h"
 #include "base/text.h"
 #include "catalogue/recipes.h"
+#include "downloads/installer_payload.h"
 #include "files/guards.h"
 #include "launch/shadps4.h"
 #include <algorithm>
@@ -275,7 +276,8 @@ Result<StagedInstall> stage_install(const Job& job, const std::vector<Path>& pac
                                     const Progress& progress) {
     const Recipe* recipe = catalogue::installer_recipe(job.game_id);
     if (!recipe) return fail("No installation adapter.");
-    if (recipe->installer_payload) return fail("This part of Tolvu is not available yet.");
+    if (const auto& kind = recipe->installer_payload)
+        return extract_installer_payload(*kind, packages.at(0), staging, recipe->executable, job.release.tag, progress);
     if (job.game_id == "shadps4") return stage_shadps4(*recipe, job, packages, staging, progress);
     const bool has_dependency = job.asset.dependency.has_value();
     if (recipe->format == "exe" && (!has_dependency || job.game_id == "doukutsu-rs"))

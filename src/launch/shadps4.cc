@@ -153,10 +153,10 @@ Result<> enter_version(json::Array& versions, bool is_known, const std::string& 
     const auto ours = std::ranges::count_if(versions, is_reserved);
     if (ours > 1 || (ours == 1 && !is_known))
         return fail("The reserved Tolvu engine entry is occupied. Rename it in shadPS4 before using the managed entry.");
-    if (ours == 0) versions.emplace_back();
-    *(ours == 0 ? versions.end() - 1 : std::ranges::find_if(versions, is_reserved)) =
-        json::Object{{"codename", version}, {"date", "Tolvu managed"}, {"name", reserved_name}, {"path", path},
-                     {"type", std::uint64_t(2)}};
+    const auto earlier = std::ranges::find_if(versions, is_reserved);
+    json::Value& entry = earlier == versions.end() ? versions.emplace_back() : *earlier;
+    entry = json::Object{{"codename", version}, {"date", "Tolvu managed"}, {"name", reserved_name}, {"path", path},
+                         {"type", std::uint64_t(2)}};
     return {};
 }
 

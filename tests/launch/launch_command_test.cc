@@ -1,6 +1,7 @@
 #include "launch/launch_command.h"
 #include "catalogue/recipes.h"
 #include "launch/disc_data.h"
+#include "launch/shadps4.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -85,6 +86,21 @@ TEST_CASE("Playnite's folder is named in full") {
           "<--userdatadir><" + library.profile("playnite").string() + "><--startdesktop>");
     CHECK(library.arguments(library.entry("playnite", {"--UserDataDir=x"})) == "<--UserDataDir=x>");
     CHECK(library.arguments(library.entry("other")) == "Invalid managed Playnite profile identity.");
+}
+
+TEST_CASE("shadPS4's launcher works in its profile, and nowhere else") {
+    const Installed library;
+    auto emulator = library.entry("shadps4");
+    auto& installed = emulator.managed->current;
+    installed.root = library.folder("shadps4");
+    const auto core = files::validate_windows_executable(write_program(installed.root / shadps4_core)).value();
+    installed.files = {{std::string(shadps4_core), core.sha256, 0}};
+    const auto command = build_launch_command(library.path, emulator, runner);
+    REQUIRE(command);
+    CHECK(command->folder == library.profile("shadps4"));
+    CHECK(text_in(command->folder / "launcher/qt_ui.ini").contains(core.path.native()));
+    emulator.working_directory = library.path;
+    CHECK(library.arguments(emulator).starts_with("Managed shadPS4 needs its stable application profile."));
 }
 
 TEST_CASE("RPCS3 needs a Vulkan runtime once there is a Windows folder to hold it") {
