@@ -39,12 +39,22 @@ Result<> verify(const auto& verification, const Path& rom, const std::string& pr
     const auto size = file->size();
     if (!size) return fail("Could not inspect the ROM.");
     if (!has_right_size(verification, *size)) return fail(prompt + ". The selected file has the wrong size.");
-    auto image = file->read_rest(*size);
+    auto image = file->read_rest(*size + 1);
     if (!image) return fail("Could not read the ROM.");
     if (image->size() != *size) return fail("The ROM changed while it was being read.");
     if (!is_supported(verification, std::as_writable_bytes(std::span(*image))))
         return fail(prompt + ". The selected file does not match the supported release.");
     return {};
+}
+
+// The game as it is installed, when a cartridge may be chosen for it now.
+Result<library::Entry> entry_for_cartridge(const Core& core, const catalogue::CartridgePort& port) {
+    TRY(storage::ensure_game_not_busy(core, port.game));
+    const library::Entry* entry = core.library->find(port.game);
+    if (!entry || !entry->managed) return fail("Install this port in Tolvu first.");
+    TRY(check_cartridge_arguments(port, entry->managed->current.asset_id, entry->arguments,
+                                  entry->cartridge_arguments_asset));
+    return *entry;
 }
 
 }
@@ -63,22 +73,23 @@ Result<std::vector<std::string>> verify_cartridge_rom(const catalogue::Cartridge
     return arguments;
 }
 
-Result<std::uint32_t> play_cartridge(Core& core, const std::string& game, const Path& rom) {
+Result<std::uint32_t> play_cartridge(Store& store, const std::string& game, const Path& rom) {
     const auto port = TRY(catalogue::cartridge_port(game));
-    TRY(storage::ensure_game_not_busy(core, game));
-    const library::Entry* installed = core.library->find(game);
-    if (!installed || !installed->managed) return fail("Install this port in Tolvu first.");
-    library::Entry entry = *installed;
-    TRY(check_cartridge_arguments(port, entry.managed->current.asset_id, entry.arguments,
-                                  entry.cartridge_arguments_asset));
+    auto core = TRY(store.lock());
+    TRY(entry_for_cartridge(*core, port));
+    core.release();
+    auto arguments = TRY(verify_cartridge_rom(port, rom));    // reads all of it
+    read_program_ahead(store, game);
 
-    entry.arguments = TRY(verify_cartridge_rom(port, rom));
+    auto core_again = TRY(store.lock());
+    library::Entry entry = TRY(entry_for_cartridge(*core_again, port));
+    entry.arguments = std::move(arguments);
     entry.cartridge_arguments_asset.reset();
     if (auto* pinned = std::get_if<PinnedN64Image>(&port.verification))
         entry.cartridge_arguments_asset = pinned->build_asset_id;
-    TRY(put_library_entry(*core.library, std::move(entry)));
-    TRY(downloads::refuse_play_before_update(core, game));
-    return start_entry(core, TRY(entry_to_start(core, game)));
+    TRY(put_library_entry(*core_again->library, std::move(entry)));
+    TRY(downloads::refuse_play_before_update(*core_again, game));
+    return start_entry(*core_again, TRY(entry_to_start(*core_again, game)));
 }
 
 }

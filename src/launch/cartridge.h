@@ -11,6 +11,6 @@ using files::Path;
 Result<std::vector<std::string>> verify_cartridge_rom(const catalogue::CartridgePort& port, const Path& rom);
 
 // From now on Play starts the game with this image; and so it is started.
-Result<std::uint32_t> play_cartridge(Core& core, const std::string& game, const Path& rom);
+Result<std::uint32_t> play_cartridge(Store& store, const std::string& game, const Path& rom);
 
 }

@@ -51,8 +51,7 @@ Result<std::optional<std::uint32_t>> choose_game_cartridge(Store& store, shell::
                                  .filters = {{"Cartridge image", {port.extensions.begin(), port.extensions.end()}}}});
     if (!rom) return std::nullopt;
     if (!rom->is_absolute()) return fail("Choose a local ROM file.");
-    auto core = TRY(store.lock());
-    return launch::play_cartridge(*core, game, *rom);
+    return launch::play_cartridge(store, game, *rom);
 }
 
 Result<std::optional<std::uint32_t>> choose_lamborghini_rom(Store& store, shell::Shell& shell) {

@@ -1,4 +1,5 @@
 #include "launch/retroarch.h"
+#include "base/digest.h"
 #include "base/parallel.h"
 #include "base/text.h"
 #include "launch/application_profile.h"
@@ -122,17 +123,22 @@ Result<> copy_resource(const Path& root, const Resource& resource, const Path& s
     const files::OwnedFile& file = *resource.file;
     const Path from = TRY(files::join_archive_entry(root, file.path)),
                to = TRY(files::join_archive_entry(staging, resource.path));
+    const auto changed =
+        fail("A bundled RetroArch resource changed. Verify and repair the application before first launch.");
     const auto kind = files::kind_of(from);
     if (kind == files::Kind::missing || kind == files::Kind::unreadable)
         return fail("A RetroArch resource is missing.");
+    files::Failure failure;
+    if (kind != files::Kind::file || std::filesystem::file_size(from, failure) != file.bytes) return changed;
     if (files::make_folders(to.parent_path())) return fail("Could not stage a RetroArch resource folder.");
-    const auto copied = files::copy(from, to, go_on);
-    if (!copied && kind == files::Kind::file)
+    Sha256 digest;
+    const auto copied = files::copy(from, to, go_on, &digest);
+    if (!copied)
         return std::unexpected(copied.error().worded(
             {"A RetroArch resource is unavailable.", "Could not stage a RetroArch resource.",
              "Could not copy a RetroArch resource.", "Could not copy a RetroArch resource."}));
-    if (!copied || *copied != file.bytes || TRY(files::sha256_file(to, go_on)) != file.sha256)
-        return fail("A bundled RetroArch resource changed. Verify and repair the application before first launch.");
+    if (hex(digest.finish()) != file.sha256) return changed;
+    if (TRY(files::sha256_file(to, go_on)) != file.sha256) return fail("A RetroArch resource changed while copying.");
     return {};
 }
 
@@ -151,6 +157,7 @@ Result<> stage_resources(const library::InstalledVersion& package, const std::ve
 }
 
 Result<> add_resources(const Path& profile, const library::InstalledVersion& package, const files::GoOn& go_on) {
+    if (!package.executable.has_relative_path()) return fail("Invalid RetroArch executable folder.");
     const auto program_folder = files::path_inside(package.root, package.executable.parent_path());
     if (!program_folder) return fail("RetroArch is outside its managed package.");
     std::set<std::string_view> present;

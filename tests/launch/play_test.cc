@@ -1,6 +1,7 @@
 #include "catalogue/recipes.h"
 #include "community/account.h"
 #include "downloads/queue.h"
+#include "launch/cartridge.h"
 #include "launch/left_running.h"
 #include "launch/tracking.h"
 #include "library/document.h"
@@ -190,6 +191,32 @@ TEST_CASE("RetroArch gets its own profile before its first start, for which a se
           std::string::npos);
     CHECK(std::filesystem::exists(configuration));
     player.runner.end();
+}
+
+TEST_CASE("a cartridge's image that the player chose is played from then on") {
+    Player player;
+    const std::string game = "pc-tesmarik-automobililamborghini-raradu", folder = "games/" + game + "/release-1";
+    const auto rom = player.folder / "race.Z64";
+    const auto choose = [&] {
+        const auto played = launch::play_cartridge(player.store, game, rom);
+        return played ? "plays" : played.error().text;
+    };
+    const auto played = [&] {
+        const std::string started = player.runner.started();
+        player.runner.end();
+        player.wait_for_end(game);
+        return started.find("/Game.exe\n--rom\n" + rom.string() + "\n\n") != started.npos;
+    };
+    CHECK(choose() == "Install this port in Tolvu first.");
+    player.install(game, folder + "/Game.exe");
+    CHECK(choose() == "Choose your USA Automobili Lamborghini ROM. Choose a local cartridge image.");
+    write_text(rom, "cartridge");
+    for (int i = 0; i < 2; ++i) {                             // what it wrote is no obstacle the next time
+        CHECK(choose() == "plays");
+        CHECK(played());
+    }
+    player.play(game);
+    CHECK(played());
 }
 
 TEST_CASE("a game can be played while its download waits, but not while files are put in place") {
