@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string_view>
 
-// The reference data that travels inside the program: the files of data/, to which most builds add our sample game.
+// The reference data that travels inside the program: the files of data/, to which most builds add our samples.
 // Each is read once, when it is first needed, and then shared by all threads without a lock.
 namespace catalogue {
 

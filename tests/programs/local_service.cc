@@ -10,7 +10,7 @@
 //
 //     local-service [folder of releases]
 //
-// It points the launcher at itself, offers it a runner for the sample game, says in one line where it is, and ends with
+// It points the launcher at itself, offers it a runner for the samples, says in one line where it is, and ends with
 // the process that started it.
 namespace {
 

@@ -6,6 +6,7 @@ import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../core/r
 import {entryOf, inTurn} from '../core/state';
 import {path} from '../core/words';
 import type {Game} from '../library/games';
+import {play} from '../library/play';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
@@ -87,7 +88,7 @@ function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}
 }
 
 export function GameLaunch({game}: {game: Game}) {
-    const {id} = game, {managed, versionLabel, workingDirectory} = game.entry!;
+    const {id} = game, {dataPrepared, managed, versionLabel, workingDirectory} = game.entry!;
     const {answer: view, refusal, look} = useAnswer(() => invoke('game_launch_profiles', {gameId: id}));
     useEffect(() => void look(), [id, game.entry]);
     if (!view.value) return refusal.value && <p class="reason" role="alert">{refusal}</p>;
@@ -116,6 +117,11 @@ export function GameLaunch({game}: {game: Game}) {
                         <Button icon="folder" act={folder(false)}>Choose…</Button>
                     </span>
                 </Row>
+                {managed && game.project?.disc && (
+                    <Row label="Disc image" hint={dataPrepared ? 'The game has its data' : 'The game lacks its data'}>
+                        <Button icon="folder" act={() => play(id, 'prepare_original_data')}>Choose…</Button>
+                    </Row>
+                )}
             </section>
             <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
         </div>
