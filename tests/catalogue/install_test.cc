@@ -3,6 +3,7 @@
 #include "json/read.h"
 #include "support/player.h"
 #include "support/program.h"
+#include "support/runner.h"
 #include "support/seven_zip.h"
 #include "support/zip.h"
 #include <algorithm>
@@ -140,4 +141,9 @@ TEST_CASE("games of the catalogue are installed from their hosts by tag, name an
         CHECK(job.total == job.downloaded);
     }
     CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
+
+    StubRunner runner(Launcher::configuration(player.home));
+    CHECK_FALSE(player("launch_game", R"({"gameId":"shadps4"})").starts_with('!'));
+    CHECK(runner.started().starts_with((player.data() / "application-profiles/shadps4\n").native()));
+    runner.end();
 }
