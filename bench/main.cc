@@ -10,6 +10,7 @@ void json_benchmarks();
 void launch_benchmarks();
 void preferences_benchmarks();
 void request_benchmarks();
+void web_gaming_benchmarks();
 
 int main(int count, char** words) {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
@@ -20,5 +21,6 @@ int main(int count, char** words) {
     launch_benchmarks();
     preferences_benchmarks();
     request_benchmarks();
+    web_gaming_benchmarks();
     install_benchmarks();
 }

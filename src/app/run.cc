@@ -2,6 +2,7 @@
 #include "app/folders.h"
 #include "app/instance.h"
 #include "app/start.h"
+#include "web_gaming/player.h"
 #include <csignal>
 #include <fmt/format.h>
 
@@ -22,14 +23,23 @@ Result<int> launch(const Arguments& arguments, const std::function<std::unique_p
     return status;
 }
 
+// The program's other life, which has nothing of the launcher.
+Result<> play_in_browser(const Arguments& arguments) {
+    const Folders folders = TRY(Folders::find());
+    const bool is_private = arguments.size() > 2 && arguments[2] == "--private-session";
+    return web_gaming::run_browser_player(arguments.size() > 1 ? arguments[1] : "", is_private, folders.data,
+                                          TRY(net::Endpoints::load(folders.configuration)));
+}
+
 }
 
 int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) try {
     std::signal(SIGPIPE, SIG_IGN);                            // a closed pipe is an error where it is written to
     std::signal(SIGCHLD, SIG_DFL);                            // whoever started the launcher may have it ignored: no exit codes then
     if (!arguments.empty() && arguments[0] == "--tolvu-browser-game") {
-        fmt::print(stderr, "Tolvu player: This part of Tolvu is not available yet.\n");
-        return 1;
+        const auto played = play_in_browser(arguments);
+        if (!played) fmt::print(stderr, "Tolvu player: {}\n", played.error().text);
+        return played ? 0 : 1;
     }
     const auto status = launch(arguments, make_shell);
     if (status) return *status;

@@ -27,8 +27,6 @@ constexpr Command rows[] = {
     // launch
     upcoming<Text>("game_language", task, "gameId")
         .only("main", "Open the main Tolvu library to check the game language."),
-    upcoming<Text, Maybe<bool>>("launch_browser_game", task, "gameId", "privateSession")
-        .only("main", "Open the player from your library."),
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
     // storage
@@ -185,8 +183,6 @@ constexpr Command rows[] = {
         .only("main", "Open desktop integrations in the main library."),
     upcoming<>("web_gaming_install_streamline", task)
         .only("main", "Manage the Streamline SDK from the main Tolvu window."),
-    upcoming<Text, Maybe<Text>, Maybe<bool>>("web_gaming_open_url", task, "url", "title", "privateSession")
-        .only("main", "Launch the gaming browser from the main Tolvu window."),
     upcoming<>("web_gaming_probe_hardware", at_once).only("main", "Inspect hardware from the main Tolvu window."),
     upcoming<Byte>("web_gaming_upscaler_sharpness", at_once, "sharpness")
         .only("main", "Control GPU upscaling from the main Tolvu window."),

@@ -41,9 +41,14 @@ bool is_plain_https(const Address& address) {
     return address.scheme == "https" && !address.port && address.user.empty() && address.password.empty();
 }
 
+bool is_public_host(std::string_view host) {
+    while (host.ends_with('.')) host.remove_suffix(1);        // "router." is a single word
+    return !is_blocked_host(host) && host.contains('.');
+}
+
 bool is_public_https_address(const Address& address) {
     return address.scheme == "https" && address.user.empty() && address.password.empty() &&
-           address.host_kind == Address::Host::domain && address.host.contains('.') && !is_blocked_host(address.host);
+           address.host_kind == Address::Host::domain && is_public_host(address.host);
 }
 
 bool is_media_source_url(std::string_view text) {

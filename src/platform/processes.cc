@@ -1,6 +1,7 @@
 #include "platform/processes.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include <algorithm>
 #include <charconv>
 #include <csignal>
 #include <fcntl.h>
@@ -38,6 +39,8 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
 
 struct Actions {
     posix_spawn_file_actions_t value;
+    std::vector<files::File> passed;                          // copies, out of the way of the numbers to come
+
     explicit Actions(const Command& command) {
         posix_spawn_file_actions_init(&value);
         for (int stream = 0; const int ours : {-1, command.output, command.errors}) {
@@ -45,7 +48,12 @@ struct Actions {
             else posix_spawn_file_actions_adddup2(&value, ours, stream);
             ++stream;
         }
-        posix_spawn_file_actions_addclosefrom_np(&value, 3);
+        const int end = 3 + int(command.descriptors.size());
+        for (int number = 3; const int ours : command.descriptors) {
+            passed.emplace_back(::fcntl(ours, F_DUPFD_CLOEXEC, end));
+            posix_spawn_file_actions_adddup2(&value, passed.back().fd(), number++);
+        }
+        posix_spawn_file_actions_addclosefrom_np(&value, end);
         if (!command.folder.empty()) posix_spawn_file_actions_addchdir_np(&value, command.folder.c_str());
     }
     ~Actions() { posix_spawn_file_actions_destroy(&value); }
@@ -53,11 +61,12 @@ struct Actions {
 
 struct Attributes {
     posix_spawnattr_t value;
-    Attributes() {
+    explicit Attributes(bool shares_session) {
         sigset_t all, none;
         sigfillset(&all), sigemptyset(&none);
         posix_spawnattr_init(&value);
-        posix_spawnattr_setflags(&value, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+        const int group = shares_session ? POSIX_SPAWN_SETPGROUP : POSIX_SPAWN_SETSID;
+        posix_spawnattr_setflags(&value, short(group | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK));
         posix_spawnattr_setsigdefault(&value, &all);
         posix_spawnattr_setsigmask(&value, &none);
     }
@@ -93,11 +102,18 @@ bool runs(const ProgramId& program) {
 
 }
 
+bool is_installed(std::string_view program) {
+    const char* path = std::getenv("PATH");
+    return path && std::ranges::any_of(split(path, ':'), [&](std::string_view folder) {
+        return ::access((files::Path(folder) / program).c_str(), X_OK) == 0;
+    });
+}
+
 Result<Process> Process::start(const Command& command) {
     std::vector<std::string> words = command.arguments, variables = environment_of(command);
     words.insert(words.begin(), command.program);
     const Actions actions(command);
-    const Attributes attributes;
+    const Attributes attributes(command.shares_session);
     pid_t pid = 0;
     if (posix_spawnp(&pid, command.program.c_str(), &actions.value, &attributes.value, pointers(words).data(),
                     pointers(variables).data()) != 0)

@@ -13,7 +13,12 @@ struct Command {
     files::Path folder;                                       // it starts there
     std::map<std::string, std::optional<std::string>> environment;            // over the launcher's; none: taken away
     int output = -1, errors = -1;                             // descriptors of ours that take what it says, if any
+    std::vector<int> descriptors;                             // of ours, which it finds as its own 3, 4 and so on
+    bool shares_session = false;                              // with us; it has only a group of its own
 };
+
+// Whether a program of that name is in the PATH.
+bool is_installed(std::string_view program);
 
 // Tells a running program from every other, also from a later one that gets its number.
 struct ProgramId {
@@ -23,8 +28,8 @@ struct ProgramId {
     static const json::Record table;
 };
 
-// A program that the launcher started. It has a session of its own, no part in the launcher's files and streams but
-// those that the command names, and goes on when this value, or the launcher, is gone.
+// A program that the launcher started. Unless the command says otherwise it has a session of its own and no part in the
+// launcher's files and streams. It goes on when this value, or the launcher, is gone.
 class Process {
 public:
     Process() = default;                                      // none

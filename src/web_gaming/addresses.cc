@@ -14,10 +14,8 @@ Result<Address> check_web_address(std::string_view given) {
     if (address->scheme != "https") return fail("Only encrypted https:// web games and portals can open in Tolvu.");
     if (!address->user.empty() || !address->password.empty())
         return fail("Web addresses cannot include embedded credentials.");
-    std::string_view host = address->host;
-    if (host.empty()) return fail("Enter a web address with a valid domain.");
-    while (host.ends_with('.')) host.remove_suffix(1);        // "router." is a name of the inner network, too
-    if (is_blocked_host(host) || !host.contains('.'))
+    if (address->host.empty()) return fail("Enter a web address with a valid domain.");
+    if (!is_public_host(address->host))
         return fail("Local, private-network, and internal addresses are blocked in the gaming browser.");
     return *address;
 }

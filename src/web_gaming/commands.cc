@@ -1,6 +1,7 @@
 #include "core/core.h"
 #include "preferences/games.h"
 #include "storage/busy.h"
+#include "web_gaming/player_start.h"
 #include "web_gaming/settings.h"
 #include "web_gaming/site_data.h"
 #include "web_gaming/tuning.h"
@@ -27,21 +28,37 @@ Result<PinnedGame> web_gaming_pin_game(Core& core, optional<string> id, string t
     return game;
 }
 
-Result<> web_gaming_remove_game(Core& core, string id, optional<bool> clear_site_data) {
-    TRY(storage::ensure_game_not_busy(core, id));
-    TRY(remove_pinned_web_game(*core.web_gaming, id));
-    auto choices = preferences::game_preferences(core.preferences->document(), id);
-    if (std::exchange(choices.library_saved, false)) (void)store_game_preferences(*core.preferences, id, choices);
-    return clear_site_data.value_or(false) ? clear_browser_storage(core.data_folder, id) : Result<>();
+// Site data is deleted without the library lock: it can be large.
+Result<> web_gaming_remove_game(Store& store, string id, optional<bool> clear_site_data) {
+    auto core = TRY(store.lock());
+    TRY(storage::ensure_game_not_busy(*core, id));
+    TRY(remove_pinned_web_game(*core->web_gaming, id));
+    auto choices = preferences::game_preferences(core->preferences->document(), id);
+    if (std::exchange(choices.library_saved, false)) (void)store_game_preferences(*core->preferences, id, choices);
+    const files::Path data_folder = core->data_folder;
+    core.release();
+    return clear_site_data.value_or(false) ? clear_browser_storage(data_folder, id) : Result<>();
 }
 
-Result<View> web_gaming_clear_data(Core& core, bool clear_history, bool clear_session_storage) {
+Result<View> web_gaming_clear_data(Store& store, bool clear_history, bool clear_session_storage) {
     if (clear_session_storage) {
-        TRY(storage::ensure_game_not_busy(core, browser_id));
-        TRY(clear_browser_storage(core.data_folder, browser_session));
+        auto core = TRY(store.lock());
+        TRY(storage::ensure_game_not_busy(*core, browser_id));
+        const files::Path data_folder = core->data_folder;
+        core.release();
+        TRY(clear_browser_storage(data_folder, browser_session));
     }
-    if (clear_history) TRY(clear_web_gaming_history(*core.web_gaming));
-    return build_web_gaming_snapshot(core);
+    auto core = TRY(store.lock());
+    if (clear_history) TRY(clear_web_gaming_history(*core->web_gaming));
+    return build_web_gaming_snapshot(*core);
+}
+
+Result<std::uint32_t> web_gaming_open_url(Core& core, string url, optional<string> title, optional<bool> is_private) {
+    return open_gaming_browser(core, url, title, is_private.value_or(false));
+}
+
+Result<std::uint32_t> launch_browser_game(Core& core, string game, optional<bool> is_private) {
+    return start_browser_game(core, game, is_private.value_or(false));
 }
 
 using Byte = optional<std::uint8_t>;
@@ -60,10 +77,15 @@ constexpr Command rows[] = {
     command<web_gaming_pin_game>("web_gaming_pin_game", Run::at_once, "id", "title", "url", "category",
                                  "allowCrossOrigin")
         .only("main", "Pin web games from the main Tolvu window."),
-    command<web_gaming_remove_game>("web_gaming_remove_game", Run::at_once, "gameId", "clearSiteData")
+    command<web_gaming_remove_game>("web_gaming_remove_game", Run::task, "gameId", "clearSiteData")
         .only("main", "Manage pinned web games from the main Tolvu window."),
-    command<web_gaming_clear_data>("web_gaming_clear_data", Run::at_once, "clearHistory", "clearSessionStorage")
+    command<web_gaming_clear_data>("web_gaming_clear_data", Run::task, "clearHistory", "clearSessionStorage")
         .only("main", "Manage browser privacy from the main Tolvu window."),
+    command<web_gaming_open_url>("web_gaming_open_url", Run::task, "url", "title", "privateSession")
+        .only("main", "Launch the gaming browser from the main Tolvu window.")
+        .when_interrupted("Opening the gaming browser was interrupted."),
+    command<launch_browser_game>("launch_browser_game", Run::task, "gameId", "privateSession")
+        .only("main", "Open the player from your library.").when_interrupted("Opening the player was interrupted."),
     command<web_gaming_upscaler_tune>("web_gaming_upscaler_tune", Run::at_once, "sharpness", "neuralPreset",
                                       "neuralIntensity", "neuralLocalTone", "neuralStructure", "neuralSkinHudProtect",
                                       "splitCompare")

@@ -11,9 +11,7 @@
 namespace web_gaming {
 namespace {
 
-constexpr std::size_t most_pinned = 250, most_visits = 50, longest_title = 120;
-
-bool is_pinned_id(std::string_view id) { return id.starts_with("web-game-") && is_game_id(id); }
+constexpr std::size_t most_pinned = 250, most_visits = 50;
 
 Result<> check(const Settings& settings) {
     if (settings.version != 1) return fail("Unsupported web gaming settings version.");
@@ -46,6 +44,8 @@ template <class F> Result<> change(State& state, F&& edit) {
 }
 
 }
+
+bool is_pinned_id(std::string_view id) { return id.starts_with("web-game-") && is_game_id(id); }
 
 const PinnedGame* State::pinned(std::string_view id) const {
     const auto found = stored->pinned_games.find(id);

@@ -9,6 +9,9 @@
 // written changes nothing.
 namespace web_gaming {
 
+inline constexpr std::size_t longest_title = 120;             // characters
+bool is_pinned_id(std::string_view id);                       // not whether there is such a game
+
 struct State {
     store::Document<Settings> stored;
     const PinnedGame* pinned(std::string_view id) const;

@@ -1,5 +1,8 @@
 #include "web_gaming/site_data.h"
+#include "base/clock.h"
 #include "base/text.h"
+#include <sys/file.h>
+#include <thread>
 
 namespace web_gaming {
 
@@ -8,11 +11,25 @@ Result<files::Path> site_data_folder(const files::Path& data_folder, std::string
     return data_folder / "browser-games" / id;
 }
 
+Result<files::File> lock_site_data(const files::Path& folder, std::chrono::milliseconds patience) {
+    const auto end = steady_now() + patience;
+    if (files::make_folders(folder.parent_path())) return fail("its folder cannot be made.");
+    auto lock = files::create(files::Path(folder) += ".lock", false, 0600);
+    if (!lock) return fail("its folder cannot be locked.");
+    while (::flock(lock->fd(), LOCK_EX | LOCK_NB) != 0) {
+        if (steady_now() > end) return fail("another browser still uses its folder.");
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return std::move(*lock);
+}
+
 Result<> clear_browser_storage(const files::Path& data_folder, std::string_view id) {
     const files::Path folder = TRY(site_data_folder(data_folder, id));
     if (files::is_link(folder.parent_path())) return fail("Browser storage folder cannot be a link.");
     if (files::is_link(folder)) return fail("Browser session folder cannot be a link.");
-    if (files::remove_tree(folder))
+    if (files::kind_of(folder) == files::Kind::missing) return {};
+    const auto lock = lock_site_data(folder, std::chrono::seconds(2));
+    if (!lock || files::remove_tree(folder))
         return fail("Close the active browser window before clearing its stored site data.");
     return {};
 }

@@ -57,6 +57,18 @@ TEST_CASE("a program has no part in the launcher's files, signals and session") 
     CHECK(said == "00000000000000 /dev/null " + (folder / "said").string() + " /dev/null own session");
 }
 
+TEST_CASE("a program can have descriptors of ours, and a group in our session") {
+    TemporaryFolder folder;
+    const auto first = files::create(folder / "first", true), second = files::create(folder / "second", true);
+    Command command{"/bin/sh", {"-c", "echo 3 >&3; cut -d' ' -f5,6 /proc/$$/stat >&4"}};
+    command.descriptors = {second->fd(), first->fd()};        // neither has the number that it will get, or both do
+    command.shares_session = true;
+    auto process = Process::start(command).value();
+    while (!process.exit_code()) std::this_thread::yield();
+    CHECK(text_in(folder / "second") == "3\n");
+    CHECK(text_in(folder / "first") == std::to_string(process.id().pid) + " " + std::to_string(getsid(0)) + "\n");
+}
+
 TEST_CASE("ending a program ends what it started, and nothing stays behind") {
     TemporaryFolder folder;
     const std::string script = "sleep 60 & echo $! > child.new; mv child.new child; wait";

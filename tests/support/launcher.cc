@@ -54,6 +54,8 @@ Launcher::Launcher(const TemporaryFolder& home, const std::vector<std::string>& 
         setenv("XDG_DATA_HOME", folders[1].c_str(), 1);
         setenv("XDG_CONFIG_HOME", folders[2].c_str(), 1);
         setenv("XDG_CACHE_HOME", folders[3].c_str(), 1);
+        setenv("TMPDIR", folders[0].c_str(), 1);
+        unsetenv("DISPLAY");                                  // web games are played without a window
         execv(program.c_str(), const_cast<char* const*>(command.data()));
         _exit(127);
     }

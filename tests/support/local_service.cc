@@ -2,6 +2,7 @@
 #include "base/base64.h"
 #include "base/clock.h"
 #include "base/digest.h"
+#include "base/embedded.h"
 #include "base/text.h"
 #include "base/uuid.h"
 #include "json/read.h"
@@ -15,6 +16,8 @@
 #include <sys/socket.h>
 #include <system_error>
 #include <unistd.h>
+
+extern "C" const Embedded made_up_community[];
 
 namespace support {
 
@@ -428,6 +431,9 @@ Reply LocalService::answer(const Asked& asked) {
         return reply;
     }
     lock.unlock();
+    if (name == "GET /web-games/neural-arena")
+        return {200, std::string(find_embedded(made_up_community, "neural-arena.html")->text()),
+                {{"Content-Type", "text/html; charset=utf-8"}}};
     if (name == "GET /desktop-sign-in")
         return {200,
                 fmt::format(sign_in_page, escape_html(own_endpoints->site + asked.path + "?" + asked.query), player),

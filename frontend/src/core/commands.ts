@@ -1,10 +1,10 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
     Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
-    CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, Integrity, JobStatus,
+    CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity, JobStatus,
     LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag, Release,
     Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, SyncAction, SyncStamp,
-    SyncStatus, TrayMenu, UpdatePolicy,
+    SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -87,6 +87,13 @@ export type Commands = {
         | {action: 'community-game-tags'; data: {view: 'discovery-index'}}
         | {action: 'library-preferences'; data: {accountKey: string}}
     ) => {tags: ProjectTag[]} | {layout: Layout | null};
+
+    web_gaming_open_url: (args: {url: string; title?: string; privateSession?: boolean}) => number;
+    launch_browser_game: (args: OneGame & {privateSession?: boolean}) => number;
+    web_gaming_pin_game: (args: Omit<WebGame, 'id'> & {id?: string}) => WebGame;
+    web_gaming_remove_game: (args: OneGame & {clearSiteData?: boolean}) => null;
+    web_gaming_clear_data: (args: {clearHistory: boolean; clearSessionStorage: boolean}) => WebGaming;
+    web_gaming_save_profile: (args: {profile: GpuProfile}) => WebGaming;
 
     choose_cover: (args: OneGame & {role: ArtworkRole}) => null;
     reset_local_artwork: (args: OneGame & {role: ArtworkRole}) => null;

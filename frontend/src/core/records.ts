@@ -307,6 +307,41 @@ export interface Notice {
     readAt: number;
 }
 
+/// How web games are drawn.
+export interface GpuProfile {
+    rtxVsr: boolean;
+    highPerformanceGpu: boolean;
+    webgpuEnabled: boolean;
+    unlockFrameRate: boolean;
+    backgroundThrottle: boolean;
+    qualityPreset: 'native-aa' | 'ultra-quality' | 'quality' | 'balanced' | 'performance';
+    autoAttachUpscaler: boolean;
+}
+
+export type WebGameCategory = 'WebGPU / 3D' | 'Cloud Gaming' | 'Emulator / Retro' | 'Indie Web';
+
+/// A web game that the player pinned.
+export interface WebGame {
+    id: string;
+    title: string;
+    url: string;
+    category: WebGameCategory;
+    allowCrossOrigin: boolean;
+}
+
+export interface WebVisit {
+    url: string;
+    title: string;
+    visitedAt: number;
+}
+
+export interface WebGaming {
+    profile: GpuProfile;
+    pinnedGames: WebGame[];
+    history: WebVisit[];
+    browserRunning: boolean;
+}
+
 export interface Snapshot {
     discoveryOwner: string;
     notifications: {
@@ -325,6 +360,7 @@ export interface Snapshot {
     preparations: Preparation[];
     warning: string | null;
     preferencesRevision?: string;
+    webGaming: WebGaming;
 }
 
 export interface StorageLocation {

@@ -28,6 +28,8 @@ export const collections = computed(() => preferences.value?.collections ?? []);
 export const downloads = part(from => from.downloads, []);
 export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
+export const webGaming = part(from => from.webGaming, null);
+export const webGameOf = computed(() => new Map(webGaming.value?.pinnedGames.map(game => [game.id, game])));
 export const preparations = part(from => from.preparations, []);
 /// The last one of a game.
 export const preparationOf = computed(() => byGame(preparations.value));

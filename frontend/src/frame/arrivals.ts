@@ -20,6 +20,8 @@ const sections: Record<string, () => void> = {
         go('/');
     },
     'add-game': addGame,
+    'web-browser': () => go('/web-games'),
+    'web-neural-arena': () => go('/web-games'),
 };
 
 /// Shows a collection of the account's, once this computer has it as the account does.

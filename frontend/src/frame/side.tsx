@@ -5,6 +5,7 @@ import {collections, downloads, running} from '../core/state';
 import {duration} from '../core/words';
 import {gameOf} from '../library/games';
 import {isGoing, share} from '../library/jobs';
+import {gamingBrowser} from '../library/play';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';
@@ -28,6 +29,7 @@ const library: Row[] = [
 const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
     ['/discover', 'Discover', 'discover'],
+    ['/web-games', 'Web games', 'web'],
 ];
 const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads', DownloadMark],
@@ -38,16 +40,20 @@ const thisComputer: Row[] = [
 function Running() {
     return running.value.length > 0 && (
         <section class="now-playing" aria-label="Running games">
-            {running.value.map(({gameId, seconds}) => (
-                <div key={gameId}>
-                    <a href={`#/game/${gameId}`}>
-                        {gameOf(gameId).title}
-                        <small>{duration(seconds)}</small>
-                    </a>
-                    <Button kind="quiet" icon="stop" aria-label={`Stop ${gameOf(gameId).title}`} title="Stop"
-                        act={() => invoke('stop_game', {gameId})} />
-                </div>
-            ))}
+            {running.value.map(({gameId, seconds}) => {
+                const [page, title] = gameId === gamingBrowser ? ['/web-games', 'Gaming browser']
+                    : [`/game/${gameId}`, gameOf(gameId).title];
+                return (
+                    <div key={gameId}>
+                        <a href={`#${page}`}>
+                            {title}
+                            <small>{duration(seconds)}</small>
+                        </a>
+                        <Button kind="quiet" icon="stop" aria-label={`Stop ${title}`} title="Stop"
+                            act={() => invoke('stop_game', {gameId})} />
+                    </div>
+                );
+            })}
         </section>
     );
 }

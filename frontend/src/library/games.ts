@@ -1,7 +1,7 @@
 // The player's games: what the catalogue, the library and the player's own choices say of each, in one record.
 import {computed} from '@preact/signals';
-import type {Activity, Collection, CollectionRules, Entry, GamePreferences, Settings} from '../core/records';
-import {choicesOf, entries, entryOf, preferences} from '../core/state';
+import type {Activity, Collection, CollectionRules, Entry, GamePreferences, Settings, WebGame} from '../core/records';
+import {choicesOf, entries, entryOf, preferences, webGameOf} from '../core/state';
 import {projectOf, type Project} from './catalogue';
 
 export interface Game {
@@ -10,15 +10,18 @@ export interface Game {
     category: string;
     project?: Project;
     entry?: Entry;
+    /// It is played on a web page.
+    web?: WebGame;
     choices: GamePreferences;
     activity?: Activity;
 }
 
 export function gameOf(id: string): Game {
-    const project = projectOf.value.get(id), entry = entryOf.value.get(id), choices = choicesOf(id);
+    const project = projectOf.value.get(id), entry = entryOf.value.get(id), web = webGameOf.value.get(id);
+    const choices = choicesOf(id);
     return {
-        id, project, entry, choices,
-        title: choices.artwork?.title || project?.title || entry?.title || id,
+        id, project, entry, web, choices,
+        title: choices.artwork?.title || project?.title || entry?.title || web?.title || id,
         category: project?.category ?? 'Games',
         activity: preferences.value?.activity[id],
     };

@@ -33,6 +33,27 @@ const programRemedy = (gameId: string): Remedy => (entryOf.value.get(gameId)?.ma
     ? {label: 'Repair', act: () => invoke('repair_game', {gameId})}
     : {label: 'Review executable', act: () => importProgram(gameId)});
 
+/// Whatever is played in the browser needs one.
+async function inBrowser(start: Promise<unknown>) {
+    try {
+        await start;
+    } catch (refusal) {
+        const {message} = refusal as Error;
+        throw !/^Tolvu (player|browser) unavailable\.$/.test(message) ? refusal
+            : new Refusal(`${message} Install the package “chromium”, then try again.`);
+    }
+}
+
+export const playInBrowser = (gameId: string, privateSession = false) =>
+    inBrowser(invoke('launch_browser_game', {gameId, privateSession}));
+
+/// Opens an address in the gaming browser, of which there is one.
+export const openAddress = (url: string, title?: string, privateSession = false) =>
+    inBrowser(invoke('web_gaming_open_url', {url, title, privateSession}));
+
+/// What the gaming browser is called among the running games.
+export const gamingBrowser = 'tolvu-web-browser';
+
 type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge' | 'prepare_original_data';
 
 /// Starts a game. When no runner for Windows programs is there, the player also learns what to do about it.

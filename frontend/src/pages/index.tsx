@@ -26,6 +26,7 @@ import {Offline} from '../views/offline';
 import {SettingsPage} from '../views/settings';
 import {SignIn} from '../views/sign-in';
 import {Storage} from '../views/storage';
+import {WebGames} from '../views/web-games';
 import {Wishlist} from '../views/wishlist';
 
 const views: Record<string, ComponentType> = {
@@ -36,6 +37,7 @@ const views: Record<string, ComponentType> = {
     'collections': Collections,
     'collection': CollectionPage,
     'discover': Discover,
+    'web-games': WebGames,
     'downloads': Downloads,
     'storage': Storage,
     'settings': SettingsPage,

@@ -3,14 +3,15 @@ import {ago, duration, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import type {Game} from '../library/games';
 import {canInstall, share, statusWords, updateFor} from '../library/jobs';
-import {install, play} from '../library/play';
+import {install, play, playInBrowser} from '../library/play';
 import {Button} from './button';
 import {Progress} from './controls';
 import {tell} from './toast';
 import './game-card.css';
 
 /// What sort of game it is.
-export const sortOf = ({project}: Game) => joined(' · ', project?.kind || project?.category, project?.original);
+export const sortOf = ({project, web}: Game) => joined(' · ', web?.category || project?.kind || project?.category,
+    web ? new URL(web.url).host : project?.original);
 
 interface Props {
     game: Game;
@@ -19,25 +20,25 @@ interface Props {
 }
 
 /// Where a game stands: what it does now, else how it was played. Only what is news has a colour.
-function standing({game: {id, entry, activity}, isOwn}: Props): [text: string, tone?: 'good' | 'news' | 'reason'] {
+function standing({game: {id, entry, web, activity}, isOwn}: Props): [text: string, tone?: 'good' | 'news' | 'reason'] {
     const running = runningOf.value.get(id), job = jobOf.value.get(id);
     if (running) return [`Playing for ${duration(running.seconds)}`, 'good'];
     if (job) return [statusWords[job.status], job.status === 'failed' ? 'reason' : 'news'];
-    if (!entry) return [isOwn ? 'Not installed' : ''];
-    if (updateFor(entry, releases.value[id])) return ['Update available', 'news'];
+    if (!entry && !web) return [isOwn ? 'Not installed' : ''];
+    if (entry && updateFor(entry, releases.value[id])) return ['Update available', 'news'];
     if (activity?.totalSeconds) return [`${duration(activity.totalSeconds)} played`];
     return isOwn ? ['Never played'] : ['Installed', 'good'];
 }
 
-const missing = ({game, isOwn}: Props) => (isOwn && !game.entry ? 'missing' : '');
+const missing = ({game, isOwn}: Props) => (isOwn && !game.entry && !game.web ? 'missing' : '');
 
 /// Plays what is installed, and installs what can be: whoever sees it need not open the game's page to know.
-function ShortCut({game: {id, title, entry, project}}: Props) {
+function ShortCut({game: {id, title, entry, web, project}}: Props) {
     if (runningOf.value.has(id) || jobOf.value.has(id) && !entry) return null;
     const shared = {kind: 'primary', tabIndex: -1} as const;
-    if (entry)
+    if (entry || web)
         return <Button key={id} {...shared} icon="play" class="short-cut" aria-label={`Play ${title}`} title="Play"
-            act={() => play(id)} />;
+            act={() => (entry ? play(id) : playInBrowser(id))} />;
     const begin = async () => {
         if (!await install(id)) tell(`The newest release of ${title} holds nothing that can be installed from here.`);
     };

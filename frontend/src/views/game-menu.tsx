@@ -4,13 +4,14 @@ import {checkRelease, choose, releases, saveSettings, settings} from '../core/st
 import type {Game} from '../library/games';
 import {step} from '../library/discovery';
 import {installable, newerRelease} from '../library/jobs';
-import {importProgram} from '../library/play';
+import {importProgram, playInBrowser} from '../library/play';
 import {Button} from '../parts/button';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
 import {chooseCollections} from './game-collections';
 import {leave} from './game-files';
 import {GameShortcuts} from './game-shortcuts';
+import {pinWebGame, unpin} from './web-game-form';
 
 export const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});
 
@@ -23,7 +24,7 @@ async function lookForRelease(id: string) {
 
 /// What one does often with a game, beside its main button.
 export function GameMenu({game}: {game: Game}) {
-    const {id, choices, project} = game;
+    const {id, choices, project, web} = game;
     const toggle = (name: 'favorite' | 'wishlist' | 'pinned' | 'hidden' | 'followed' | 'librarySaved') =>
         () => choose(id, {[name]: !choices[name]});
     const pin = async () => {
@@ -32,7 +33,7 @@ export function GameMenu({game}: {game: Game}) {
         if (!choices.pinned && !homeShelves.includes('pinned'))
             await saveSettings({homeShelves: ['pinned', ...homeShelves]});
     };
-    const isMissing = !game.entry, [file] = installable(releases.value[id]);
+    const isMissing = !game.entry && !web, [file] = installable(releases.value[id]);
     return (
         <>
             <Button icon="star" aria-pressed={choices.favorite}
@@ -44,12 +45,19 @@ export function GameMenu({game}: {game: Game}) {
                     title={choices.wishlist ? 'Take off the wishlist' : 'Put on the wishlist'} />
             )}
             <Menu label="More" icon="more" kind="plain">
+                {(web || project?.browser) && (
+                    <Button act={() => playInBrowser(id, true)} title="Leaves no trace on this computer">
+                        Play in a private session
+                    </Button>
+                )}
                 <Button onClick={() => chooseCollections(game)}>Collections…</Button>
                 {game.entry && <Button act={() => invoke('open_folder', {gameId: id})}>Browse files</Button>}
                 <Button act={pin}>{choices.pinned ? 'Unpin' : 'Pin to the library’s top'}</Button>
-                <Button act={toggle('followed')}>
-                    {choices.followed ? 'Stop following its releases' : 'Follow its releases'}
-                </Button>
+                {!web && (
+                    <Button act={toggle('followed')}>
+                        {choices.followed ? 'Stop following its releases' : 'Follow its releases'}
+                    </Button>
+                )}
                 {choices.ignored && <Button act={() => step('restore', id)}>Suggest it again in Discover</Button>}
                 {isMissing && (
                     <Button act={toggle('librarySaved')}>
@@ -67,7 +75,9 @@ export function GameMenu({game}: {game: Game}) {
                             <Button act={openProject(game, {setupGuide: true})}>Open the setup guide</Button>
                         )}
                         {project.browser && (
-                            <Button act={openProject(game, {browserEdition: true})}>Open the browser edition</Button>
+                            <Button act={openProject(game, {browserEdition: true})}>
+                                Open it in your own browser
+                            </Button>
                         )}
                     </>
                 )}
@@ -82,6 +92,13 @@ export function GameMenu({game}: {game: Game}) {
                                 Take over an installed copy…
                             </Button>
                         )}
+                    </>
+                )}
+                {web && (
+                    <>
+                        <hr />
+                        <Button onClick={() => pinWebGame(web)}>Change…</Button>
+                        <Button kind="danger" onClick={() => unpin(web)}>Unpin the web game…</Button>
                     </>
                 )}
                 {game.entry && (

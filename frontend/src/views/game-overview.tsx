@@ -7,7 +7,8 @@ import {ReleaseNotes} from '../parts/release-notes';
 import './game-overview.css';
 
 function Facts({game}: {game: Game}) {
-    const {project, entry} = game, release = releases.value[game.id], site = project?.homepage ?? project?.source;
+    const {project, entry, web} = game, release = releases.value[game.id];
+    const site = web?.url ?? project?.homepage ?? project?.source;
     const facts: [string, ComponentChildren][] = [
         ['You need', project?.requirements],
         ['Developer', project?.developer],

@@ -7,9 +7,10 @@ import {Cover} from '../cover/cover';
 import {OwnPicture} from '../cover/own-picture';
 import {gameOf, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
-import {importProgram, install, play, startAdvice, wantsDisc} from '../library/play';
+import {importProgram, install, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
+import {sortOf} from '../parts/game-card';
 import {JobButtons, JobProgress} from '../parts/job';
 import {Sheets, type Sheet} from '../parts/sheets';
 import {FreeEpisode, PreparationStanding, SetupLog} from './game-data';
@@ -23,9 +24,10 @@ import './game.css';
 /// What the player most likely wants to do with a game now. The button that stops a game is never the one that started
 /// it, so that Enter pressed twice does not end what it began.
 function MainButtons({game}: {game: Game}) {
-    const {id, entry, project} = game, release = releases.value[id], job = jobOf.value.get(id);
+    const {id, entry, project, web} = game, release = releases.value[id], job = jobOf.value.get(id);
     if (runningOf.value.has(id))
         return <Button key="stop" icon="stop" act={() => invoke('stop_game', {gameId: id})}>Stop</Button>;
+    if (web) return <Button kind="primary" icon="play" act={() => playInBrowser(id)}>Play</Button>;
     if (preparationOf.value.get(id)?.status === 'preparing')
         return <Button key="cancel" icon="close" act={() => invoke('cancel_preparation', {gameId: id})}>Cancel</Button>;
     if (entry || job) {
@@ -59,7 +61,8 @@ function MainButtons({game}: {game: Game}) {
 }
 
 /// One sentence on what the main button does, or why there is no other.
-function hint({id, entry, project}: Game): string {
+function hint({id, entry, project, web}: Game): string {
+    if (web) return 'Plays in a window of its own, and keeps what it saves to itself.';
     const release = releases.value[id], [file] = installable(release);
     const newer = newerRelease(release);
     if (entry) return entry.versionLabel ? `${entry.versionLabel} is installed.${newer}` : 'Your own copy.';
@@ -80,7 +83,7 @@ function Standing({game}: {game: Game}) {
         return <PreparationStanding preparation={preparation} />;
     const advice = startAdvice(activity?.sessions[0]?.exitCode);
     if (advice) return <p role="alert" class="reason">{advice}</p>;
-    const hasPlayed = entry && activity?.lastPlayed;
+    const hasPlayed = (entry || game.web) && activity?.lastPlayed;
     return (
         <small>
             {hasPlayed ? `${duration(activity.totalSeconds)} played, last ${ago(activity.lastPlayed)}.` : hint(game)}
@@ -89,19 +92,25 @@ function Standing({game}: {game: Game}) {
 }
 
 function Head({game}: {game: Game}) {
-    const {id, title, category, project} = game;
+    const {id, title, category, project, web} = game;
     return (
         <header class="game-head">
             <Backdrop id={id} title={title} category={category} />
             <Cover id={id} title={title} category={category} />
             <div>
-                <small>{joined(' · ', project?.kind, project?.original, project?.genre) || 'Your own game'}</small>
+                <small>
+                    {web ? sortOf(game)
+                        : joined(' · ', project?.kind, project?.original, project?.genre) || 'Your own game'}
+                </small>
                 <h1 class={title.length > 40 ? 'long' : ''}>
                     <OwnPicture address={pictureOf(id, 'logo')} alt={title}>{title}</OwnPicture>
                 </h1>
                 {project?.text && <p>{project.text}</p>}
                 <div class="buttons">
                     <MainButtons game={game} />
+                    {project?.browser && !runningOf.value.has(id) && (
+                        <Button icon="web" act={() => playInBrowser(id)}>Play in the browser</Button>
+                    )}
                     <GameMenu game={game} />
                 </div>
                 <div class="game-standing"><Standing game={game} /></div>
@@ -120,7 +129,7 @@ const sheets: Sheet<{game: Game}>[] = [
 
 export function GamePage() {
     const game = gameOf(place2.value);
-    if (!game.project && !game.entry)
+    if (!game.project && !game.entry && !game.web)
         return <Empty title="This game is no longer here"><a class="button" href="#/">Open your library</a></Empty>;
     return (
         <div class="page">

@@ -4,6 +4,7 @@ import {DownloadSettings} from './settings-downloads';
 import {LauncherSettings} from './settings-launcher';
 import {LibrarySettings} from './settings-library';
 import {NotificationSettings} from './settings-notifications';
+import {WebGameSettings} from './settings-web-games';
 import './settings.css';
 
 /// Each section is a file of its own. The order: account, appearance, library and sync, downloads and installs, overlay
@@ -16,6 +17,7 @@ export function SettingsPage() {
             <AppearanceSettings />
             <LibrarySettings />
             <DownloadSettings />
+            <WebGameSettings />
             <NotificationSettings />
             <LauncherSettings />
         </div>

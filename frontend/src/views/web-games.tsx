@@ -1,0 +1,104 @@
+import {useSignal} from '@preact/signals';
+import {invoke} from '../core/api';
+import type {WebVisit} from '../core/records';
+import {webGaming} from '../core/state';
+import {ago} from '../core/words';
+import {gameOf} from '../library/games';
+import {gamingBrowser, openAddress} from '../library/play';
+import {Button} from '../parts/button';
+import {Tick} from '../parts/controls';
+import {Covers} from './game-list';
+import {pinWebGame} from './web-game-form';
+import './web-games.css';
+
+/// Tolvu's own web game, there to begin with.
+const arena = {
+    title: 'Neural Arena', url: 'https://community.tolvu.example/web-games/neural-arena', category: 'Indie Web',
+} as const;
+
+const isPinned = (address: string) => webGaming.value!.pinnedGames.some(({url}) => url === address);
+
+/// One address at a time: what is open is closed before the next.
+function AddressBar() {
+    const typed = useSignal(''), isPrivate = useSignal(false);
+    const open = () => openAddress(typed.value, undefined, isPrivate.value);
+    return (
+        <form class="address-bar" onSubmit={event => event.preventDefault()}>
+            <input type="text" aria-label="Address" maxLength={1024} value={typed}
+                placeholder="The address of a web game or a cloud gaming site"
+                onInput={event => (typed.value = event.currentTarget.value)} />
+            {webGaming.value!.browserRunning ? (
+                <Button key="close" icon="stop" act={() => invoke('stop_game', {gameId: gamingBrowser})}>
+                    Close what is open
+                </Button>
+            ) : <Button key="open" kind="primary" type="submit" icon="play" act={open}>Open</Button>}
+            <Button icon="star" onClick={() => pinWebGame({url: typed.value})}>Pin…</Button>
+            <Tick isOn={isPrivate.value} change={isOn => (isPrivate.value = isOn)}>
+                Private session
+                <small>Leaves no trace on this computer.</small>
+            </Tick>
+        </form>
+    );
+}
+
+function Visit({visit: {url, title, visitedAt}}: {visit: WebVisit}) {
+    const {host, pathname} = new URL(url), isOpen = webGaming.value!.browserRunning;
+    return (
+        <li>
+            <Button kind="quiet" disabled={isOpen} act={() => openAddress(url, title)}>
+                {title}
+                <small>{host}{pathname !== '/' && pathname}</small>
+            </Button>
+            <small>{ago(visitedAt)}</small>
+            {!isPinned(url) && (
+                <Button kind="quiet" icon="star" aria-label={`Pin ${title}`} title="Pin"
+                    onClick={() => pinWebGame({url, title})} />
+            )}
+        </li>
+    );
+}
+
+/// The way to a first web game.
+function Welcome() {
+    return (
+        <div class="web-welcome">
+            <h2>{arena.title}</h2>
+            <p class="soft">
+                A minute of Tolvu’s own web game. Pin what you like: it then plays with one click, here and in your
+                library.
+            </p>
+            <div class="buttons">
+                <Button icon="play" disabled={webGaming.value!.browserRunning}
+                    act={() => openAddress(arena.url, arena.title)}>Try it</Button>
+                <Button icon="star" onClick={() => pinWebGame(arena)}>Pin…</Button>
+            </div>
+        </div>
+    );
+}
+
+export function WebGames() {
+    const {pinnedGames, history} = webGaming.value!;
+    const forget = () => invoke('web_gaming_clear_data', {clearHistory: true, clearSessionStorage: false});
+    return (
+        <div class="page">
+            <header class="page-head"><h1>Web games</h1></header>
+            <AddressBar />
+            {pinnedGames.length > 0 && (
+                <section>
+                    <h2>Pinned</h2>
+                    <Covers isOwn items={pinnedGames} read={({id}) => gameOf(id)} label="Pinned web games" />
+                </section>
+            )}
+            {!isPinned(arena.url) && <Welcome />}
+            {history.length > 0 && (
+                <section>
+                    <h2>
+                        Recent visits
+                        <Button kind="quiet" act={forget}>Forget them</Button>
+                    </h2>
+                    <ul class="visits">{history.map(visit => <Visit key={visit.url} visit={visit} />)}</ul>
+                </section>
+            )}
+        </div>
+    );
+}

@@ -1,0 +1,123 @@
+#include "web_gaming/browser.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include "json/read.h"
+#include <array>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <thread>
+#include <unistd.h>
+
+namespace web_gaming {
+
+constinit const json::Record Browser::Event::table = {"Event", json::lenient, {
+    json::defaulted("id", &Event::answered),
+    json::defaulted("error", &Event::refusal),
+    json::defaulted("method", &Event::method),
+    json::defaulted("sessionId", &Event::session),
+    json::defaulted("params", &Event::parameters)}};
+
+namespace {
+
+struct Order {
+    std::uint64_t id;
+    std::string method, session;
+    json::Value parameters;
+    static const json::Record table;
+};
+constinit const json::Record Order::table = {"Order", json::lenient, {
+    json::required("id", &Order::id),
+    json::required("method", &Order::method),
+    json::defaulted("sessionId", &Order::session).unless_empty(),
+    json::required("params", &Order::parameters)}};
+
+struct Pipe { files::File out, in; };
+std::optional<Pipe> make_pipe() {
+    std::array<int, 2> ends;
+    if (::pipe2(ends.data(), O_CLOEXEC) != 0) return std::nullopt;
+    return Pipe{files::File(ends[0]), files::File(ends[1])};
+}
+
+// WebGL wants a graphics card, or to be told that there is none.
+bool has_graphics_card() {
+    files::Failure failure;
+    for (std::filesystem::directory_iterator device("/dev/dri", failure), end; device != end; device.increment(failure))
+        if (device->path().filename().native().starts_with("renderD")) return true;
+    return false;
+}
+
+// No page may fetch the next one ahead: that would be shown without a question to us. The browser keeps this from its
+// first start in a folder on.
+Result<> forbid_preloading(const files::Path& site_data) {
+    const files::Path folder = site_data / "Default", file = folder / "Preferences";
+    if (files::kind_of(file) == files::Kind::file) return {};
+    if (files::make_folders(folder) ||
+        files::replace(file, R"({"net":{"network_prediction_options":2}})", folder / "Preferences.new", 0600))
+        return fail("its folder cannot be written.");
+    return {};
+}
+
+std::vector<std::string> arguments_for(const files::Path& site_data, std::string_view switches) {
+    std::vector<std::string> arguments = {
+        "--remote-debugging-pipe",
+        // Its page waits for our rules, and an address here would not. Any other empty page opens a window with tabs.
+        "--app=data:text/html,<title>Tolvu</title><body bgcolor=black>",
+        "--user-data-dir=" + site_data.native(),
+        "--window-size=1200,780", "--no-first-run", "--no-default-browser-check",
+        "--test-type",                                        // no bar above the game about switches it does not know
+        std::getenv("DISPLAY") ? "--ozone-platform=x11" : "--headless=new"};
+    if (::geteuid() == 0) arguments.push_back("--no-sandbox");                // it has none for the system's own user
+    if (!has_graphics_card()) arguments.push_back("--enable-unsafe-swiftshader");
+    for (auto word : split(switches, ' ')) if (!word.empty()) arguments.emplace_back(word);
+    return arguments;
+}
+
+}
+
+Result<> Browser::start(const files::Path& site_data, std::string_view switches, int lock) {
+    TRY(forbid_preloading(site_data));
+    auto down = make_pipe(), up = make_pipe();
+    if (!down || !up) return fail("no pipe could be made.");
+    platform::Command command{browser_program, arguments_for(site_data, switches)};
+    command.descriptors = {down->out.fd(), up->in.fd(), lock};
+    command.shares_session = true;                            // whoever ends our group leaves it the time to save
+    process = TRY(platform::Process::start(command));
+    orders = std::move(down->in);
+    events = std::move(up->out);
+    return {};
+}
+
+std::uint64_t Browser::ask(std::string_view method, json::Object parameters, std::string_view session) {
+    const std::lock_guard lock(mutex);
+    const Order order{++asked, std::string(method), std::string(session), std::move(parameters)};
+    (void)orders.write(bytes_of(json::compact(order) + '\0'));                // without a reader it is about to end
+    return order.id;
+}
+
+bool Browser::listen() {
+    std::array<std::byte, 65'536> bytes;
+    const ssize_t count = ::read(events.fd(), bytes.data(), bytes.size());
+    if (count > 0) heard += text_of(std::span(bytes).first(std::size_t(count)));
+    return count > 0 || (count < 0 && errno == EINTR);
+}
+
+std::optional<Browser::Event> Browser::next() {
+    for (std::size_t end; (end = heard.find('\0')) != heard.npos;) {
+        auto event = json::read<Event>(std::string_view(heard).substr(0, end));
+        heard.erase(0, end + 1);
+        if (event) return std::move(*event);
+    }
+    return std::nullopt;
+}
+
+int Browser::end() {
+    {
+        const std::lock_guard lock(mutex);
+        orders = {};
+    }
+    events = {};
+    while (!process.has_ended()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return process.exit_code().value_or(0);
+}
+
+}

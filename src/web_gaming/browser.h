@@ -1,0 +1,46 @@
+#pragma once
+#include "json/value.h"
+#include "platform/processes.h"
+#include <mutex>
+
+namespace web_gaming {
+
+// The package and the program that show web games.
+inline constexpr std::string_view browser_program = "chromium";
+
+// Chromium with one bare window, which awaits its page. It is steered by the messages of its developer tools over a pipe,
+// and ends in order, with all that its page saved, as soon as nobody holds the pipe: when this value goes, or its
+// program, however that ends.
+class Browser {
+public:
+    struct Event {
+        std::uint64_t answered = 0;                           // the number of what was asked; 0 for what happened
+        json::Value refusal;                                  // why it was not done; null when it was
+        std::string method, session;
+        json::Value parameters;
+        static const json::Record table;
+    };
+
+    // `switches` are further words of its command line. `lock` is a descriptor that it keeps open until it has ended.
+    Result<> start(const files::Path& site_data, std::string_view switches, int lock);
+    std::uint32_t pid() const { return process.id().pid; }
+
+    // Asks for something without waiting for the answer, which comes with the number that this gives it. From any thread.
+    std::uint64_t ask(std::string_view method, json::Object parameters = {}, std::string_view session = {});
+
+    int descriptor() const { return events.fd(); }            // can be read when something happened
+    bool listen();                                            // takes what came; false once the browser is gone
+    std::optional<Event> next();                              // of what came
+
+    // Waits for the end. Answers its exit code.
+    int end();
+
+private:
+    platform::Process process;
+    files::File orders, events;
+    std::mutex mutex;                                         // of those who ask
+    std::uint64_t asked = 0;
+    std::string heard;
+};
+
+}

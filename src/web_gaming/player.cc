@@ -1,0 +1,202 @@
+#include "web_gaming/player.h"
+#include "base/base64.h"
+#include "base/workers.h"
+#include "net/client.h"
+#include "platform/window_title.h"
+#include "web_gaming/browser.h"
+#include "web_gaming/page_script.h"
+#include "web_gaming/player_target.h"
+#include "web_gaming/private_folder.h"
+#include "web_gaming/site_data.h"
+#include "web_gaming/variables.h"
+#include <fmt/format.h>
+#include <poll.h>
+#include <ranges>
+
+namespace web_gaming {
+namespace {
+
+using std::string, std::string_view;
+using namespace std::chrono_literals;
+
+// What the player is asked about. Where requests go elsewhere than their address says, our own client answers: the
+// browser knows neither the way nor the authority.
+json::Array request_patterns(const net::Endpoints& endpoints) {
+    json::Array patterns{json::Object{{"urlPattern", "*"}, {"resourceType", "Document"}}};
+    for (auto& start : endpoints.connect | std::views::keys) {
+        const char* end = start.contains('/') ? "*" : "/*";
+        patterns.emplace_back(json::Object{{"urlPattern", "https://" + start + end}});
+    }
+    return patterns;
+}
+
+string text_in(const json::Value& value, string_view member) {
+    const auto* text = value.find<string>(member);
+    return text ? *text : string();
+}
+
+class Player {
+public:
+    Player(const Target& target, bool is_private, std::shared_ptr<const net::Endpoints> endpoints, string playground)
+        : target(target), is_private(is_private), playground(std::move(playground)), client(std::move(endpoints)) {}
+    ~Player() { client.end(); }
+
+    // Answers the browser's exit code.
+    Result<int> show(const files::Path& site_data, int lock);
+
+private:
+    void follow(const Browser::Event& event);
+    void meet_window(const string& session, const string& page);
+    void open_page(const string& session, const string& page);
+    void look_at(const json::Value& frame);
+    void decide(const Browser::Event& request);
+    void answer(string_view session, const string& id, const json::Value& request);
+    void name_window(string_view page) {
+        if (const auto address = Address::parse(page)) title->set(window_title(*address, target.title, is_private));
+    }
+
+    const Target& target;
+    const bool is_private;
+    const string playground;
+    Browser browser;
+    std::optional<platform::WindowTitle> title;
+    string game_session, game_page;                           // the window's one page, as the browser names it
+    bool is_shown = false, has_past = true;
+    std::map<std::uint64_t, std::function<void(bool done)>> awaited;          // what follows an answer, by its number
+    net::Client client;
+    Workers answering{8};
+};
+
+Result<int> Player::show(const files::Path& site_data, int lock) {
+    TRY(browser.start(site_data, variables::told(variables::switches).value_or(""), lock));
+    title.emplace(browser.pid());
+    browser.ask("Target.setAutoAttach", {{"autoAttach", true}, {"waitForDebuggerOnStart", true}, {"flatten", true},
+                                         {"filter", json::Array{json::Object{{"type", "page"}}}}});
+    while (true) {
+        std::array<pollfd, 2> sources{{{browser.descriptor(), POLLIN, 0}, {title->descriptor(), POLLIN, 0}}};
+        ::poll(sources.data(), sources.size(), title->awaits_window() ? 50 : -1);
+        title->watch();
+        if (!sources[0].revents) continue;
+        if (!browser.listen()) return browser.end();
+        while (const auto event = browser.next()) follow(*event);
+    }
+}
+
+void Player::follow(const Browser::Event& event) {
+    if (auto next = awaited.extract(event.answered)) return next.mapped()(event.refusal == json::Value());
+    const json::Value& told = event.parameters;
+    if (event.method == "Target.attachedToTarget") {
+        const json::Value* page = told.find("targetInfo");
+        meet_window(text_in(told, "sessionId"), page ? text_in(*page, "targetId") : "");
+    } else if (event.method == "Target.detachedFromTarget" && text_in(told, "sessionId") == game_session) {
+        browser.ask("Browser.close");
+    }
+    if (event.session != game_session) return;
+    if (event.method == "Fetch.requestPaused") decide(event);
+    if (const json::Value* frame = told.find("frame"); frame && event.method == "Page.frameNavigated") look_at(*frame);
+    // There is no way back to the empty page before the first one. It stays while the game is on its way elsewhere.
+    if (is_shown && std::exchange(has_past, false))
+        awaited[browser.ask("Page.resetNavigationHistory", {}, game_session)] = [this](bool done) { has_past = !done; };
+}
+
+// The first one is the game's. Others are closed, but not while they wait, or the page that opened them would freeze; and
+// they load nothing.
+void Player::meet_window(const string& session, const string& page) {
+    if (game_session.empty()) return open_page(session, page);
+    if (page == game_page) return;
+    browser.ask("Fetch.enable", {}, session);
+    awaited[browser.ask("Runtime.runIfWaitingForDebugger", {}, session)] = [this, page](bool) {
+        browser.ask("Target.closeTarget", {{"targetId", page}});
+    };
+}
+
+void Player::look_at(const json::Value& frame) {
+    const string missed = text_in(frame, "unreachableUrl"), page = text_in(frame, "url");
+    if (text_in(frame, "id") != game_page || (!is_shown && page.starts_with("data:"))) return;
+    is_shown = true;
+    // Some pages come without a question: blank ones, and what a site's own worker answers.
+    const auto address = Address::parse(page);
+    if (missed.empty() && !(address && may_visit(target, *address)))
+        browser.ask("Page.navigate", {{"url", target.start.text()}}, game_session);
+    else
+        name_window(missed.empty() ? page : missed);
+}
+
+void Player::open_page(const string& session, const string& page) {
+    game_session = session, game_page = page;
+    const auto ask = [&](string_view method, json::Object parameters = {}) {
+        return browser.ask(method, std::move(parameters), session);
+    };
+    ask("Page.enable");
+    for (const string& script : {core_script(target.start.text(), target.core.value_or("")),
+                                 page_script(target.has_home ? playground : "")})
+        if (!script.empty()) ask("Page.addScriptToEvaluateOnNewDocument", {{"source", script}});
+    ask("Fetch.enable", {{"patterns", request_patterns(client.endpoints())}});
+    // The page itself answers this last one, and then has the scripts.
+    awaited[ask("Runtime.runIfWaitingForDebugger")] = [this](bool) {
+        browser.ask("Page.navigate", {{"url", target.start.text()}}, game_session);
+    };
+    name_window(target.start.text());
+}
+
+// Only the game's own page is bound by its rules; what it shows in frames is its own affair.
+void Player::decide(const Browser::Event& event) {
+    const json::Value& told = event.parameters;
+    const string id = text_in(told, "requestId");
+    const json::Value* request = told.find("request");
+    const auto address = Address::parse(request ? text_in(*request, "url") : "");
+    const bool is_page = text_in(told, "resourceType") == "Document" && text_in(told, "frameId") == game_page;
+    if (!address || (is_page && !may_visit(target, *address)))
+        browser.ask("Fetch.failRequest", {{"requestId", id}, {"errorReason", "Aborted"}}, event.session);
+    else if (client.endpoints().detour(*address))
+        answering.run([this, session = event.session, id, request = *request] { answer(session, id, request); });
+    else
+        browser.ask("Fetch.continueRequest", {{"requestId", id}}, event.session);
+}
+
+void Player::answer(string_view session, const string& id, const json::Value& asked) {
+    net::Request request{.method = text_in(asked, "method"), .address = text_in(asked, "url"),
+                         .body = text_in(asked, "postData")};
+    if (const auto* headers = asked.find<json::Object>("headers"))
+        for (auto& [name, value] : *headers)
+            if (const auto* text = std::get_if<string>(&value)) request.headers.emplace_back(name, *text);
+    request.address = request.address.substr(0, request.address.find('#'));
+    const auto answer = client.send({.largest_answer = 256 << 20}, std::move(request));
+    if (!answer)
+        return (void)browser.ask("Fetch.failRequest", {{"requestId", id}, {"errorReason", "ConnectionFailed"}}, session);
+    json::Array headers;
+    for (auto& [name, value] : answer->headers) headers.emplace_back(json::Object{{"name", name}, {"value", value}});
+    browser.ask("Fetch.fulfillRequest", {{"requestId", id}, {"responseCode", std::int64_t(answer->status)},
+                                         {"responseHeaders", std::move(headers)}, {"body", base64(answer->body)}},
+                session);
+}
+
+}
+
+Result<> run_browser_player(string_view name, bool is_private, const files::Path& data_folder,
+                            std::shared_ptr<const net::Endpoints> endpoints) {
+    const string playground = endpoints->community + "/web-games/neural-arena";
+    const Target target = TRY(choose_target(name, playground));
+    const auto show = [&](const files::Path& site_data, int lock) -> Result<int> {
+        auto code = Player(target, is_private, endpoints, playground).show(site_data, lock);
+        if (!code) return fail("Could not open the Tolvu player: " + code.error().text);
+        return code;
+    };
+
+    int code = 0;
+    if (is_private) {
+        const PrivateFolder folder = TRY(PrivateFolder::make());
+        const auto shown = show(folder.path, folder.descriptor());
+        TRY(folder.remove());
+        code = TRY(shown);
+    } else {
+        const files::Path folder = TRY(site_data_folder(data_folder, target.storage));
+        const auto lock = lock_site_data(folder, 10s);
+        if (!lock) return fail("Could not open the Tolvu player: " + lock.error().text);
+        code = TRY(show(folder, lock->fd()));
+    }
+    if (code != 0) return fail(fmt::format("The Tolvu player closed with code {}.", code));
+    return {};
+}
+
+}

@@ -1,0 +1,13 @@
+#pragma once
+#include "files/files.h"
+#include "net/endpoints.h"
+
+// The browser player: one web game in a window of its own, and in a process of its own, so that each game has its own
+// end. The launcher starts the program again for it, as `--tolvu-browser-game TARGET [--private-session]`.
+namespace web_gaming {
+
+// Shows the target until its window is closed. A private session leaves nothing on this computer.
+Result<> run_browser_player(std::string_view target, bool is_private, const files::Path& data_folder,
+                            std::shared_ptr<const net::Endpoints> endpoints);
+
+}

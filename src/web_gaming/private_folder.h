@@ -1,0 +1,27 @@
+#pragma once
+#include "files/files.h"
+
+namespace web_gaming {
+
+// Where a private session keeps what its pages save: a new folder among the system's temporary ones, gone with the value.
+// Those that a killed player left are removed on the way.
+class PrivateFolder {
+public:
+    // "Could not create private browser storage."
+    static Result<PrivateFolder> make();
+    PrivateFolder(PrivateFolder&&) = default;
+    PrivateFolder& operator=(PrivateFolder&&) = delete;
+    ~PrivateFolder() { if (lock) (void)files::remove_tree(path); }
+
+    // Patiently: the browser's last processes may hold on to it for a moment.
+    Result<> remove() const;
+    int descriptor() const { return lock.fd(); }              // a program that inherits it uses the folder too
+
+    const files::Path path;
+
+private:
+    PrivateFolder(files::Path path, files::File lock) : path(std::move(path)), lock(std::move(lock)) {}
+    files::File lock;                                         // held by whoever uses the folder
+};
+
+}
