@@ -26,7 +26,7 @@ async function edit(name, change) {
     await writeFile(path, JSON.stringify(document));
 }
 
-const publish = repository => async ({tag, file: name, ...release}, at) => {
+const publish = (gameId, repository) => async ({tag, file: name, ...release}, at) => {
     const content = await readFile(join(packages, name));
     const asset = {
         id: at + 1, name, size: content.length, url: `https://github.com/${repository}/releases/download/${tag}/${name}`,
@@ -35,13 +35,13 @@ const publish = repository => async ({tag, file: name, ...release}, at) => {
     const {url, sha256, ...file} = asset;
     await offer(join(repository, tag, name), content);
     await offer(join(repository, tag, 'release.json'), JSON.stringify({
-        ...release, id: at + 1, assets: [{...file, browser_download_url: url, digest: 'sha256:' + sha256}],
+        ...release, gameId, id: at + 1, assets: [{...file, browser_download_url: url, digest: 'sha256:' + sha256}],
     }));
     return {...release, tag, asset};
 };
 
 async function add({game, id = game.id, support, repository, releases}) {
-    const published = await Promise.all(releases.map(publish(repository))), [{tag, asset, name, body}] = published;
+    const published = await Promise.all(releases.map(publish(id, repository))), [{tag, asset, name, body}] = published;
     if (game) {
         await edit('catalogue', games => games.push(game));
         await edit('projects', projects => projects.push({id}));

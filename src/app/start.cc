@@ -10,6 +10,7 @@
 #include "community/library_pages.h"
 #include "core/core.h"
 #include "downloads/queue.h"
+#include "downloads/remote_installs.h"
 #include "downloads/update_checks.h"
 #include "downloads/worker.h"
 #include "launch/original_data.h"
@@ -50,7 +51,7 @@ public:
           chat(shell, folders.data / "friends-chat-window-v1.json") {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, connection, account, site, pages, chat, shortcuts, tray, mover, charts);
-        states.add(sync);
+        states.add(sync, remote_installs);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -63,6 +64,7 @@ public:
         watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
         tray.show_icon();
         update_checks.start();
+        remote_installs.start();
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) { storage::finish_leftovers(store, stop); });
     }
     ~Launcher() override {
@@ -122,6 +124,7 @@ private:
     charts::Cache charts;
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
+    downloads::RemoteInstalls remote_installs{store, client};
     storage::Mover mover{store};
     preferences::SyncLock sync;
     community::Connection connection;

@@ -21,9 +21,6 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 }
 
 constexpr Command rows[] = {
-    // downloads
-    upcoming<bool, Text>("remote_install_configure", task, "enabled", "label"),
-    upcoming<>("remote_install_status", at_once),
     // launch
     upcoming<Text>("game_language", task, "gameId")
         .only("main", "Open the main Tolvu library to check the game language."),

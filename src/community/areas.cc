@@ -426,6 +426,15 @@ constinit const Area automatic_cloud_saves = {
     .questions = {
         {"", of_most_areas}}};
 
+constinit const Area remote_install = {
+    .name = "remote-install",
+    .unknown_action = "Unknown remote install action.",
+    .routes = {
+        {get, 2'048, "poll", {.largest_answer = 16'384, .seconds = 10}},
+        {post, 2'048, "admit configure progress queued", {.largest_answer = 16'384, .seconds = 10}}},
+    .questions = {
+        {"", ""}}};
+
 constinit const Area marketplace_packages = {
     .name = "marketplace",
     .unknown_action = "Choose an available marketplace listing action.",

@@ -73,7 +73,7 @@ struct Area {
 extern const Area hub, forums, guides, friends, messages, support, playtests, community_groups, overlay_notes,
     release_calendar, creators, curators, project_media, marketplace, cloud_saves, collectibles;
 // What the launcher asks by itself, and pages cannot.
-extern const Area automatic_cloud_saves, marketplace_packages;
+extern const Area automatic_cloud_saves, marketplace_packages, remote_install;
 
 // The words of a text that has blanks between them.
 std::vector<std::string_view> words(std::string_view text);

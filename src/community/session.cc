@@ -14,6 +14,12 @@ Result<Caller> community_caller(Store& store) {
     return account ? Caller{account->token, core->sessions->identity} : Caller();
 }
 
+std::optional<Caller> live_caller(const Core& core) {
+    const auto* account = core.sessions->signed_in();
+    if (core.preferences->is_offline() || !account || !account->is_live()) return std::nullopt;
+    return Caller{account->token, core.sessions->identity};
+}
+
 Result<std::string> discovery_account_key(const Core& core, const std::optional<std::string>& expected_owner) {
     auto* account = core.sessions->signed_in();
     if (!account) return fail("Sign in again to open Discovery.");

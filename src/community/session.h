@@ -47,6 +47,9 @@ struct Caller {
 // Who is calling now. Refused in offline mode.
 Result<Caller> community_caller(Store& store);
 
+// The same for what the launcher asks by itself: nothing while nobody can be spoken for, also in offline mode.
+std::optional<Caller> live_caller(const Core& core);
+
 // Does `work` for the caller, whose token is the newest before and after it, and answers its result. The answer is
 // `changed` when somebody else has signed in before it or meanwhile, or nobody is left.
 template <class F>

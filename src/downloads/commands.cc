@@ -3,6 +3,7 @@
 #include "catalogue/update_policy.h"
 #include "downloads/adoption.h"
 #include "downloads/install_request.h"
+#include "downloads/remote_installs.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -76,6 +77,11 @@ Result<std::uint64_t> control_downloads(Core& core, string action, std::optional
 }
 
 Result<> prioritize_download(Core& core, string id) { return prioritize_job(*core.downloads, id); }
+
+Result<RemoteInstallView> remote_install_configure(RemoteInstalls& installs, bool enabled, string label) {
+    return installs.configure(enabled, label);
+}
+Result<RemoteInstallView> remote_install_status(Core& core) { return remote_install_settings(core); }
 Result<> clear_downloads(Core& core) { return clear_finished_downloads(*core.downloads); }
 
 using namespace commands;
@@ -88,6 +94,9 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu library to manage storage."),
     command<queue_install>("queue_install", Run::at_once, "gameId", "assetId"),
     command<queue_updates>("queue_updates", Run::at_once),
+    command<remote_install_configure>("remote_install_configure", Run::task, "enabled", "label")
+        .when_interrupted("Remote install settings are temporarily unavailable."),
+    command<remote_install_status>("remote_install_status", Run::at_once),
     command<repair_game>("repair_game", Run::at_once, "gameId"),
 };
 

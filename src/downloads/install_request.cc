@@ -49,10 +49,12 @@ Result<std::uint64_t> recorded_size(const Core& core, std::string_view game, con
 }
 
 Result<std::string> queue_game_install(Core& core, const std::string& game, std::uint64_t asset_id,
-                                       std::optional<Path> adopted) {
+                                       std::optional<Path> adopted, std::optional<Uuid> remote_request) {
     auto release = TRY(release_for_install(core, game, asset_id));
-    return enqueue_download(
-        *core.downloads, {.release = std::move(release), .asset_id = asset_id, .adoption_source = std::move(adopted)});
+    return enqueue_download(*core.downloads, {.release = std::move(release),
+                                              .asset_id = asset_id,
+                                              .adoption_source = std::move(adopted),
+                                              .remote_request = remote_request});
 }
 
 Result<std::string> repair_recorded_package(Core& core, const std::string& game) {

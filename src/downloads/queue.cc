@@ -50,6 +50,10 @@ void halt(Job& job, Status status, std::string reason = "") {
     job.speed = 0;
 }
 
+std::string remote_job_id(const Uuid& request) { return std::string(remote_prefix) + request.text(); }
+bool is_recent(std::uint64_t time) { return age(time) < 2 * day; }
+bool is_recent_remote_job(const Job& job) { return job.id.starts_with(remote_prefix) && is_recent(job.created_at); }
+
 // A job as it goes on after a restart.
 Result<> resume_after_start(Job& job) {
     job.speed = 0;
@@ -71,14 +75,14 @@ Result<> resume_after_start(Job& job) {
 // jobs stay.
 bool prune_finished_jobs(Document& document, const Path& data_folder) {
     auto& outcomes = document.remote_outcomes;
-    std::erase_if(outcomes, [](auto& outcome) { return age(outcome.second.created_at) >= 2 * day; });
+    std::erase_if(outcomes, [](auto& outcome) { return !is_recent(outcome.second.created_at); });
     bool all_removed = true;
     std::erase_if(document.jobs, [&](const Job& job) {
         if (!is_finished(job.status)) return false;
         if (!remove_job_cache_files(data_folder, job)) return all_removed = false;
         auto request =
             job.id.starts_with(remote_prefix) ? Uuid::parse_any(job.id.substr(remote_prefix.size())) : std::nullopt;
-        if (request && age(job.created_at) < 2 * day)
+        if (request && is_recent(job.created_at))
             outcomes[*request] = {job.created_at, job.status == Status::complete};
         return true;
     });
@@ -106,8 +110,13 @@ Result<Owned<State>> load_download_queue(const Path& data_folder) {
     auto document = TRY(store::load_state_file<Document>(data_folder / name, limit));
     TRY(validate(document));
     for (Job& job : document.jobs) TRY(resume_after_start(job));
-    return Owned<State>::make(data_folder,
-                              store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
+    const auto& [offer_name, offer_limit] = store::remote_install_file;
+    using Offer = std::optional<RemoteOffer>;
+    auto offer = store::load_state_file<Offer>(data_folder / offer_name, offer_limit).value_or(std::nullopt);
+    return Owned<State>::make(
+        data_folder, store::Document<Document>(data_folder / name, limit, validate, std::move(document)),
+        store::Document<Offer>(data_folder / offer_name, offer_limit, [](const Offer&) { return Result<>(); },
+                               std::move(offer)));
 }
 
 bool has_active_download(const State& state, std::string_view game) {
@@ -125,8 +134,7 @@ Result<std::string> enqueue_download(State& state, Order order) {
     const catalogue::Game* game = TRY(catalogue::catalogue_game(game_id));
     TRY(check_distribution(game_id, order.release.tag, *asset));
 
-    Job job{.id = order.remote_request ? fmt::format("{}{}", remote_prefix, order.remote_request->text())
-                                       : "download-" + Uuid::random().text(),
+    Job job{.id = order.remote_request ? remote_job_id(*order.remote_request) : "download-" + Uuid::random().text(),
             .game_id = game_id,
             .title = game->title,
             .asset = *asset,
@@ -247,6 +255,29 @@ Result<> clear_finished_downloads(State& state) {
     if (files::remove(state.data_folder / "downloads" / openttd_base_package)) all_removed = false;
     if (!all_removed) return fail("Some download files could not be cleared. Close anything using them and try again.");
     return {};
+}
+
+std::optional<Status> remote_request_status(const State& state, const Uuid& request) {
+    const Job* job = state.find(remote_job_id(request));
+    if (job && is_recent(job->created_at)) return job->status;
+    const auto outcome = state.stored->remote_outcomes.find(request);
+    if (outcome == state.stored->remote_outcomes.end() || !is_recent(outcome->second.created_at)) return std::nullopt;
+    return outcome->second.installed ? Status::complete : Status::cancelled;
+}
+
+bool knows_remote_request(const State& state, const Uuid& request) {
+    return state.stored->remote_receipts.contains(request) || state.find(remote_job_id(request));
+}
+
+bool has_active_remote_job(const State& state) {
+    return std::ranges::any_of(
+        state.jobs(), [](const Job& job) { return is_recent_remote_job(job) && is_active(job.status); });
+}
+
+bool has_recent_remote_activity(const State& state) {
+    return std::ranges::any_of(state.jobs(), is_recent_remote_job) ||
+           std::ranges::any_of(state.stored->remote_outcomes,
+                               [](auto& outcome) { return is_recent(outcome.second.created_at); });
 }
 
 void pause_unfinished_downloads(State& state) {

@@ -14,6 +14,7 @@ using files::Path;
 struct State {
     Path data_folder;
     store::Document<Document> stored;                         // a running job's progress reaches the file now and then
+    store::Document<std::optional<RemoteOffer>> offer;
     Bell bell = {};                                           // wakes the worker
     std::stop_source running = {};                            // breaks off what it does
 
@@ -46,6 +47,12 @@ Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<Reco
                                             const HeldJobs& held);
 
 Result<> clear_finished_downloads(State& state);
+
+// What became of a request from the website. Nothing is known of it any more after two days.
+std::optional<Status> remote_request_status(const State& state, const Uuid& request);
+bool knows_remote_request(const State& state, const Uuid& request);
+bool has_active_remote_job(const State& state);
+bool has_recent_remote_activity(const State& state);
 
 // At the end of the program. Updates that policies brought in go on by themselves next time.
 void pause_unfinished_downloads(State& state);

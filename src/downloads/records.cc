@@ -36,6 +36,11 @@ constinit const json::Record Document::table = {"Document", lenient, {
     defaulted("remote_receipts", &Document::remote_receipts).unless_empty(),
     defaulted("remote_outcomes", &Document::remote_outcomes).unless_empty()}};
 
+constinit const json::Record RemoteOffer::table = {"Preference", lenient, {
+    required("authorization_id", &RemoteOffer::authorization_id),
+    required("label", &RemoteOffer::label),
+    required("until", &RemoteOffer::until)}};
+
 constinit const json::Record RecoveryPick::table = {"RecoveryPick", json::strict, {
     required("id", &RecoveryPick::id),
     required("status", &RecoveryPick::status),

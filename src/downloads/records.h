@@ -62,6 +62,15 @@ struct Document {
     static const json::Record table;
 };
 
+// This computer on the website, where the player can ask it for installs: `remote-install-v1.json`.
+struct RemoteOffer {
+    Uuid authorization_id;                                    // of the remembered sign-in that it was made for
+    std::string label;                                        // the computer's name
+    std::int64_t until = 0;                                   // Unix ms; every look at the website makes it later
+    bool operator==(const RemoteOffer&) const = default;
+    static const json::Record table;
+};
+
 // How a page names a job and the state in which the player saw it.
 struct RecoveryPick {
     std::string id, status;

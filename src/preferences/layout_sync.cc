@@ -8,7 +8,7 @@
 
 namespace preferences {
 
-using community::Caller, community::PageCall;
+using community::live_caller, community::PageCall;
 
 constinit const json::Record SyncRecord::table = {"LibrarySyncRecord", json::lenient, {
     json::required("active", &SyncRecord::active),
@@ -38,13 +38,6 @@ Result<SyncLock::Turn::Locked> SyncLock::take() {
 }
 
 namespace {
-
-// Who asks the service now; nothing when nobody can.
-std::optional<Caller> live_caller(const Core& core) {
-    const auto* account = core.sessions->signed_in();
-    if (core.preferences->is_offline() || !account || !account->is_live()) return std::nullopt;
-    return Caller{account->token, core.sessions->identity};
-}
 
 // The library after a request; nothing when the account that asked is no longer signed in.
 Result<std::optional<Store::Locked>> lock_again(const PageCall& call) {

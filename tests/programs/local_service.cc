@@ -67,7 +67,7 @@ Result<> serve(const Path& releases) {
                                    .pace = 2'500'000, .keeps_log = false});
     if (files::replace(file, json::indented(*service.endpoints()), Path(file) += ".tmp"))
         return fail("Cannot write " + file.string());
-    fmt::print("The local service answers at {}.\n", service.endpoints()->site);
+    fmt::print("The local service answers at {0}, and {0}/installs installs games here.\n", service.endpoints()->site);
     std::fflush(stdout);
 
     const sigset_t signals = end_signals();

@@ -9,6 +9,8 @@
 #include "support/charts.h"
 #include "support/community.h"
 #include "support/folder.h"
+#include "support/remote_installs.h"
+#include "support/site.h"
 #include "support/synced_layouts.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -78,29 +80,12 @@ Reply file_reply(const Asked& asked, std::string content) {
     return reply;
 }
 
-constexpr const char* sign_in_page = R"(<!doctype html>
-<html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Sign in to Tolvu</title>
-<style>
-  :root {{ color-scheme: dark; font: 16px/1.5 system-ui, sans-serif; background: #0d0d0f; color: #fff }}
-  body {{ min-height: 100svh; margin: 0; display: grid; place-items: center }}
-  main {{ width: min(100% - 48px, 480px) }}
-  p {{ color: #b0b0b0 }}
-  button {{ font: inherit; width: 100%; padding: 14px; border: 0; border-radius: 10px; cursor: pointer }}
-  button {{ background: #21d2ed; color: #09090b }}
-</style>
-<main><h1>Sign in to Tolvu</h1><p>This service runs on your own computer and needs no password.</p>
+// What the sign-in page shows below its title.
+constexpr const char* sign_in_form = R"(<p>This service runs on your own computer and needs no password.</p>
 <form method="post" action="/desktop-sign-in"><input type="hidden" name="link" value="{}">
-<button autofocus>Continue as {}</button></form></main>
-)";
+<button autofocus>Continue as {}</button></form>)";
 
-std::string escape_html(std::string_view text) {
-    std::string escaped;
-    for (char c : text) {
-        if (std::string_view("&<>\"'").contains(c)) escaped += fmt::format("&#{};", int{c});
-        else escaped += c;
-    }
-    return escaped;
-}
+Reply page_reply(std::string page) { return {200, std::move(page), {{"Content-Type", "text/html; charset=utf-8"}}}; }
 
 }
 
@@ -116,9 +101,11 @@ struct LocalService::State {
     std::vector<Asked> log;
     Community community;
     SyncedLayouts layouts;
+    RemoteInstalls installs;
     const std::string signing_key = random_hex_token();
 
-    explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json") {
+    explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json"),
+                                    installs(options.folder / "installs.json") {
         if (auto kept = json::read<Memory>(text_in(file()))) memory = std::move(*kept);
     }
     fs::path file() const { return options.folder / "service.json"; }
@@ -135,6 +122,8 @@ struct LocalService::State {
     Reply release_feed(std::string_view path) const;
     std::optional<json::Object> release(const fs::path& folder) const;
     fs::path offered_file(const Asked& asked) const;
+    std::vector<RemoteInstalls::Game> games() const;
+    Reply installs_page(const Asked& asked);
     Reply package(const Asked& asked);
     std::string signature(std::string_view path, std::string_view bytes, std::string_view expires,
                           std::string_view sha256) const {
@@ -236,9 +225,12 @@ Reply LocalService::State::ask_community(const Asked& asked) {
     json::Value data = std::move(fields);
     if (asked.method != "GET") data = json::read<json::Value>(asked.body).value_or(nullptr);
     const auto parts = split(asked.path, '/');                // "/api/AREA/ACTION"
-    auto answer = asked.path == "/api/hub/library-preferences"
-                      ? layouts.answer(data, account_key)
-                      : community.answer(parts[2], parts.back(), data, account_key);
+    const auto ask = [&] {
+        if (parts[2] == "remote-install") return installs.answer(parts.back(), data, sign_in->authorization_id);
+        if (parts.back() == "library-preferences") return layouts.answer(data, account_key);
+        return community.answer(parts[2], parts.back(), data, account_key);
+    };
+    const auto answer = ask();
     if (answer) return {200, json::compact(*answer), {{"Content-Type", "application/json"}}};
     return refusal(answer.error().code == "not_found" ? 404 : 409, answer.error().code, answer.error().text);
 }
@@ -304,6 +296,40 @@ fs::path LocalService::State::offered_file(const Asked& asked) const {
     const auto parts = split(asked.path, '/');                // "", OWNER, PROJECT, "releases", "download", TAG, FILE
     if (parts.size() != 7 || parts[3] != "releases" || parts[4] != "download") return {};
     return options.releases / parts[1] / parts[2] / parts[5] / percent_decode(parts[6]);
+}
+
+// --- Installs that are asked for on the website
+
+// The newest release of each game of the catalogue.
+std::vector<RemoteInstalls::Game> LocalService::State::games() const {
+    if (options.releases.empty()) return {};
+    std::map<fs::path, fs::path> newest;                      // by project
+    for (auto& file : fs::recursive_directory_iterator(options.releases))
+        if (file.path().filename() == "release.json") {
+            const fs::path tag = file.path().parent_path();
+            fs::path& known = newest[tag.parent_path()];
+            known = std::max(known, tag);
+        }
+    std::vector<RemoteInstalls::Game> games;
+    for (auto& [project, folder] : newest) {
+        const json::Value latest = release(folder).value();
+        if (!latest.find("gameId")) continue;
+        const auto text = [&](const char* member) { return *latest.find<std::string>(member); };
+        const json::Value& asset = latest.find<json::Array>("assets")->at(0);
+        games.push_back({text("gameId"), text("name"), text("tag_name"),
+                         static_cast<std::int64_t>(*asset.find("id")->whole()),
+                         asset.find<std::string>("digest")->substr(std::strlen("sha256:"))});
+    }
+    return games;
+}
+
+Reply LocalService::State::installs_page(const Asked& asked) {
+    const auto all = games();
+    if (asked.method == "GET") return page_reply(installs.page(all));
+    const auto game = std::ranges::find(all, asked.field("game"), &RemoteInstalls::Game::id);
+    if (game == all.end() || !installs.request(asked.field("computer"), *game))
+        return refusal(404, "not_found", "There is no such game or computer.");
+    return {303, "", {{"Location", "/installs"}}};
 }
 
 // --- Private packages
@@ -422,6 +448,7 @@ Reply LocalService::answer(const Asked& asked) {
     }
     if (name == "POST /api/native/token") return state->token(asked);
     if (name == "POST /api/native/revoke") return state->revoke(asked);
+    if (name.ends_with(" /installs")) return state->installs_page(asked);
     if (name.contains(" /api/")) return state->ask_community(asked);
     if (asked.host == Address::parse(own_endpoints->packages)->host) return state->package(asked);
     if (asked.host == "api.github.com") return state->release_feed(asked.path);
@@ -435,9 +462,9 @@ Reply LocalService::answer(const Asked& asked) {
         return {200, std::string(find_embedded(made_up_community, "neural-arena.html")->text()),
                 {{"Content-Type", "text/html; charset=utf-8"}}};
     if (name == "GET /desktop-sign-in")
-        return {200,
-                fmt::format(sign_in_page, escape_html(own_endpoints->site + asked.path + "?" + asked.query), player),
-                {{"Content-Type", "text/html; charset=utf-8"}}};
+        return page_reply(html_page(
+            "Sign in to Tolvu",
+            fmt::format(sign_in_form, escape_html(own_endpoints->site + asked.path + "?" + asked.query), player)));
     if (name == "POST /desktop-sign-in") {
         auto back = approve(asked.field("link"));
         return back.empty() ? refusal(400, "invalid_request", "This is no sign-in link.")

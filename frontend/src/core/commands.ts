@@ -1,10 +1,10 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
     Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
-    CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity, JobStatus,
-    LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag, Release,
-    Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, SyncAction, SyncStamp,
-    SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
+    CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity,
+    JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag,
+    Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview,
+    SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -118,6 +118,8 @@ export type Commands = {
     }) => number;
     prioritize_download: (args: {id: string}) => null;
     clear_downloads: () => null;
+    remote_install_status: () => RemoteInstalls;
+    remote_install_configure: (args: {enabled: boolean; label: string}) => RemoteInstalls;
 
     import_executable: (args: {gameId?: string; title?: string}) => Entry | null;
     remove_game: (args: OneGame) => null;

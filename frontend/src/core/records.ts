@@ -342,6 +342,14 @@ export interface WebGaming {
     browserRunning: boolean;
 }
 
+/// Whether the player can ask this computer for installs on the website, and by what name.
+export interface RemoteInstalls {
+    enabled: boolean;
+    label: string | null;
+    until: number | null;
+    default_label?: string;
+}
+
 export interface Snapshot {
     discoveryOwner: string;
     notifications: {

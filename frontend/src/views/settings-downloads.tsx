@@ -1,15 +1,47 @@
-import {saveSettings, settings} from '../core/state';
-import {Row, Select, Setting, Switch, Time} from '../parts/controls';
+import {useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
+import {invoke} from '../core/api';
+import {account, saveSettings, settings} from '../core/state';
+import {Row, Select, Setting, Switch, Text, Time} from '../parts/controls';
 
 /// Downloads limited to so many MB a second; 0 lifts the limit.
 const limits = [0, 1, 2, 5, 10, 20, 50].map(speed =>
     [String(speed * 1024), speed ? `${speed} MB/s` : 'No limit'] as const);
 
+/// Offers this computer on the website, by a name that the player recognises there.
+function WebsiteInstalls() {
+    const {answer, refusal, look} = useAnswer(() => invoke('remote_install_status'));
+    useEffect(() => void look(), []);
+    const chosen = useSignal<string | null>(null), now = answer.value;
+    const name = chosen.value ?? now?.label ?? now?.default_label ?? '';
+    const configure = (enabled: boolean, label: string) =>
+        invoke('remote_install_configure', {enabled, label}).finally(() => void look());
+    const rename = async (label: string) => {
+        if (now!.enabled) await configure(true, label);
+        chosen.value = label;
+    };
+    const flip = (isOn: boolean) => configure(isOn, (chosen.value ??= name));       // which stays in the field
+    const canStay = account.value!.remembered;
+    return (
+        <Row label="Installs from the website"
+            hint={refusal.value || (canStay ? 'Choose a game there, and this computer installs it.'
+                : 'For this, Tolvu has to remember you: see Account.')}>
+            {now && canStay && (
+                <span class="buttons">
+                    <Text label="This computer’s name on the website" value={name} limit={48} change={rename} />
+                    <Switch label="Installs from the website" isOn={now.enabled} change={flip} />
+                </span>
+            )}
+        </Row>
+    );
+}
+
 export function DownloadSettings() {
     const now = settings.value!;
     return (
         <section class="settings">
-            <h2>Downloads</h2>
+            <h2>Downloads and installs from the website</h2>
             <Setting label="Pause while a game runs" hint="Each game can have a rule of its own.">
                 <Switch isOn={now.pauseDownloadsWhilePlaying}
                     change={pauseDownloadsWhilePlaying => saveSettings({pauseDownloadsWhilePlaying})} />
@@ -33,6 +65,7 @@ export function DownloadSettings() {
                     </span>
                 </Row>
             )}
+            <WebsiteInstalls />
         </section>
     );
 }
