@@ -21,7 +21,8 @@ public:
     struct Options {
         std::filesystem::path folder;                         // keeps its port, authority and sign-ins; must be there
         // OWNER/PROJECT/TAG/FILE: published releases, the newest tag by name first. A `release.json` beside the files
-        // can say `name`, `body`, `published_at` and `prerelease`, and with `gameId` what its website installs. HOST/PATH: what another host offers.
+        // can say `name`, `body`, `published_at`, `prerelease` and `gameId`, by which the website installs it.
+        // HOST/PATH: what another host offers.
         std::filesystem::path releases = {};
         std::vector<std::string> hosts = {};                  // more hosts, or starts of paths, that it answers for
         net::Endpoints endpoints = {};                        // what the launcher is told otherwise
