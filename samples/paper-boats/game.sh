@@ -79,6 +79,8 @@ def pressed(widget, event, data):
     x, y = c_double(), c_double()
     position(event, byref(x), byref(y))
     launch(x.value, y.value)
+    with open('boats.sav', 'w') as save:
+        save.write(str(len(boats)))
     return 1
 
 
@@ -103,6 +105,14 @@ def play_sea():
     function(gst, 'gst_element_set_state', c_void_p, c_int, answer=c_int)(sea, 4)
 
 
+def saved_boats():
+    try:
+        with open('boats.sav') as save:
+            return min(200, int(save.read()))
+    except (OSError, ValueError):
+        return 5
+
+
 if not gtk.gtk_init_check(None, None):
     raise SystemExit('Paper Boats needs a desktop.')
 window = function(gtk, 'gtk_window_new', c_int, answer=c_void_p)(0)
@@ -116,7 +126,7 @@ try:
     play_sea()
 except OSError:
     pass                                                # a desktop without GStreamer is a quiet one
-for _ in range(5):
+for _ in range(saved_boats()):
     launch(random() * WIDTH, WATER + random() * 150)
 
 handler = CFUNCTYPE(c_int, c_void_p, c_void_p, c_void_p)

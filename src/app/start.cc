@@ -43,15 +43,17 @@ public:
         : shell(shell),
           store(Rank::core, "Library busy.", std::move(core)),
           client(endpoints),
+          vault(folders.configuration / "sealing.key"),
           charts(folders.data, endpoints),
-          account(store, connection, endpoints, {folders.data, platform::Vault(folders.configuration / "sealing.key")},
+          account(store, connection, endpoints, {folders.data, vault},
                   [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)),
           chat(shell, folders.data / "friends-chat-window-v1.json") {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
-        states.add(shell, store, client, connection, account, site, pages, chat, shortcuts, tray, mover, charts);
-        states.add(sync, remote_installs);
+        states.add(shell, store, client, vault, connection, account, site);
+        states.add(pages, chat, shortcuts, tray);
+        states.add(mover, charts, sync, remote_installs);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -121,6 +123,7 @@ private:
     shell::Shell& shell;
     Store store;
     net::Client client;
+    platform::Vault vault;
     charts::Cache charts;
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};

@@ -27,10 +27,8 @@ constexpr Command rows[] = {
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
     // storage
-    upcoming<Text>("back_up_game_files", task, "gameId").only("main", "Open the main Tolvu library to manage storage."),
     upcoming<Text>("back_up_portable_game", task, "gameId")
         .only("main", "Open the main Tolvu library to manage storage."),
-    upcoming<>("restore_game_files", task).only("main", "Open the main Tolvu library to manage storage."),
     // saves
     upcoming<>("check_game_progress", task),
     upcoming<Text, bool>("choose_progress_source", task, "gameId", "reset"),

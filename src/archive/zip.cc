@@ -50,10 +50,10 @@ std::optional<Directory> find_directory(const Input& input) {
     return Directory{offset, size, entries, position};
 }
 
-// What does not fit the entry's own fields: numbers, which are all ones there, and the name in UTF-8 with the checksum
-// of the one that it stands for.
+// What does not fit the entry's own fields: numbers, which are all ones there, the name in UTF-8 with the checksum of
+// the one that it stands for, and the file's time.
 bool read_extra_fields(std::string_view extra, ZipEntry& entry) {
-    constexpr std::uint16_t large_numbers = 1, unicode_name = 0x7075;
+    constexpr std::uint16_t large_numbers = 1, unicode_name = 0x7075, times = 0x5455;
     for (Cursor fields(extra); !fields.rest().empty();) {
         const auto kind = fields.number<std::uint16_t>();
         Cursor field(fields.take(fields.number<std::uint16_t>()));
@@ -61,6 +61,10 @@ bool read_extra_fields(std::string_view extra, ZipEntry& entry) {
         if (kind == unicode_name && field.number<std::uint8_t>() == 1 &&
             field.number<std::uint32_t>() == crc32(bytes_of(entry.raw_name)) && is_valid_utf8(field.rest()))
             entry.unicode_name = field.rest();
+        if (kind == times && field.number<std::uint8_t>() & 1) {
+            const auto modified = std::int32_t(field.number<std::uint32_t>());
+            if (field) entry.modified = modified;
+        }
         if (kind != large_numbers) continue;
         for (auto* number : {&entry.size, &entry.packed_size, &entry.begin})
             if (*number == 0xffffffff) *number = field.number<std::uint64_t>();

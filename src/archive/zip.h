@@ -11,6 +11,7 @@ struct ZipEntry {
     std::uint16_t flags = 0, method = 0;
     std::uint32_t crc = 0, attributes = 0;
     std::uint64_t packed_size = 0, size = 0;
+    std::optional<std::int64_t> modified;                     // Unix seconds, where the archive tells them
     std::uint64_t begin = 0, end = 0;                         // its local header and data lie between
 
     std::string name() const;                                 // in UTF-8; as stored it may be in code page 437

@@ -5,16 +5,22 @@
 
 namespace archive {
 
-std::string ZipWriter::head(bool in_directory) const {
+std::string ZipWriter::head(const Member& member, bool in_directory) const {
     const bool large = sizes == Sizes::large;
     const bool ascii = std::ranges::all_of(member.name, [](unsigned char byte) { return byte < 128; });
-    std::string numbers;                                      // too long for their fields
-    if (large) {
-        append_number<std::uint16_t>(numbers, 1);
-        append_number<std::uint16_t>(numbers, in_directory ? 24 : 16);
-        append_number<std::uint64_t>(numbers, member.size);
-        append_number<std::uint64_t>(numbers, member.size);
-        if (in_directory) append_number<std::uint64_t>(numbers, member.begin);
+    std::string extra;
+    if (large) {                                              // numbers that are too long for their fields
+        append_number<std::uint16_t>(extra, 1);
+        append_number<std::uint16_t>(extra, in_directory ? 24 : 16);
+        append_number<std::uint64_t>(extra, member.size);
+        append_number<std::uint64_t>(extra, member.size);
+        if (in_directory) append_number<std::uint64_t>(extra, member.begin);
+    }
+    if (member.modified) {
+        extra += "UT";
+        append_number<std::uint16_t>(extra, 5);
+        extra += '\1';                                        // this time only
+        append_number<std::uint32_t>(extra, *member.modified);
     }
     std::string head = in_directory ? "PK\1\2" : "PK\3\4";
     if (in_directory) append_number<std::uint16_t>(head, 45);                  // made by
@@ -26,44 +32,42 @@ std::string ZipWriter::head(bool in_directory) const {
     append_number<std::uint32_t>(head, large ? 0xffffffff : member.size);
     append_number<std::uint32_t>(head, large ? 0xffffffff : member.size);
     append_number<std::uint16_t>(head, member.name.size());
-    append_number<std::uint16_t>(head, numbers.size());
+    append_number<std::uint16_t>(head, extra.size());
     if (in_directory) {
         head.append(10, '\0');                                                 // comment, disk and attributes
         append_number<std::uint32_t>(head, large ? 0xffffffff : member.begin);
     }
-    return head + member.name + numbers;
+    return head + member.name + extra;
+}
+
+ZipWriter::Member& ZipWriter::add(std::string name, std::uint64_t size, std::optional<std::int64_t> modified) {
+    if (modified && (*modified < 0 || *modified > 0x7fffffff)) modified.reset();                // has no room
+    Member& member = members.emplace_back(Member{std::move(name), size, modified, position});
+    member.data = position + head(member, false).size();
+    position = member.data + size;
+    return member;
+}
+
+bool ZipWriter::add(std::string name, std::string_view content) {
+    Member& member = add(std::move(name), content.size());
+    member.crc = crc32(bytes_of(content));
+    return output(member.data, content);
 }
 
 bool ZipWriter::append(std::string_view bytes) {
-    good = good && output(position, bytes);
+    const bool is_written = output(position, bytes);
     position += bytes.size();
-    return good;
-}
-
-bool ZipWriter::end_member() {
-    if (count == 0) return good;
-    directory += head(true);
-    good = good && output(member.begin, head(false));
-    return good;
-}
-
-bool ZipWriter::begin(std::string_view name) {
-    end_member();
-    ++count;
-    member = {std::string(name), position};
-    return append(head(false));
-}
-
-bool ZipWriter::write(std::string_view bytes) {
-    member.size += bytes.size();
-    member.crc = crc32(bytes_of(bytes), member.crc);
-    return append(bytes);
+    return is_written;
 }
 
 bool ZipWriter::finish() {
-    end_member();
-    const std::uint64_t begin = position, size = directory.size();
-    append(directory);
+    std::string directory;
+    for (const Member& member : members) {
+        if (!output(member.begin, head(member, false))) return false;
+        directory += head(member, true);
+    }
+    const std::uint64_t begin = position, size = directory.size(), count = members.size();
+    if (!append(directory)) return false;
     std::string end;
     if (count >= 0xffff || begin >= 0xffffffff || size >= 0xffffffff) {
         end += "PK\6\6";

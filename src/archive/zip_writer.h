@@ -1,38 +1,43 @@
 #pragma once
 #include <cstdint>
+#include <deque>
 #include <functional>
-#include <span>
+#include <optional>
 #include <string>
 #include <string_view>
 
 namespace archive {
 
-// Writes a ZIP archive whose members are stored as they are and bear one fixed date, so that the same content gives the
-// same archive.
+// Writes a ZIP archive whose members are stored as they are. Their sizes are known beforehand, so each has its place at
+// once, and several threads may fill them. Without a time of its own a member bears one fixed date, so that the same
+// content gives the same archive.
 class ZipWriter {
 public:
-    // Puts bytes at a place of the archive: behind what it has, or over the head of a member that is complete.
+    // Puts bytes at a place of the archive. False when they cannot be written.
     using Output = std::function<bool(std::uint64_t offset, std::string_view bytes)>;
     enum class Sizes : bool { plain, large };                 // members beyond 4 GiB need `large`
     ZipWriter(Output output, Sizes sizes) : output(std::move(output)), sizes(sizes) {}
 
-    // Each answers false once the output refused something.
-    bool begin(std::string_view name);                        // UTF-8, "/" between folders
-    bool write(std::string_view bytes);                       // of the member that was begun last
-    bool finish();
+    struct Member {
+        std::string name;                                     // UTF-8, "/" between folders
+        std::uint64_t size = 0;
+        std::optional<std::int64_t> modified;                 // Unix seconds
+        std::uint64_t begin = 0, data = 0;                    // the content's place
+        std::uint32_t crc = 0;                                // of the content
+    };
+    // Room for a member. Whoever puts its content at `data` sets `crc`; the member stays where it is.
+    Member& add(std::string name, std::uint64_t size, std::optional<std::int64_t> modified = {});
+    bool add(std::string name, std::string_view content);     // a whole one
+    bool finish();                                            // once all members have their content
 
 private:
-    struct Member { std::string name; std::uint64_t begin = 0, size = 0; std::uint32_t crc = 0; };
-    std::string head(bool in_directory) const;                // of the last member
-    bool end_member();
+    std::string head(const Member& member, bool in_directory) const;
     bool append(std::string_view bytes);
 
     Output output;
     const Sizes sizes;
-    Member member;
-    std::uint64_t position = 0, count = 0;
-    std::string directory;
-    bool good = true;
+    std::deque<Member> members;
+    std::uint64_t position = 0;                               // where the next member begins
 };
 
 }

@@ -125,6 +125,13 @@ Failure File::flush() {
     return result_of(persist([&] { return ::fsync(descriptor); }));
 }
 
+void File::forget_cached() const { ::posix_fadvise(descriptor, 0, 0, POSIX_FADV_DONTNEED); }
+
+void File::set_modified(std::int64_t unix_seconds) const {
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, {.tv_sec = unix_seconds, .tv_nsec = 0}};
+    ::futimens(descriptor, times);
+}
+
 void File::start_flush() const { ::sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE); }
 
 std::expected<std::uint64_t, Failure> File::size() const {

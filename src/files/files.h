@@ -43,6 +43,8 @@ public:
     void avoid_cache();                                       // for a large file, which would fill the memory; wants whole pages
     Failure flush();                                          // to the disk
     void start_flush() const;                                 // the disk may begin; nobody waits
+    void forget_cached() const;                               // what was flushed: it is read from the disk then
+    void set_modified(std::int64_t unix_seconds) const;
     std::expected<std::uint64_t, Failure> size() const;
 
 private:

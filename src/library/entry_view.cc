@@ -1,5 +1,6 @@
 #include "library/entry_view.h"
 #include "catalogue/cartridges.h"
+#include "library/installation.h"
 
 namespace library {
 
@@ -26,6 +27,7 @@ constinit const json::Record EntryView::table = {"LibraryEntry", json::strict, {
     required("dependencySha256", &EntryView::dependency_sha256),
     required("dataPrepared", &EntryView::data_prepared),
     required("previousVersions", &EntryView::previous_versions),
+    required("earlierVersion", &EntryView::earlier_version),
     required("testingVersion", &EntryView::testing_version),
     required("testingSelected", &EntryView::testing_selected),
     required("updates", &EntryView::updates)}};
@@ -66,6 +68,8 @@ EntryView library_entry_view(const Entry& entry) {
         if (installed.dependency) view.dependency_sha256 = installed.dependency->sha256;
         view.data_prepared = installed.data_prepared;
         for (auto& version : managed->previous) view.previous_versions.push_back(version.version);
+        if (const auto* earlier = entry.managed ? version_to_go_back_to(*managed) : nullptr)
+            view.earlier_version = earlier->version;
     }
     if (entry.testing) {
         view.testing_version = entry.testing->version.version;

@@ -22,6 +22,7 @@ struct EntryView {
     std::optional<std::string> package_sha256, dependency_sha256;
     bool data_prepared = false;
     std::vector<std::string> previous_versions;
+    std::optional<std::string> earlier_version;               // to which going back leads
     std::optional<std::string> testing_version;
     bool testing_selected = false;
     UpdatePolicy updates;

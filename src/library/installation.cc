@@ -18,7 +18,8 @@ std::vector<const InstalledVersion*> earlier_versions(const ManagedInstallation&
                                                       const InstalledVersion& next) {
     std::vector<const InstalledVersion*> earlier = {&installed.current};
     for (auto& version : installed.previous) earlier.push_back(&version);
-    std::ranges::stable_partition(earlier, [&](auto* version) { return !is_same_version(*version, next); });
+    if (!next.restored)                                       // it took over what the player has in its copy
+        std::ranges::stable_partition(earlier, [&](auto* version) { return !is_same_version(*version, next); });
     return earlier;
 }
 
@@ -85,6 +86,14 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     return put_library_entry(state, std::move(entry));
 }
 
+const InstalledVersion* version_to_go_back_to(const ManagedInstallation& installed) {
+    const auto& [current, previous] = installed;
+    const auto found = std::ranges::find_if(previous, [&](auto& version) {
+        return !is_same_version(version, current) || version.restored || current.restored;
+    });
+    return found == previous.end() ? nullptr : &*found;
+}
+
 Result<> rollback_game(State& state, std::string_view game) {
     const Entry* stored = state.find(game);
     if (!stored) return fail("This game is not installed.");
@@ -93,11 +102,10 @@ Result<> rollback_game(State& state, std::string_view game) {
 
     Entry entry = *stored;
     auto& [current, previous] = *entry.managed;
-    const auto found =
-        std::ranges::find_if(previous, [&](auto& version) { return !is_same_version(version, current); });
-    if (found == previous.end()) return fail("There is no different retained version to roll back to.");
-    InstalledVersion target = std::move(*found);
-    previous.erase(found);
+    const auto* found = version_to_go_back_to(*entry.managed);
+    if (!found) return fail("There is no different retained version to roll back to.");
+    InstalledVersion target = *found;
+    previous.erase(previous.begin() + (found - previous.data()));
 
     auto program = TRY(files::validate_windows_executable(target.executable));
     const auto inside = files::path_inside(target.root, target.executable);

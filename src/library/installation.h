@@ -10,7 +10,8 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
                                      InstalledVersion installed);
 // The earlier versions that leave the library when the next one is recorded.
 std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next);
-// Back to the newest retained version that is another one.
+// The newest retained version that is another one, or has other files of the player's.
+const InstalledVersion* version_to_go_back_to(const ManagedInstallation& installed);
 Result<> rollback_game(State& state, std::string_view game);
 // After the files are gone: of a game with a setup wizard, what the wizard built stays in the library.
 Result<> release_managed_installation(State& state, std::string_view game);

@@ -42,9 +42,16 @@ Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
     return {};
 }
 
-Operation::Operation(Store& store, Core& core, std::string id) : store(store), game(std::move(id)) {
-    core.storage->operations.insert(game);
+Result<> ensure_game_not_played(const Core& core, std::string_view game) {
+    const auto* entry = core.library->find(game);
+    const auto* installed = entry ? library::installation(*entry) : nullptr;
+    if (launch::running_game(core, game) || (installed && platform::find_program_in(installed->current.root)))
+        return fail(Busy{play, {}}.sentence());
+    return {};
 }
+
+Operation::Operation(Store& store, Core& core, std::string id)
+    : game(std::move(id)), stop(core.storage->operations[game].get_token()), store(store) {}
 
 Operation::~Operation() {
     if (auto core = store.lock()) (*core)->storage->operations.erase(game);

@@ -20,6 +20,9 @@ std::optional<Busy> who_has_files(const Core& core, std::string_view game);
 // Asked before anything touches a game's files.
 Result<> ensure_game_not_busy(const Core& core, std::string_view game);
 
+// For work that counts as busy itself, right before it changes what Play starts.
+Result<> ensure_game_not_played(const Core& core, std::string_view game);
+
 // While it lives, the game counts as busy: for work on its files that goes on without the library lock. It begins under
 // the lock, which nobody on its thread may hold when it ends.
 class Operation {
@@ -28,9 +31,11 @@ public:
     Operation(const Operation&) = delete;
     ~Operation();
 
+    const std::string game;
+    const std::stop_token stop;                               // the player ended it
+
 private:
     Store& store;
-    const std::string game;
 };
 
 }

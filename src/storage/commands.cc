@@ -1,5 +1,7 @@
+#include "base/text.h"
 #include "core/core.h"
 #include "library/document.h"
+#include "storage/backup.h"
 #include "storage/footprint.h"
 #include "storage/mover.h"
 #include "storage/overview.h"
@@ -80,10 +82,43 @@ Result<std::vector<Footprint>> measure_game_storage(Store& store, string game, s
     return footprints;
 }
 
+// ---- backups
+
+using Told = Result<std::optional<string>>;                   // nothing when the player cancelled
+
+Result<std::optional<Path>> pick_backup(shell::Shell& shell, shell::FileDialog dialog) {
+    const auto chosen = shell.pick(std::move(dialog));
+    if (chosen && !chosen->is_absolute()) return fail("Choose a local backup file.");
+    return chosen;
+}
+
+Told back_up_game_files(shell::Shell& shell, Store& store, platform::Vault& vault, std::stop_token ending, string game) {
+    if (!is_game_id(game)) return fail("Choose a known game to back up.");
+    const auto chosen = TRY(pick_backup(shell, {.kind = shell::FileDialog::Kind::save_file,
+                                                .title = "Save a local game-file backup",
+                                                .filters = {{"Tolvu game backup", {"tolvu-backup"}}},
+                                                .file_name = game + ".tolvu-backup"}));
+    if (!chosen) return std::nullopt;
+    return TRY(create_game_file_backup({store, shell, vault, ending}, game, *chosen));
+}
+
+Told restore_game_files(shell::Shell& shell, Store& store, platform::Vault& vault, std::stop_token ending) {
+    const auto chosen = TRY(pick_backup(shell, {.title = "Choose a Tolvu game-file backup",
+                                                .filters = {{"Tolvu game backup", {"tolvu-backup", "tolvu-portable"}}}}));
+    if (!chosen) return std::nullopt;
+    return TRY(restore_game_file_backup({store, shell, vault, ending}, *chosen));
+}
+
 using commands::Command, commands::Run;
 constexpr const char* elsewhere = "Open the main Tolvu library to manage storage.";
 
 constexpr Command rows[] = {
+    commands::command<back_up_game_files>("back_up_game_files", Run::task, "gameId")
+        .only("main", elsewhere)
+        .when_interrupted("The game backup was interrupted."),
+    commands::command<restore_game_files>("restore_game_files", Run::task)
+        .only("main", elsewhere)
+        .when_interrupted("The game restore was interrupted."),
     commands::command<cancel_library_move>("cancel_library_move", Run::at_once, "gameId").only("main", elsewhere),
     commands::command<choose_library_storage>("choose_library_storage", Run::task).only("main", elsewhere),
     commands::command<game_library_storage>("game_library_storage", Run::at_once, "gameId").only("main", elsewhere),

@@ -6,6 +6,7 @@
 #include "library/document.h"
 #include "library/relocation.h"
 #include "storage/busy.h"
+#include "storage/counted_copy.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
 #include <algorithm>
@@ -90,8 +91,6 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
     return hex(digest.finish());
 }
 
-constexpr std::size_t at_once = 4;                            // files: keeps a quick disk busy and spares a slow one
-
 Result<> copy_version(Copy& copy, Move& move) {
     for (auto& folder : copy.found.folders) {
         TRY(go_on(move));
@@ -102,7 +101,7 @@ Result<> copy_version(Copy& copy, Move& move) {
     return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
         copy.digests[i] = TRY(copy_file(copy.source / files[i].path, copy.target / files[i].path, files[i], move));
         return {};
-    }, at_once);
+    }, files_at_once);
 }
 
 Result<> verify_copy(const Copy& copy, const Move& move) {
@@ -110,7 +109,7 @@ Result<> verify_copy(const Copy& copy, const Move& move) {
     return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
         if (TRY(files::sha256_file(copy.target / files[i].path, until_cancelled(move))) == copy.digests[i]) return {};
         return fail("A copied file could not be verified. The original installation was kept.");
-    }, at_once);
+    }, files_at_once);
 }
 
 Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Move& move) {
@@ -176,6 +175,7 @@ Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, co
     if (!entry) return fail("The library entry was removed.");
     if (!library::entries_equal(*entry, *plan.entry))
         return fail("The library entry changed during the move. Start the move again.");
+    TRY(ensure_game_not_played(*core, game));                 // somebody may have started it elsewhere
     const Locations& locations = core->storage->locations;
     if (TRY(resolve_location(locations, plan.location)) != plan.game_folder.parent_path())
         return fail("A library location changed during the move.");

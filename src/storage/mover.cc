@@ -41,6 +41,11 @@ void Mover::carry_out(const MovePlan& plan, Move& move) {
 }
 
 Result<> cancel_move(const Core& core, std::string_view game) {
+    auto& operations = core.storage->operations;
+    if (auto operation = operations.find(game); operation != operations.end()) {
+        operation->second.request_stop();
+        return {};
+    }
     const auto found = core.storage->moves.find(game);
     if (found == core.storage->moves.end()) return fail("This move has already finished.");
     if (found->second->finishing) return fail("Tolvu is finishing the move.");

@@ -20,6 +20,7 @@ private:
     std::list<Running> running;                               // and ended ones, until the next start
 };
 
+// Also a backup or a restore of the game.
 Result<> cancel_move(const Core& core, std::string_view game);
 
 }

@@ -10,25 +10,6 @@ namespace {
 
 using json::Value;
 
-// The snapshot once it says what is waited for.
-Value wait_for(Player& player, auto&& happened) {
-    for (int i = 0; i < 3000; ++i) {
-        const auto snapshot = json::read<Value>(player("snapshot", R"({"includeReleases":false})")).value();
-        if (happened(snapshot)) return snapshot;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    throw std::runtime_error("it does not happen");
-}
-
-// The file that the launcher knows beforehand.
-void install(Player& player, std::string_view game) {
-    CHECK(player("queue_install", fmt::format(R"({{"gameId":"{}","assetId":1}})", game)).starts_with("\"download-"));
-    wait_for(player, [&](const Value& now) {
-        return std::ranges::any_of(*now.find<json::Array>("entries"),
-                                   [&](auto& entry) { return *entry.template find<std::string>("gameId") == game; });
-    });
-}
-
 bool is_running(const Value& snapshot) { return !snapshot.find<json::Array>("running")->empty(); }
 const Value& boats(const Value& snapshot) {
     return *snapshot.find("preferences")->find("activity")->find("paper-boats");
@@ -59,7 +40,7 @@ TEST_CASE("a newcomer installs the sample game, plays it, and finds the play tim
     const auto asset = *std::get<json::Array>(*release.find("assets"))[0].find("id")->whole();
     const auto job = player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset));
     CHECK(job.starts_with("\"download-"));
-    wait_for(player, [](const Value& now) { return !now.find<json::Array>("entries")->empty(); });
+    player.wait_for([](const Value& now) { return !now.find<json::Array>("entries")->empty(); });
 
     const auto play = [&] {
         const auto pid = player("launch_game", R"({"gameId":"paper-boats"})");
@@ -68,9 +49,9 @@ TEST_CASE("a newcomer installs the sample game, plays it, and finds the play tim
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
     };
     play();
-    wait_for(player, [](const Value& now) { return *now.find<json::Array>("running")->at(0).find("seconds")->whole() > 0; });
+    player.wait_for([](const Value& now) { return *now.find<json::Array>("running")->at(0).find("seconds")->whole() > 0; });
     std::filesystem::remove(player.home / "window");
-    auto activity = boats(wait_for(player, [](const Value& now) { return !is_running(now); }));
+    auto activity = boats(player.wait_for([](const Value& now) { return !is_running(now); }));
     CHECK(activity.find("launches")->whole() == 1);
     CHECK(*activity.find("totalSeconds")->whole() > 0);
     const Value session = activity.find<json::Array>("sessions")->at(0);
@@ -82,7 +63,7 @@ TEST_CASE("a newcomer installs the sample game, plays it, and finds the play tim
     CHECK(std::filesystem::exists(player.home / "window"));
     std::filesystem::remove(player.home / "window");
     player.start();
-    activity = boats(wait_for(player, [](const Value&) { return true; }));
+    activity = boats(player.wait_for([](const Value&) { return true; }));
     CHECK(activity.find("launches")->whole() == 2);
     CHECK(std::holds_alternative<std::nullptr_t>(*activity.find<json::Array>("sessions")->at(0).find("exitCode")));
 }
@@ -91,7 +72,7 @@ TEST_CASE("a newcomer gets the free episodes, and prepares a disc image for the 
     if (!catalogue::find_game("paper-boats")) return;         // a build for players
     Player player;
     write_runner(player.home);
-    for (auto game : {"devilutionx", "rigelengine", "jak-and-daxter-opengoal"}) install(player, game);
+    for (auto game : {"devilutionx", "rigelengine", "jak-and-daxter-opengoal"}) player.install_game(game);
     CHECK(player("install_diablo_shareware") == R"("Diablo shareware is ready. Launch DevilutionX to play.")");
     CHECK(player("install_rigel_shareware") ==
           R"("Duke Nukem II shareware is ready. Launch RigelEngine to play episode one.")");
@@ -107,7 +88,7 @@ TEST_CASE("a newcomer gets the free episodes, and prepares a disc image for the 
         CHECK(std::atoi(player("prepare_original_data", game).c_str()) > 0);
     };
     const auto wait_for_end = [&](std::string_view end) {
-        wait_for(player, [&](const Value& now) {
+        player.wait_for([&](const Value& now) {
             return *now.find<json::Array>("preparations")->at(0).find<std::string>("status") == end;
         });
     };

@@ -12,10 +12,9 @@ namespace {
 std::string written(int members, ZipWriter::Sizes sizes) {
     std::string text;
     ZipWriter writer(
-        [&](std::uint64_t offset, std::string_view bytes) { return text.replace(offset, bytes.size(), bytes), true; },
+        [&](std::uint64_t offset, std::string_view bytes) { return text.resize(std::max(text.size(), offset + bytes.size())), text.replace(offset, bytes.size(), bytes), true; },
         sizes);
-    for (int i = 0; i < members; ++i)
-        writer.begin("folder/" + std::to_string(i)), writer.write("one "), writer.write("two");
+    for (int i = 0; i < members; ++i) writer.add("folder/" + std::to_string(i), "one two");
     CHECK(writer.finish());
     return text;
 }
@@ -48,6 +47,24 @@ TEST_CASE("a member stays stored, without attributes and with its fixed date") {
     CHECK(entry.method == 0);
     CHECK_FALSE(entry.unix_mode());
     CHECK(text.substr(10, 4) == std::string("\0\0\x21\0", 4));
+}
+
+TEST_CASE("members are filled in any order, and keep their files' times") {
+    std::string text(10'000, 0);
+    ZipWriter writer([&](auto offset, auto bytes) { return text.replace(offset, bytes.size(), bytes), true; },
+                     ZipWriter::Sizes::large);
+    auto &first = writer.add("a", 3, 986'774'400), &second = writer.add("b", 3, 1ll << 40);
+    for (auto* member : {&second, &first}) {
+        text.replace(member->data, 3, "two");
+        member->crc = crc32(bytes_of("two"));
+    }
+    REQUIRE(writer.finish());
+    text.resize(text.rfind("PK\5\6") + 22);
+    auto zip = Zip::open(Input(text));
+    REQUIRE(zip);
+    CHECK(content(*zip, "b") == "two");
+    CHECK(zip->find("a")->modified == 986'774'400);
+    CHECK_FALSE(zip->find("b")->modified);                    // the field ends in 2038
 }
 
 TEST_CASE("names that are no UTF-8 are read as code page 437") {

@@ -68,7 +68,7 @@ TEST_CASE("pages see the installation of whichever side of a pair has one") {
         R"("custom":false,"managed":false,"hasOtherSetupTarget":false,"setupPackageVersion":null,)"
           R"("canChooseCartridge":false,"installedBytes":0,)"
         R"("releaseId":null,"assetId":null,"packageSha256":null,"dependencySha256":null,)"
-          R"("dataPrepared":false,"previousVersions":[],)"
+          R"("dataPrepared":false,"previousVersions":[],"earlierVersion":null,)"
         R"("testingVersion":null,"testingSelected":false,)"
           R"("updates":{"mode":"manual","hold":false,"duringPlay":"inherit"}})");
 

@@ -30,7 +30,7 @@ TEST_CASE("whoever has a game's files is named, and the lasting activities come 
     core->storage->moves["openttd"];
     CHECK(answer("openttd") == "Wait for the library storage operation to finish.");
     core->storage->moves.clear();
-    core->storage->operations.insert("openttd");
+    core->storage->operations["openttd"];
     CHECK(answer("openttd") == "Wait for the library storage operation to finish.");
     CHECK(answer("openttd-2") == "");
     CHECK(answer("open") == "");

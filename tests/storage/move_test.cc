@@ -133,7 +133,7 @@ TEST_CASE("what cannot move is refused before anything happens") {
     const auto version = install(game.old / "release-2-a", "2");
     REQUIRE(put_game(library, "openttd", {{version, {version}}}));
     CHECK(refusal() == "Two recorded versions share a folder. Verify this game before moving it.");
-    (*game.store.lock())->storage->operations.insert("openttd");
+    (*game.store.lock())->storage->operations["openttd"];
     CHECK(refusal() == "Wait for the library storage operation to finish.");
 }
 

@@ -1,5 +1,9 @@
 #include "support/player.h"
+#include "catalogue/games.h"
 #include "json/read.h"
+#include <algorithm>
+#include <fmt/format.h>
+#include <thread>
 
 namespace {
 
@@ -33,4 +37,28 @@ void Player::start() {
     launcher.reset();
     launcher.emplace(home);
     wait_for_account(*launcher);
+}
+
+json::Value Player::wait_for(const std::function<bool(const json::Value&)>& happened) {
+    for (int i = 0; i < 3000; ++i) {
+        const auto snapshot = json::read<json::Value>((*this)("snapshot", R"({"includeReleases":false})")).value();
+        if (happened(snapshot)) return snapshot;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    throw std::runtime_error("it does not happen");
+}
+
+void Player::install_game(std::string_view game) {
+    (*this)("queue_install", fmt::format(R"({{"gameId":"{}","assetId":1}})", game));
+    wait_for([&](const json::Value& now) {
+        return std::ranges::any_of(*now.find<json::Array>("entries"), [&](const json::Value& entry) {
+            return *entry.find<std::string>("gameId") == game;
+        });
+    });
+}
+
+bool Player::install_sample() {
+    if (!catalogue::find_game("paper-boats")) return false;
+    install_game("paper-boats");
+    return true;
 }

@@ -1,6 +1,8 @@
 #pragma once
+#include "json/value.h"
 #include "support/launcher.h"
 #include "support/local_service.h"
+#include <functional>
 #include <optional>
 
 // A player at the whole launcher, with a service beside it that has the sample game, or other releases: signed in, and
@@ -15,6 +17,11 @@ public:
         return launcher->ask(command, arguments, window);
     }
     std::filesystem::path data() const { return Launcher::data(home); }
+    // The snapshot once it says what is waited for.
+    json::Value wait_for(const std::function<bool(const json::Value&)>& happened);
+    void install_game(std::string_view game);                      // the file that the launcher knows beforehand
+    // Our sample game; false in a build for players, which has none.
+    bool install_sample();
 
     TemporaryFolder home;
     support::LocalService service;

@@ -3,8 +3,8 @@ import type {
     Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
     CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity,
     JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag,
-    Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview,
-    SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
+    Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot,
+    StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -148,6 +148,8 @@ export type Commands = {
     game_library_storage: (args: OneGame) => GameStorage;
     measure_game_storage: (args: OneGame) => MeasuredVersion[];
     move_library_game: (args: OneGame & {location: string}) => null;
+    back_up_game_files: (args: OneGame) => string | null;
+    restore_game_files: () => string | null;
     cancel_library_move: (args: OneGame) => null;
 
     tray_menu_model: () => TrayMenu;
@@ -166,4 +168,5 @@ export type Events = {
     'close-requested': null;
     'tolvu-tray-error': string;
     'tolvu-tray-refresh': null;
+    'tolvu-storage-progress': StorageProgress;
 };

@@ -45,6 +45,7 @@ export interface Entry {
     dependencySha256: string | null;
     dataPrepared: boolean;
     previousVersions: string[];
+    earlierVersion: string | null;
     testingVersion: string | null;
     testingSelected: boolean;
     updates: UpdatePolicy;
@@ -378,6 +379,13 @@ export interface StorageLocation {
     freeBytes: number | null;
     totalBytes: number | null;
     recordedBytes: number;
+}
+
+/// How far a backup or a restore is, in bytes.
+export interface StorageProgress {
+    gameId: string;
+    done: number;
+    total: number;
 }
 
 export interface StorageOverview {

@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {Entry, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
+import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {entryOf, inTurn} from '../core/state';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
@@ -11,6 +11,7 @@ import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
+import {Backups} from './backups';
 import './game-files.css';
 
 const modes = [
@@ -139,11 +140,6 @@ function Place({gameId}: {gameId: string}) {
     );
 }
 
-/// The version that going back leads to. A repaired version keeps its old copy, which is no way back; a name without a
-/// number ("latest") is the same for every build.
-const earlierVersion = ({previousVersions, versionLabel}: Entry) =>
-    previousVersions.find(version => version !== versionLabel || !/\d/.test(version));
-
 /// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
 export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
     `Uninstall ${title}?`, 'Its program files go. Saves, and files that you changed or added, stay where they are.',
@@ -155,9 +151,10 @@ export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
 
 /// The ways back: to an earlier version, or out of the library.
 function Leave({game}: {game: Game}) {
-    const {id, entry} = game, earlier = earlierVersion(entry!);
+    const {id, entry} = game, earlier = entry!.earlierVersion;
     const goBack = async () => {
         await invoke('rollback_game', {gameId: id});
+        if (earlier === entry!.versionLabel) return;          // another copy of the same one
         confirm(`Stay at ${earlier}?`,
             'The newer version is not installed again until you turn off "Stay at this version".', 'Stay',
             () => inTurn(() => invoke('set_game_update_policy', {
@@ -204,6 +201,7 @@ export function GameFiles({game}: {game: Game}) {
                 {managed && <Place gameId={id} />}
                 {managed && <Measure gameId={id} installedBytes={installedBytes} />}
                 <Check gameId={id} isManaged={managed} />
+                {managed && <Backups gameId={id} />}
                 <Leave game={game} />
             </section>
         </div>

@@ -6,6 +6,7 @@ import {entries} from '../core/state';
 import {path, size} from '../core/words';
 import {Button} from '../parts/button';
 import {Empty, Row} from '../parts/controls';
+import {BackupProgress, RestoreButton} from './backups';
 import './storage.css';
 
 /// A drive at a glance: the library's share, what else is on it, and what is free.
@@ -42,8 +43,10 @@ export function Storage() {
             <header class="page-head">
                 <h1>Storage</h1>
                 <small />
+                <RestoreButton />
                 <Button icon="plus" act={andLook(add)}>Add a library folder…</Button>
             </header>
+            <BackupProgress />
             <ul class="locations">
                 {locations.map(location => (
                     <li key={location.id}>

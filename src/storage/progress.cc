@@ -1,0 +1,38 @@
+#include "storage/progress.h"
+#include "base/clock.h"
+
+namespace storage {
+namespace {
+
+struct Told {
+    std::string game_id;
+    std::uint64_t done = 0, total = 0;                        // bytes
+    static const json::Record table;
+};
+constinit const json::Record Told::table = {"StorageProgress", json::strict, {
+    json::required("gameId", &Told::game_id),
+    json::required("done", &Told::done),
+    json::required("total", &Told::total)}};
+
+struct Count {
+    std::atomic<std::uint64_t> done = 0;
+    std::atomic<std::int64_t> next = 0;                       // when it is told again, ms
+};
+
+}
+
+files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint64_t total, std::stop_token ending,
+                     std::string_view interrupted) {
+    return [&shell, &operation, total, ending, interrupted, state = std::make_shared<Count>()](
+               std::uint64_t more) -> Result<> {
+        if (operation.stop.stop_requested() || ending.stop_requested()) return fail(std::string(interrupted));
+        const std::uint64_t done = state->done += more;
+        const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(steady_now().time_since_epoch()).count();
+        std::int64_t next = state->next;
+        if (now >= next && state->next.compare_exchange_strong(next, now + 200))
+            shell.emit("tolvu-storage-progress", json::compact(Told{operation.game, done, total}));
+        return {};
+    };
+}
+
+}

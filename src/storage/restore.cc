@@ -1,0 +1,78 @@
+#include "catalogue/games.h"
+#include "catalogue/update_policy.h"
+#include "downloads/install_request.h"
+#include "library/document.h"
+#include "library/installation.h"
+#include "storage/backup.h"
+#include "storage/restore.h"
+#include "storage/state.h"
+#include "storage/unfinished.h"
+#include <fmt/format.h>
+
+namespace storage {
+
+using library::InstalledVersion;
+
+Result<std::string> activate_restored_installation(Store& store, const std::string& game, const Path& folder,
+                                                   const Path& staged, InstalledVersion package) {
+    const Path root = folder / fmt::format("release-{}-{}", package.asset_id, Uuid::random().text());
+    const Unfinished listed = TRY(Unfinished::list(store, {{root, {Leftover::Kind::version}}}));
+    auto core = TRY(store.lock());
+    if (TRY(downloads::game_install_folder(*core, game)) != folder)
+        return fail("The destination library changed. Choose Restore again.");
+    TRY(ensure_game_not_played(*core, game));
+    const auto* entry = core->library->find(game);
+    const auto* installed = entry && entry->updates.hold ? library::version_to_replace(*entry) : nullptr;
+    if (installed && !library::is_same_version(*installed, package)) return fail(std::string(catalogue::hold_reason));
+    TRY(files::check_library_folder(staged));
+    const auto* project = catalogue::find_game(game);
+    if (!project) return fail("Unknown PC catalogue project.");
+
+    const auto program = files::path_inside(staged, package.executable);
+    if (!program || program->empty()) return fail("The restored executable lies outside the staged installation.");
+    package.executable = TRY(files::join_archive_entry(root, TRY(slash_path(*program))));
+    package.root = root;
+    package.restored = true;
+    if (files::rename_without_replace(staged, root)) return fail("Could not activate the restored game folder.");
+    (void)files::flush_folder(folder);
+    auto recorded = library::record_managed_installation(*core->library, game, project->title, std::move(package));
+    if (recorded) return project->title;
+    if (files::rename_without_replace(root, staged))
+        return fail("The original installation was kept. The unlinked restored files remain in the library folder.");
+    return std::unexpected(std::move(recorded.error()));
+}
+
+Result<std::string> restore_game_file_backup(const BackupWork& work, const Path& chosen) {
+    TRY(files::check_library_folder(chosen));
+    auto file = files::open(chosen);
+    if (!file) return fail("Could not open the game backup.");
+    const BackupArchive backup = TRY(BackupArchive::open(std::move(*file), work.vault));
+    const std::string& game = backup.manifest.game;
+
+    std::optional<Operation> operation;                       // ends after the lock
+    auto core = TRY(work.store.lock());
+    TRY(ensure_game_not_busy(*core, game));
+    operation.emplace(work.store, *core, game);
+    const Path folder = TRY(downloads::game_install_folder(*core, game));
+    core.release();
+
+    if (files::make_folders(folder)) return fail("Could not open the destination library.");
+    TRY(files::check_library_folder(folder));
+    TRY(files::ensure_free_space(folder, backup.bytes(), "the restored game"));
+    const auto staging = Scratch::make(work.store, folder, "tolvu-restore-");
+    if (!staging) return fail("Could not create a staging folder for the restored game.");
+    const Path staged = staging->path / "game";
+    if (files::make_folders(staged)) return fail("Could not create the restored game folder.");
+    const auto go_on =
+        reported(work.shell, *operation, backup.bytes(), work.ending, "The game restore was interrupted.");
+    TRY(backup.check_files(go_on, &staged));
+
+    InstalledVersion package = backup.manifest.package;
+    package.executable = TRY(files::join_archive_entry(staged, TRY(slash_path(package.executable))));
+    const std::string title =
+        TRY(activate_restored_installation(work.store, game, folder, staged, std::move(package)));
+    return fmt::format("Restored {} and verified {} game files. Existing game folders were kept.", title,
+                       backup.manifest.files.size());
+}
+
+}

@@ -1,0 +1,121 @@
+#include "archive/zip_writer.h"
+#include "base/digest.h"
+#include "json/read.h"
+#include "storage/backup_archive.h"
+#include "support/installation.h"
+#include "support/player.h"
+#include "support/zip.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using namespace storage;
+namespace fs = std::filesystem;
+
+namespace {
+
+// A player who has the sample game, with a save.
+struct Keeper : Player {
+    const fs::path games = data() / "games/paper-boats", backup = home / "boats.tolvu-backup";
+    const bool has_sample = install_sample();
+
+    fs::path current() {
+        const auto now = wait_for([](auto&) { return true; });
+        return fs::path(std::get<std::string>(*now.find<json::Array>("entries")->at(0).find("executable"))).parent_path();
+    }
+    std::string with_dialog(const fs::path& chosen, std::string_view command, std::string_view arguments = "{}") {
+        launcher->say(fmt::format(R"({{"dialog":"{}"}})", chosen.native()));
+        return (*this)(command, arguments);
+    }
+    std::string back_up(const fs::path& to) {
+        return with_dialog(to, "back_up_game_files", R"({"gameId":"paper-boats"})");
+    }
+    std::string restore(const fs::path& from) { return with_dialog(from, "restore_game_files"); }
+};
+
+std::string save_in(const fs::path& folder) {
+    return fs::exists(folder / "boats.sav") ? text_in(folder / "boats.sav") : "none";
+}
+
+}
+
+TEST_CASE("a backup brings a lost save back, with its date, and going back finds what was there before") {
+    Keeper player;
+    if (!player.has_sample) return;
+    const fs::path first = player.current();
+    write_text(first / "boats.sav", "9");
+    const auto date = fs::file_time_type::clock::now() - std::chrono::hours(24 * 365 * 5);
+    fs::last_write_time(first / "boats.sav", date);
+
+    CHECK(player.back_up(first / "x.tolvu-backup") == "! Choose a backup folder outside the game installation.");
+    CHECK(player.back_up(player.backup).starts_with("\"Backed up and verified "));
+    CHECK(player.back_up(player.backup) == "! A file already uses that name. Choose a new backup file.");
+
+    write_text(first / "boats.sav", "12");                    // newer than the backup
+    CHECK(player.restore(player.backup).starts_with("\"Restored Paper Boats and verified "));
+    const fs::path restored = player.current();
+    CHECK(restored != first);
+    CHECK(save_in(restored) == "9");
+    CHECK(std::chrono::abs(fs::last_write_time(restored / "boats.sav") - date) < std::chrono::seconds(2));
+    CHECK(player("rollback_game", R"({"gameId":"paper-boats"})") == "null");
+    CHECK(save_in(player.current()) == "12");
+    CHECK(player("rollback_game", R"({"gameId":"paper-boats"})") == "null");
+    CHECK(save_in(player.current()) == "9");
+    CHECK(std::distance(fs::directory_iterator(player.games), {}) == 2);
+
+    for (auto& entry : fs::directory_iterator(player.home.path)) CHECK(!entry.path().filename().native().starts_with("tolvu-"));
+}
+
+TEST_CASE("what somebody changed in a backup reaches no game") {
+    Keeper player;
+    if (!player.has_sample) return;
+    write_text(player.current() / "boats.sav", "9");
+    REQUIRE(player.back_up(player.backup).starts_with("\"Backed up"));
+    const std::string good = text_in(player.backup);
+    const auto changed = [&](std::string_view from, std::string_view to) {
+        std::string bad = good;
+        REQUIRE(bad.find(from) != std::string::npos);
+        write_text(player.home / "bad.tolvu-backup", bad.replace(bad.find(from), from.size(), to));
+        return player.restore(player.home / "bad.tolvu-backup");
+    };
+    CHECK(changed(good, "no archive") == "! This file is not a supported Tolvu game backup.");
+    CHECK(changed(R"("game":"paper-boats")", R"("game":"paper-goats")") == "! The game backup record could not be read.");
+    CHECK(changed("MZ='", "MZ=\"") == "! A game file could not be read.");
+    write_text(Launcher::configuration(player.home) / "sealing.key", std::string(32, 'k'));
+    CHECK(player.restore(player.backup) == "! Use the Windows user and PC that created this Tolvu backup.");
+    CHECK(std::distance(fs::directory_iterator(player.games), {}) == 1);
+}
+
+TEST_CASE("a manifest names safe files, each once, and the whole package with its program") {
+    const auto good = [] {
+        Backup backup{.game = "openttd", .folders = {"data"}};
+        backup.package.executable = "bin\\Game.EXE";
+        backup.package.files = {{"bin/game.exe", "a", 1}, {"config.ini", "b", 2}};
+        backup.files = {{"bin/Game.exe", "a", 1}, {"config.ini", "changed", 3}, {"data/1.sav", "c", 4}};
+        return backup;
+    };
+    CHECK(validate_backup_manifest(good()));
+    const std::string unsupported = "This game backup format is unsupported.",
+                      folders = "The game backup contains conflicting folder names.",
+                      files = "The game backup contains conflicting file names.",
+                      unsafe = "Archive contains an unsafe Windows path.",
+                      program = "The game backup is missing its verified Windows executable.";
+    const std::pair<std::function<void(Backup&)>, std::string> cases[] = {
+        {[](Backup& b) { b.version = 2; }, unsupported},
+        {[](Backup& b) { b.package.root = "/games"; }, unsupported},
+        {[](Backup& b) { b.folders = {"data", "DATA"}; }, folders},
+        {[](Backup& b) { b.folders = {"data\\maps"}; }, folders},
+        {[](Backup& b) { b.files.push_back({"DATA", "", 0}); }, files},
+        {[](Backup& b) { b.files.push_back({"../evil.dll", "", 0}); }, unsafe},
+        {[](Backup& b) { b.files.push_back({"C:/evil.dll", "", 0}); }, unsafe},
+        {[](Backup& b) { b.package.executable = "start.bat"; }, program},
+        {[](Backup& b) { b.files[0].sha256 = "x"; },
+         "The installed package has missing or changed program files. Repair it in Tolvu before backing it up."},
+    };
+    for (auto& [change, refusal] : cases) {
+        Backup backup = good();
+        change(backup);
+        const auto checked = validate_backup_manifest(backup);
+        REQUIRE(!checked);
+        CHECK(checked.error().text == refusal);
+    }
+}
