@@ -18,11 +18,12 @@ void launch_benchmarks() {
     {
         auto core = player.store.lock().value();
         core->launch->configuration_folder = player.folder.path;
-        import_executable(*core->library, "openttd", "OpenTTD", program).value();
+        auto checked = files::validate_windows_executable(program).value();
+        import_executable(*core->library, "openttd", "OpenTTD", std::move(checked)).value();
         std::this_thread::sleep_for(std::chrono::milliseconds(150));
     }
     const auto play = [&] {
-        launch::play(player.store, client, account, "openttd", community::Account::PlayMode::online).value();
+        launch::play(player.store, client, account, "openttd", community::Account::PlayMode::online, {}).value();
         player.store.lock().value()->launch->games.clear();
     };
     play();                                                   // reads the program once

@@ -11,6 +11,7 @@
 
 namespace {
 
+using std::chrono::milliseconds, std::this_thread::sleep_for;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
 double median(std::vector<double> values) {
@@ -44,15 +45,17 @@ void web_gaming_benchmarks() {
     for (int round = 0; round < 11; ++round) {                // in turns, so that both see the same machine
         for (int which = 0; which < 2; ++which) {
             platform::Command& command = which ? browser : player;
-            for (auto name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"}) command.environment[name] = home.path;
+            for (auto name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"})
+                command.environment[name] = home.path;
             command.environment["DISPLAY"] = std::nullopt;
             const auto start = steady_now();
             asked = start;
             auto process = platform::Process::start(command).value();
-            while (asked.load() == start && !process.has_ended()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            if (round) times[which].push_back(Milliseconds(asked.load() - start).count());       // the first makes the profile
+            while (asked.load() == start && !process.has_ended()) sleep_for(milliseconds(1));
+            // The first start makes the browser's folder.
+            if (round) times[which].push_back(Milliseconds(asked.load() - start).count());
             process.stop();
-            std::this_thread::sleep_for(std::chrono::milliseconds(700));                        // the browser ends after its player
+            sleep_for(milliseconds(700));                     // the browser ends after its player
         }
     }
     const double played = median(times[0]), bare = median(times[1]);

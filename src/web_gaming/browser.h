@@ -8,8 +8,8 @@ namespace web_gaming {
 // The package and the program that show web games.
 inline constexpr std::string_view browser_program = "chromium";
 
-// Chromium with one bare window, which awaits its page. It is steered by the messages of its developer tools over a pipe,
-// and ends in order, with all that its page saved, as soon as nobody holds the pipe: when this value goes, or its
+// Chromium with one bare window, which awaits its page. It is steered over a pipe by the messages of its developer
+// tools, and ends in order, with all that its page saved, as soon as nobody holds the pipe: when this value goes, or its
 // program, however that ends.
 class Browser {
 public:
@@ -25,7 +25,7 @@ public:
     Result<> start(const files::Path& site_data, std::string_view switches, int lock);
     std::uint32_t pid() const { return process.id().pid; }
 
-    // Asks for something without waiting for the answer, which comes with the number that this gives it. From any thread.
+    // Asks for something, from any thread. The answer comes later, with the number that this gives.
     std::uint64_t ask(std::string_view method, json::Object parameters = {}, std::string_view session = {});
 
     int descriptor() const { return events.fd(); }            // can be read when something happened

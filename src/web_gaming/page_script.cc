@@ -61,7 +61,8 @@ constexpr std::string_view script = R"js((hints, home) => {
             recommendedCanvasSize(width, height, ratio = 1, given) {
                 const renderScale = scaleOf(given);
                 const outputWidth = outputOf(width, ratio), outputHeight = outputOf(height, ratio);
-                const renderWidth = renderOf(outputWidth, renderScale), renderHeight = renderOf(outputHeight, renderScale);
+                const renderWidth = renderOf(outputWidth, renderScale);
+                const renderHeight = renderOf(outputHeight, renderScale);
                 const all = outputWidth * outputHeight, drawn = Math.min(all, renderWidth * renderHeight);
                 return {
                     renderWidth, renderHeight, outputWidth, outputHeight, renderScale,
@@ -69,7 +70,7 @@ constexpr std::string_view script = R"js((hints, home) => {
                 };
             },
             submitNeuralFrame(frame) {
-                if (!frame || typeof frame !== 'object' || !Number.isSafeInteger(frame.frameIndex) || frame.frameIndex < 0) {
+                if (typeof frame !== 'object' || !Number.isSafeInteger(frame?.frameIndex) || frame.frameIndex < 0) {
                     ++rejectedFrames;
                     return false;
                 }
@@ -97,8 +98,8 @@ std::string page_script(std::string_view home) {
     using namespace variables;
     return fmt::format("({})({{isTolvuBrowser: true, upscalerTier: {}, qualityPreset: {}, renderScale: {:.2f}, "
                        "nativeUpscalerAttached: {}}}, {});",
-                       script, json::compact(told(tier).value_or("auto")), json::compact(told(preset).value_or("quality")),
-                       render_scale(told(scale)) / 100.0, told(is_upscaled) == "1", json::compact(std::string(home)));
+                       script, json::compact(told(tier).value_or("auto")),
+                       json::compact(told(preset).value_or("quality")), render_scale(told(scale)) / 100.0, told(is_upscaled) == "1", json::compact(std::string(home)));
 }
 
 std::string core_script(std::string_view page, std::string_view core) {

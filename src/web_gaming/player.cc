@@ -99,8 +99,8 @@ void Player::follow(const Browser::Event& event) {
         awaited[browser.ask("Page.resetNavigationHistory", {}, game_session)] = [this](bool done) { has_past = !done; };
 }
 
-// The first one is the game's. Others are closed, but not while they wait, or the page that opened them would freeze; and
-// they load nothing.
+// The first one is the game's. Others load nothing and are closed, but not while they wait: that would freeze the page
+// that opened them.
 void Player::meet_window(const string& session, const string& page) {
     if (game_session.empty()) return open_page(session, page);
     if (page == game_page) return;
@@ -162,8 +162,10 @@ void Player::answer(string_view session, const string& id, const json::Value& as
             if (const auto* text = std::get_if<string>(&value)) request.headers.emplace_back(name, *text);
     request.address = request.address.substr(0, request.address.find('#'));
     const auto answer = client.send({.largest_answer = 256 << 20}, std::move(request));
-    if (!answer)
-        return (void)browser.ask("Fetch.failRequest", {{"requestId", id}, {"errorReason", "ConnectionFailed"}}, session);
+    if (!answer) {
+        browser.ask("Fetch.failRequest", {{"requestId", id}, {"errorReason", "ConnectionFailed"}}, session);
+        return;
+    }
     json::Array headers;
     for (auto& [name, value] : answer->headers) headers.emplace_back(json::Object{{"name", name}, {"value", value}});
     browser.ask("Fetch.fulfillRequest", {{"requestId", id}, {"responseCode", std::int64_t(answer->status)},

@@ -25,7 +25,7 @@ struct Target {
     bool has_home = false;                                    // the playground is one key away
 };
 
-// The gaming browser, a pinned web game or a catalogue game's browser edition. The first two are told by the environment;
+// The gaming browser, a pinned web game or a catalogue game's browser edition. The environment tells of the first two;
 // a gaming browser without an address shows the playground.
 Result<Target> choose_target(std::string_view name, std::string_view playground);
 

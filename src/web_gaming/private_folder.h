@@ -3,8 +3,8 @@
 
 namespace web_gaming {
 
-// Where a private session keeps what its pages save: a new folder among the system's temporary ones, gone with the value.
-// Those that a killed player left are removed on the way.
+// Where a private session keeps what its pages save: a new folder among the temporary ones, gone with the value. Those
+// that a killed player left are removed on the way.
 class PrivateFolder {
 public:
     // "Could not create private browser storage."

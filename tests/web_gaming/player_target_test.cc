@@ -49,7 +49,8 @@ TEST_CASE("a page leads as far as the game's rules") {
         CHECK_FALSE(visits(target, page));
     target.rule = listed_paths;
     target.paths = {"/help"};
-    for (auto page : {"https://games.example/play/", "https://games.example/play/level/2", "https://games.example/help?a"})
+    for (auto page : {"https://games.example/play/", "https://games.example/play/level/2",
+                      "https://games.example/help?a"})
         CHECK(visits(target, page));
     for (auto page : {"https://games.example/play", "https://games.example/help/2", "https://other.example/play/"})
         CHECK_FALSE(visits(target, page));

@@ -5,8 +5,8 @@
 #include <set>
 #include <thread>
 
-// Web games in the real browser, without a screen. The community service's host has the game; another host that leads to
-// the same service is the rest of the web.
+// Web games in the real browser, without a screen. The community service's host has the game; another host of the same
+// service is the rest of the web.
 namespace {
 
 constexpr std::string_view elsewhere = "https://updates.tolvu.example";
@@ -96,7 +96,8 @@ TEST_CASE("what a web game saved is there again, however it ended, and a private
 
     game.stop();
     game.wait_for_end();
-    CHECK(game.player("web_gaming_remove_game", fmt::format(R"({{"gameId":"{}","clearSiteData":true}})", game.id)) == "null");
+    CHECK(game.player("web_gaming_remove_game",
+                      fmt::format(R"({{"gameId":"{}","clearSiteData":true}})", game.id)) == "null");
     CHECK_FALSE(std::filesystem::exists(game.player.data() / "browser-games" / game.id));
 }
 
@@ -105,7 +106,8 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
     ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--disable-popup-blocking", 1);
     WebGame game(fmt::format(R"js(
         const elsewhere = '{}', wait = time => new Promise(done => setTimeout(done, time));
-        const add = (what, members) => document.documentElement.appendChild(Object.assign(document.createElement(what), members));
+        const add = (what, members) =>
+            document.documentElement.appendChild(Object.assign(document.createElement(what), members));
         let opened;
         onload = async () => {{
             const ways = [
@@ -120,16 +122,18 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
                 () => history.back(),
             ];
             for (const way of ways) way(), await wait(400);
-            await fetch('/told?' + [!!opened, location.pathname, TolvuNeural.version, __TOLVU_RENDER_SCALE, devicePixelRatio]);
+            const {{version}} = TolvuNeural;
+            await fetch('/told?' + [!!opened, location.pathname, version, __TOLVU_RENDER_SCALE, devicePixelRatio]);
             window.close();
         }};)js", elsewhere));
     auto& service = game.player.service;
     service.script("GET /redirect", {302, "", {{"Location", std::string(elsewhere) + "/redirected"}}});
     service.script(fmt::format("GET {}/frame", elsewhere),
-                   {200, fmt::format("<script>top.location = '{}/top'</script>", elsewhere), {{"Content-Type", "text/html"}}});
+                   {200, fmt::format("<script>top.location = '{}/top'</script>", elsewhere),
+                    {{"Content-Type", "text/html"}}});
     game.player("web_gaming_save_profile",
-                R"({"profile":{"rtxVsr":false,"highPerformanceGpu":false,"webgpuEnabled":false,"backgroundThrottle":false,)"
-                R"("autoAttachUpscaler":true,"qualityPreset":"balanced"}})");
+                R"({"profile":{"rtxVsr":false,"highPerformanceGpu":false,"webgpuEnabled":false,)"
+                R"("backgroundThrottle":false,"autoAttachUpscaler":true,"qualityPreset":"balanced"}})");
     game.start();
     CHECK(game.told() == "true,/game,1,0.58,0.58");
     std::set<std::string> reached;
