@@ -1,0 +1,57 @@
+#include "saves/cloud_requests.h"
+#include "base/base64.h"
+#include "base/digest.h"
+#include "saves/freedoom.h"
+
+namespace saves {
+namespace {
+
+bool is_text(const json::Value& answer, std::string_view field, std::string_view expected) {
+    auto* text = answer.find<std::string>(field);
+    return text && *text == expected;
+}
+
+bool is_number(const json::Value& answer, std::string_view field, std::uint64_t expected) {
+    auto* number = answer.find(field);
+    return number && number->whole() == expected;
+}
+
+}
+
+Result<> check_cloud_account(const Core& core, const CloudAccount& account) {
+    const auto caller = community::live_caller(core);
+    if (caller != account.caller || core.sessions->signed_in()->account_key != account.key)
+        return std::unexpected(community::account_changed_view_error());
+    return {};
+}
+
+Result<json::Value> send_cloud_save_request(net::Client& client, Store& store, CloudAccount& account,
+                                            std::string action, json::Object fields,
+                                            std::optional<net::Seconds> patience) {
+    if (action != "status") {
+        fields["accountKey"] = account.key;
+        fields["gameId"] = std::string(freedoom_phase_1.game);
+    }
+    const auto& area = community::cloud_saves;
+    auto answer = TRY(community::for_same_caller(store, account.caller, area.account_changed, [&] {
+        return community::send_community_request(
+            client, area, {std::move(action), std::move(fields), account.caller.token, patience});
+    }));
+    if (!is_text(answer, "accountKey", account.key)) return std::unexpected(area.account_changed());
+    return answer;
+}
+
+Result<std::string> verify_downloaded_save(const json::Value& answer, Slot slot, const json::Value& revision) {
+    auto* contents = answer.find<std::string>("contents");
+    if (!contents) return fail("The cloud save was incomplete.");
+    auto save = from_base64(*contents);
+    if (!save) return fail("The cloud save could not be decoded.");
+    auto* answered = answer.find("revision");
+    const bool is_wanted = is_number(answer, "slot", slot) && answered && *answered == revision;
+    const bool is_whole = is_number(answer, "bytes", save->size()) && is_text(answer, "digest", sha256_hex(*save));
+    if (!is_wanted || !is_whole || save->size() > largest_save || !is_crispy_doom_save(*save))
+        return fail("The cloud save could not be verified.");
+    return std::move(*save);
+}
+
+}

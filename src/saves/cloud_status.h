@@ -1,0 +1,21 @@
+#pragma once
+#include "base/uuid.h"
+#include "json/table.h"
+#include "saves/slots.h"
+#include <map>
+
+namespace saves {
+
+// The save that a slot has in the cloud.
+struct Remote {
+    Slot slot = 0;
+    Uuid revision;                                            // another one after each change
+    std::string digest;                                       // its SHA-256
+    static const json::Record table;
+};
+using CloudSlots = std::map<Slot, Remote>;
+
+// What the service's "status" says of the slots, all or nothing of it; none: the player has cloud saves turned off.
+Result<std::optional<CloudSlots>> parse_cloud_status(const json::Value& answer);
+
+}

@@ -1,0 +1,74 @@
+#include "saves/device_sync.h"
+#include "base/clock.h"
+#include "saves/slot_write.h"
+#include "store/state_files.h"
+#include <fmt/format.h>
+
+namespace saves {
+namespace {
+
+Path file_of(const Path& data_folder, std::string_view account_key) {
+    return data_folder / fmt::format(fmt::runtime(store::cloud_saves_file.name), account_key);
+}
+
+}
+
+constinit const json::Record Report::table = {"Report", json::lenient, {
+    json::defaulted("at", &Report::at),
+    json::defaulted("uploaded", &Report::uploaded),
+    json::defaulted("restored", &Report::restored),
+    json::defaulted("conflicts", &Report::conflicts),
+    json::defaulted("pending", &Report::pending),
+    json::defaulted("manual", &Report::manual)}};
+
+constinit const json::Record Device::table = {"Device", json::lenient, {
+    json::defaulted("automatic", &Device::automatic),
+    json::defaulted("generation", &Device::generation),
+    json::defaulted("base", &Device::base),
+    json::defaulted("last", &Device::last)}};
+
+Result<Device> read_device_sync(const Path& data_folder, std::string_view account_key) {
+    const Path path = file_of(data_folder, account_key);
+    const auto kind = files::kind_of(path);
+    if (kind == files::Kind::missing) return Device();
+    if (kind != files::Kind::file) return fail("Cloud sync settings are unavailable on this PC.");
+    return store::read_state_file<Device>(path, store::cloud_saves_file.limit);
+}
+
+Result<> write_device_sync(const Path& data_folder, std::string_view account_key, const Device& device) {
+    const Path path = file_of(data_folder, account_key);
+    if (files::is_link(data_folder) || files::is_link(path))
+        return fail("Cloud sync settings require ordinary local storage.");
+    return replace_file_with_bytes(path, json::compact(device));
+}
+
+Result<> set_device_sync(const Path& data_folder, std::string_view account_key, bool automatic) {
+    Device device = TRY(read_device_sync(data_folder, account_key));
+    if (device.automatic == automatic) return {};
+    device.automatic = automatic;
+    ++device.generation;
+    return write_device_sync(data_folder, account_key, device);
+}
+
+void record_slot_transfer(const Path& data_folder, std::string_view account_key, Slot slot,
+                          const std::optional<std::string>& agreed, Transfer transfer) {
+    auto device = read_device_sync(data_folder, account_key);
+    if (!device) return;
+    ++device->generation;
+    if (agreed) device->base[slot] = *agreed;
+    else device->base.erase(slot);
+    device->last = Report{.at = now_unix_ms(),
+                          .uploaded = transfer == Transfer::uploaded,
+                          .restored = transfer == Transfer::restored,
+                          .manual = true};
+    (void)write_device_sync(data_folder, account_key, *device);
+}
+
+void bump_sync_generation(const Path& data_folder, std::string_view account_key) {
+    auto device = read_device_sync(data_folder, account_key);
+    if (!device || !device->automatic) return;
+    ++device->generation;
+    (void)write_device_sync(data_folder, account_key, *device);
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+#include "json/table.h"
+#include "saves/slots.h"
+#include <map>
+#include <set>
+
+// What this computer remembers of an account's cloud saves: `cloud-saves-KEY-v1.json` in the data folder. Whoever changes
+// it holds the library lock.
+namespace saves {
+
+// What the last automatic run or the player's last transfer did.
+struct Report {
+    std::uint64_t at = 0;                                     // Unix ms
+    std::uint64_t uploaded = 0, restored = 0;
+    std::set<Slot> conflicts;                                 // changed here and in the cloud, or unreadable here
+    bool pending = false;                                     // something is left for a later run
+    bool manual = false;                                      // the player did it
+    bool operator==(const Report&) const = default;
+    static const json::Record table;
+};
+
+struct Device {
+    bool automatic = false;                                   // saves are synced around play
+    // Raised by whatever the player changes, so that a sync which began before stores nothing any more.
+    std::uint64_t generation = 0;
+    std::map<Slot, std::string> base;                         // SHA-256 of the save in which PC and cloud last agreed
+    std::optional<Report> last;
+    static const json::Record table;
+};
+
+Result<Device> read_device_sync(const Path& data_folder, std::string_view account_key);
+Result<> write_device_sync(const Path& data_folder, std::string_view account_key, const Device& device);
+
+Result<> set_device_sync(const Path& data_folder, std::string_view account_key, bool automatic);
+
+// What follows may fail unnoticed: the next sync then finds out how the slots stand.
+
+enum class Transfer : std::uint8_t { uploaded, restored };
+// `agreed` is the SHA-256 of the save that PC and cloud now have both, if they do.
+void record_slot_transfer(const Path& data_folder, std::string_view account_key, Slot slot,
+                          const std::optional<std::string>& agreed, Transfer transfer);
+// The player changed the cloud's slots.
+void bump_sync_generation(const Path& data_folder, std::string_view account_key);
+
+}
