@@ -21,6 +21,7 @@
 #include "notifications/refresh.h"
 #include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
+#include "saves/cloud_requests.h"
 #include "shell/configuration.h"
 #include "storage/mover.h"
 #include "storage/unfinished.h"
@@ -53,7 +54,7 @@ public:
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray);
-        states.add(mover, charts, sync, remote_installs);
+        states.add(mover, charts, sync, remote_installs, cloud_saves);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -130,6 +131,7 @@ private:
     downloads::RemoteInstalls remote_installs{store, client};
     storage::Mover mover{store};
     preferences::SyncLock sync;
+    saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     community::Connection connection;
     community::Account account;
     website::Website site;

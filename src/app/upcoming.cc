@@ -32,8 +32,6 @@ constexpr Command rows[] = {
     // saves
     upcoming<>("check_game_progress", task),
     upcoming<Text, bool>("choose_progress_source", task, "gameId", "reset"),
-    upcoming<Text, Value>("cloud_saves_request", task, "action", "data")
-        .only("main", "Open cloud saves from the main Tolvu Windows app."),
     upcoming<Text, Value>("save_archive_request", task, "action", "data")
         .only("main", "Open the save archive from the main Tolvu Windows app."),
     // workshop

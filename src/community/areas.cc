@@ -396,9 +396,9 @@ constinit const Area cloud_saves = {
     .routes = {
         {get, 701'000, "status"},
         {post, 701'000,
-            "configure copy-slot delete delete-history export-recovery move-to-recovery promote-history purge-recovery "
+            "configure copy-slot delete delete-history move-to-recovery promote-history purge-recovery "
             "restore-from-recovery upload"},
-        {post, 701'000, "download export", {.largest_answer = 701'000}}},
+        {post, 701'000, "download export export-recovery", {.largest_answer = 701'000}}},
     .questions = {
         {"", of_most_areas}}};
 

@@ -7,6 +7,7 @@
 #include "base/uuid.h"
 #include "json/read.h"
 #include "support/charts.h"
+#include "support/cloud_saves.h"
 #include "support/community.h"
 #include "support/folder.h"
 #include "support/remote_installs.h"
@@ -101,10 +102,12 @@ struct LocalService::State {
     std::vector<Asked> log;
     Community community;
     SyncedLayouts layouts;
+    CloudSaves saves;
     RemoteInstalls installs;
     const std::string signing_key = random_hex_token();
 
     explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json"),
+                                    saves(options.folder / "saves.json"),
                                     installs(options.folder / "installs.json") {
         if (auto kept = json::read<Memory>(text_in(file()))) memory = std::move(*kept);
     }
@@ -227,6 +230,7 @@ Reply LocalService::State::ask_community(const Asked& asked) {
     const auto parts = split(asked.path, '/');                // "/api/AREA/ACTION"
     const auto ask = [&] {
         if (parts[2] == "remote-install") return installs.answer(parts.back(), data, sign_in->authorization_id);
+        if (parts[2] == "cloud-saves") return saves.answer(parts.back(), data, account_key);
         if (parts.back() == "library-preferences") return layouts.answer(data, account_key);
         return community.answer(parts[2], parts.back(), data, account_key);
     };

@@ -1,0 +1,240 @@
+#include "saves/cloud_saves.h"
+#include "base/base64.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include "json/read.h"
+#include "saves/device_sync.h"
+#include "saves/freedoom.h"
+#include "saves/local_saves.h"
+#include "saves/slot_write.h"
+#include <algorithm>
+
+namespace saves {
+namespace {
+
+constexpr const char* changed = "The local save changed. Refresh to compare the current versions.";
+
+struct Call {
+    Store& store;
+    net::Client& client;
+    const std::string& action;
+    const json::Value& data;
+    CloudAccount account;
+
+    Result<json::Value> ask(std::string action, json::Object fields = {}) {
+        return send_cloud_save_request(client, store, account, std::move(action), std::move(fields));
+    }
+    // The library, while the account that asked is still signed in.
+    Result<Store::Locked> lock() {
+        auto core = TRY(store.lock());
+        TRY(check_cloud_account(*core, account));
+        return core;
+    }
+};
+
+// --- What pages send
+
+Result<Slot> read_slot(const json::Value& data, std::string_view field = "slot",
+                       const char* refusal = "Choose a valid save slot.") {
+    auto* value = data.find(field);
+    const auto slot = value ? value->whole() : std::nullopt;
+    if (!slot || !is_slot(*slot)) return fail(refusal);
+    return *slot;
+}
+
+// Of the save that the player sees in the slot; none: the slot is empty.
+Result<std::optional<std::string>> read_local_digest(const json::Value& data) {
+    auto* value = data.find("localDigest");
+    if (value && *value == json::Value(nullptr)) return std::nullopt;
+    auto* digest = data.find<std::string>("localDigest");
+    if (!digest || !is_sha256_text(*digest)) return fail("Refresh the local save and choose it again.");
+    return *digest;
+}
+
+Result<std::string> read_recovery_entry(const json::Value& data) {
+    auto* text = data.find<std::string>("id");
+    const auto id = text ? Uuid::parse_any(*text) : std::nullopt;
+    if (!id) return fail("Choose a recovery entry.");
+    return id->text();
+}
+
+json::Value as_given(const json::Value& data, std::string_view field) {
+    auto* value = data.find(field);
+    return value ? *value : json::Value(nullptr);
+}
+
+// --- How things stand, and settings
+
+json::Value describe_device(const Core& core, const std::string& account_key) {
+    const auto device = read_device_sync(core.data_folder, account_key);
+    if (!device) return json::Object{{"automatic", false}, {"error", device.error().text}};
+    return json::Object{{"automatic", device->automatic}, {"last", json::free(device->last)}};
+}
+
+Result<json::Value> status(Call& call) {
+    auto answer = TRY(call.ask("status"));
+    auto core = TRY(call.lock());
+    const auto folder = locate_freedoom_save_folder(*core, Verify::record);
+    auto device = describe_device(*core, call.account.key);
+    core.release();
+
+    auto here = json::free(folder ? scan_local_saves(*folder) : LocalSaves{.unavailable = folder.error().text});
+    auto& members = std::get<json::Object>(answer);
+    for (auto& [name, value] : std::get<json::Object>(here)) members[name] = std::move(value);
+    members["deviceSync"] = std::move(device);
+    return answer;
+}
+
+Result<json::Value> configure(Call& call) {
+    const json::Value enabled = as_given(call.data, "enabled");
+    auto answer = TRY(call.ask("configure", {{"enabled", enabled}}));
+    if (enabled != json::Value(false)) return answer;
+    const auto core = TRY(call.store.lock());
+    if (check_cloud_account(*core, call.account)) (void)set_device_sync(core->data_folder, call.account.key, false);
+    return answer;
+}
+
+Result<json::Value> choose_automatic_sync(Call& call) {
+    auto* enabled = call.data.find<bool>("enabled");
+    if (!enabled) return fail("Choose whether to sync automatically on this PC.");
+    if (*enabled) {
+        if (as_given(TRY(call.ask("status")), "enabled") != json::Value(true))
+            return fail("Enable cloud saves for Freedoom Phase 1 first.");
+        read_install_ahead(call.store, freedoom_phase_1);
+    }
+    const auto core = TRY(call.lock());
+    if (*enabled) TRY(locate_freedoom_save_folder(*core, Verify::content));
+    TRY(set_device_sync(core->data_folder, call.account.key, *enabled));
+    return json::Object{{"accountKey", call.account.key}, {"enabled", *enabled}};
+}
+
+// --- Between this computer and the cloud
+
+Result<json::Value> upload(Call& call) {
+    const Slot slot = TRY(read_slot(call.data));
+    const auto digest = TRY(read_local_digest(call.data));
+    read_install_ahead(call.store, freedoom_phase_1);
+    auto core = TRY(call.lock());
+    const Path folder = TRY(locate_freedoom_save_folder(*core, Verify::content));
+    core.release();
+    const auto save = TRY(inspect_save_slot(slot_file_path(folder, slot)));
+    if (!save || sha256_hex(*save) != digest) return fail(changed);
+
+    const auto answer = TRY(call.ask(
+        "upload", {{"slot", slot}, {"revision", as_given(call.data, "revision")}, {"contents", base64(*save)}}));
+    auto* revision = answer.find<std::string>("revision");
+    const bool is_kept = as_given(answer, "slot").whole() == slot && as_given(answer, "digest") == json::Value(*digest);
+    if (!is_kept || !revision || !Uuid::parse_any(*revision)) return fail("The save backup could not be verified.");
+    const auto core_again = TRY(call.lock());
+    record_slot_transfer(core_again->data_folder, call.account.key, slot, digest, Transfer::uploaded);
+    return answer;
+}
+
+// Lets `write` put another save into the slot that the page names. It answers whether the one before is kept.
+template <class F> Result<json::Value> change_slot(Call& call, Slot slot, F&& write) {
+    read_install_ahead(call.store, freedoom_phase_1);
+    const auto core = TRY(call.lock());
+    const Path folder = TRY(locate_freedoom_save_folder(*core, Verify::content));
+    const bool is_kept = TRY(write(slot_file_path(folder, slot)));
+    record_slot_transfer(core->data_folder, call.account.key, slot, {}, Transfer::restored);
+    return json::Object{{"slot", slot}, {"restored", true}, {"previousLocalCopy", is_kept}};
+}
+
+Result<json::Value> restore(Call& call) {
+    const Slot slot = TRY(read_slot(call.data));
+    const auto digest = TRY(read_local_digest(call.data));
+    const json::Value revision = as_given(call.data, "revision");
+    const auto answer = TRY(call.ask("download", {{"slot", slot}, {"revision", revision}}));
+    const std::string save = TRY(verify_downloaded_save(answer, slot, revision));
+    return change_slot(call, slot, [&](const Path& file) { return write_slot_with_retention(file, save, digest); });
+}
+
+template <auto restore_copy> Result<json::Value> restore_local(Call& call) {
+    const Slot slot = TRY(read_slot(call.data));
+    const auto digest = TRY(read_local_digest(call.data));
+    auto* given = call.data.find<std::string>("backupDigest");
+    const std::string backup = given ? *given : "";
+    return change_slot(call, slot, [&](const Path& file) { return restore_copy(file, digest, backup); });
+}
+
+// --- In the cloud alone
+
+struct CloudChange {
+    std::string_view action;
+    const char* given;                                        // fields that are passed on as they are
+    const char* checked;                                      // and those that are looked at first
+    bool moves_saves = false;                                 // into a slot or out of it
+};
+constexpr CloudChange cloud_changes[] = {
+    {"delete", "revision", "slot", true},
+    {"copy-slot", "revision", "slot destinationSlot"},
+    {"delete-history", "revision previousRevision", "slot"},
+    {"promote-history", "revision previousRevision", "slot"},
+    {"move-to-recovery", "previousRevision", "id slot", true},
+    {"restore-from-recovery", "", "id slot", true},
+    {"purge-recovery", "", "id"},
+};
+
+Result<json::Value> change_cloud(Call& call) {
+    const CloudChange& change = *std::ranges::find(cloud_changes, call.action, &CloudChange::action);
+    json::Object fields;
+    if (community::has_word(change.checked, "id")) fields["id"] = TRY(read_recovery_entry(call.data));
+    if (community::has_word(change.checked, "slot")) fields["slot"] = TRY(read_slot(call.data));
+    if (community::has_word(change.checked, "destinationSlot")) {
+        constexpr const char* refusal = "Choose a different empty cloud slot.";
+        fields["destinationSlot"] = TRY(read_slot(call.data, "destinationSlot", refusal));
+        if (fields["destinationSlot"] == fields["slot"]) return fail(refusal);
+    }
+    for (auto field : community::words(change.given)) fields[std::string(field)] = as_given(call.data, field);
+
+    auto answer = TRY(call.ask(call.action, std::move(fields)));
+    if (change.moves_saves) bump_sync_generation(TRY(call.lock())->data_folder, call.account.key);
+    return answer;
+}
+
+Result<json::Value> not_yet(Call&) { return std::unexpected(commands::not_yet().error()); }
+
+struct Action {
+    std::string_view name;
+    Result<json::Value> (*run)(Call&);
+    bool changes_saves = true;                                // and so waits for others that do
+};
+constexpr Action actions[] = {
+    {"status", status, false},
+    {"configure", configure, false},
+    {"set-device-sync", choose_automatic_sync, false},
+    {"upload", upload},
+    {"restore", restore},
+    {"restore-local-backup", restore_local<restore_previous_local_copy>},
+    {"restore-local-history", restore_local<restore_local_history_entry>},
+    {"delete", change_cloud},
+    {"copy-slot", change_cloud},
+    {"delete-history", change_cloud},
+    {"promote-history", change_cloud},
+    {"move-to-recovery", change_cloud},
+    {"restore-from-recovery", change_cloud},
+    {"purge-recovery", change_cloud},
+    {"resume", not_yet},
+    {"export", not_yet, false},
+    {"export-recovery", not_yet, false},
+    {"export-all", not_yet, false},
+};
+
+}
+
+Result<json::Value> cloud_saves_request(Store& store, net::Client& client, CloudSavesLock& lock, std::string name,
+                                        json::Value data) {
+    const auto caller = TRY(community::community_caller(store));
+    if (!caller.token) return fail("Sign in to use cloud saves.");
+    auto* key = data.find<std::string>("accountKey");
+    if (!key || !is_account_key(*key)) return fail("Open cloud saves from your signed-in account.");
+    const auto action = std::ranges::find(actions, name, &Action::name);
+    if (action == std::end(actions)) return fail("Unknown cloud save action.");
+
+    Call call{store, client, name, data, {*key, caller}};
+    if (!action->changes_saves) return action->run(call);
+    const auto turn = TRY(lock.lock());
+    return action->run(call);
+}
+
+}

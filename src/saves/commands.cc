@@ -1,0 +1,18 @@
+#include "saves/cloud_saves.h"
+
+namespace saves {
+namespace {
+
+using commands::Command, commands::Run;
+
+constexpr Command rows[] = {
+    commands::command<cloud_saves_request>("cloud_saves_request", Run::task, "action", "data")
+        .only("main", "Open cloud saves from the main Tolvu Windows app.")
+        .when_interrupted("The cloud save operation was interrupted."),
+};
+
+}
+}
+
+extern const std::span<const commands::Command> saves_commands;
+constinit const std::span<const commands::Command> saves_commands = saves::rows;
