@@ -23,9 +23,9 @@ bool wants_launch_update(const Core& core, std::string_view game) {
            entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !is_testing(*entry);
 }
 
-// An update that has to wait for hours keeps nobody from playing.
+// An update that has to wait for hours, or for the player, keeps nobody from playing.
 bool installs_soon(const Core& core, const Job& job) {
-    return is_active(job.status) && !core.preferences->is_offline() && !job_hold_reason(core, job) &&
+    return is_active(job.status) && job.status != Status::paused && !core.preferences->is_offline() && !job_hold_reason(core, job) &&
            job.retry.next_at <= now_unix_ms() + 60'000 &&
            preferences::is_download_window_open(core.preferences->document().settings);
 }

@@ -92,7 +92,6 @@ namespace {
 struct Selection {
     std::map<Path, Found> files;                              // by their places below the new version
     std::vector<std::vector<Found>> seen;                     // in each old version
-    std::uint64_t count = 0, bytes = 0;
 };
 
 Result<> select(const GameFiles& old, const GameFiles& next, const Names& names, Selection& selection,
@@ -113,10 +112,6 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
             if (!digest) return still_in_use(name);
             if (*digest == recorded->second->sha256) continue;
         }
-        if (++selection.count > most_files) return fail("Too many user files to migrate automatically.");
-        if (__builtin_add_overflow(selection.bytes, file.bytes, &selection.bytes))
-            return fail("User data is too large.");
-        if (selection.bytes > most_bytes) return fail("User data exceeds the automatic migration limit.");
 
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
@@ -128,6 +123,26 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
         if (!is_new && other->second.modified < file.modified) other->second = file;
     }
     return {};
+}
+
+// Where one version has a file and another a folder of that name, what was written last stays.
+void settle_collisions(std::map<Path, Found>& files) {
+    for (auto file = files.begin(); file != files.end();) {
+        const auto is_below = [&](auto& other) { return files::path_inside(file->first, other.first).has_value(); };
+        const auto is_newer = [&](auto& other) { return other.second.modified > file->second.modified; };
+        const auto first = std::next(file), last = std::find_if_not(first, files.end(), is_below);
+        file = std::any_of(first, last, is_newer) ? files.erase(file) : files.erase(first, last);
+    }
+}
+
+Result<std::uint64_t> sum_up(const std::map<Path, Found>& files) {
+    if (files.size() > most_files) return fail("Too many user files to migrate automatically.");
+    std::uint64_t bytes = 0;
+    for (auto& [target, file] : files) {
+        if (__builtin_add_overflow(bytes, file.bytes, &bytes)) return fail("User data is too large.");
+        if (bytes > most_bytes) return fail("User data exceeds the automatic migration limit.");
+    }
+    return bytes;
 }
 
 Result<> carry(const Found& file, const Path& target, const files::GoOn& go_on) {
@@ -150,8 +165,9 @@ Result<std::uint64_t> carry_user_files(const std::vector<GameFiles>& old, const 
         TRY(select(version, next, names, selection, progress));
         for (auto& [target, file] : selection.files) names.add(target);
     }
-    std::uint64_t done = 0, total = 0;
-    for (auto& [target, file] : selection.files) total += file.bytes;
+    settle_collisions(selection.files);
+    const std::uint64_t total = TRY(sum_up(selection.files));
+    std::uint64_t done = 0;
     for (auto& [target, file] : selection.files)
         TRY(carry(file, next.root / target, [&](std::uint64_t more) {
             done += more;
@@ -165,7 +181,7 @@ Result<std::uint64_t> carry_user_files(const std::vector<GameFiles>& old, const 
                                               std::back_inserter(changed));
         if (!changed.empty()) return still_in_use(below(old[i].root, changed[0].path));
     }
-    return selection.count;
+    return selection.files.size();
 }
 
 }

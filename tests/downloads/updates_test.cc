@@ -77,9 +77,11 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
     CHECK(player.jobs()[0].status == Status::queued);
     CHECK(player.jobs()[0].origin == Origin::on_launch);
 
-    // What did not come to an end does not come back with every Play.
-    REQUIRE(control_job(*(*player).downloads, player.jobs()[0].id, "cancel", false));
-    CHECK(refuse_play_before_update(*player, "retroarch"));
+    // One that waits for the player keeps him from nothing; what did not come to an end does not come back with Play.
+    for (auto action : {"pause", "cancel"}) {
+        REQUIRE(control_job(*(*player).downloads, player.jobs()[0].id, action, false));
+        CHECK(refuse_play_before_update(*player, "retroarch"));
+    }
     CHECK(player.jobs().size() == 1);
     CHECK(player("set_game_update_policy", R"({"gameId":"dolphin","value":{}})") ==
           "! Install a managed package before setting its update policy.");

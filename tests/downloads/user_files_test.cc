@@ -52,7 +52,7 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     old.write(".quellspire-setup.log", "ours");
     old.write("tools/.quellspire-setup.log", "mine");
 
-    CHECK(carry_user_files({old.files()}, next.files()) == 6);
+    CHECK(carry_user_files({old.files()}, next.files()) == 5);
     for (auto& [path, content] : std::map<std::string, std::string>{{"bin/Saves/1.sav", "deep"},
                                                                     {"bin/Saves/readme", "2"},
                                                                     {"bin/Saves/README", "-"},
@@ -92,7 +92,7 @@ TEST_CASE("of several earlier versions the newest of each file moves on, with it
     CHECK(carry_user_files({old.files(), again.files()}, next.files(), [&](std::uint64_t done, std::uint64_t total) {
         told = done, all = total;
         return Result<>();
-    }) == 8);
+    }) == 5);
     CHECK(told == 23);
     CHECK(all == 23);
     for (auto& [name, content] : std::map<std::string, std::string>{
@@ -101,6 +101,28 @@ TEST_CASE("of several earlier versions the newest of each file moves on, with it
     CHECK(next.read("bin/2.SAV") == "-");
     CHECK(std::filesystem::last_write_time(next.root / "bin/1.sav") == date(2));
     CHECK(std::filesystem::last_write_time(next.root / "bin/game.ini") == date(8));
+}
+
+TEST_CASE("where one earlier version has a file and another a folder, the newer of them moves on") {
+    for (const bool is_folder_newer : {true, false}) {
+        TemporaryFolder folder;
+        Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}}),
+            again(folder / "again", "Game.exe", {{"Game.exe", "2"}}),
+            next(folder / "new", "Game.exe", {{"Game.exe", "2"}});
+        old.write("save", "one file");
+        again.write("Save/slot1", "a folder");
+        again.write("Save/slot2", "a folder");
+        again.write("save.bak", "mine");
+        const auto date = std::filesystem::last_write_time(old.root / "save");
+        std::filesystem::last_write_time(again.root / "Save/slot1", date - std::chrono::hours(2));
+        std::filesystem::last_write_time(again.root / "Save/slot2", date + std::chrono::hours(is_folder_newer ? 1 : -1));
+        const auto carried = is_folder_newer ? carry_user_files({old.files(), again.files()}, next.files())
+                                             : carry_user_files({again.files(), old.files()}, next.files());
+        CHECK(carried == (is_folder_newer ? 3 : 2));
+        CHECK(next.read("save.bak") == "mine");
+        if (is_folder_newer) CHECK(next.read("save/slot1") + next.read("save/slot2") == "a foldera folder");
+        else CHECK(next.read("Save") == "one file");
+    }
 }
 
 TEST_CASE("a save that is written during the update is not left behind") {
