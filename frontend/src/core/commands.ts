@@ -40,6 +40,7 @@ export type Commands = {
     social_window_context: () => ChatContext;
     friend_request: CommunityRequest;
     message_request: CommunityRequest;
+    cloud_saves_request: CommunityRequest;
 
     library_shortcut_status: (args: OneGame) => Record<ShortcutLocation, ShortcutStatus>;
     change_library_shortcut: (

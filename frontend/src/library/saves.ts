@@ -1,0 +1,149 @@
+// Saves that the account keeps beside those on this PC. Only Freedoom's first phase has them.
+import {computed, signal} from '@preact/signals';
+import {invoke} from '../core/api';
+import {keepEqual} from '../core/equal';
+import {account} from '../core/state';
+
+export const gameWithSaves = 'freedoom-1';
+
+interface Save {
+    slot: number;
+    digest: string;
+    bytes: number;
+    label?: string | null;
+}
+
+export interface CloudSave extends Save {
+    revision: string;
+    updatedAt?: number;
+    /// Of one that was taken out of its slot.
+    id?: string;
+}
+
+type LocalSave = Save | {slot: number; error: string};
+type Archived = Omit<Save, 'slot'> & {archivedAt: number | null};
+
+/// What the service and this PC have. Lists of this PC are null when its folder cannot be used.
+export interface Saves {
+    accountKey: string;
+    enabled: boolean;
+    saves: CloudSave[];
+    history?: CloudSave[];
+    recovery?: CloudSave[];
+    localSaves: LocalSave[] | null;
+    previousLocalSaves: LocalSave[] | null;
+    localHistory: Record<string, Archived[]> | null;
+    localHistoryError: string | null;
+    localTransferUnavailable: string | null;
+    localUnavailable: string | null;
+}
+
+/// An older copy of a slot, on this PC or in the cloud.
+export interface Older {
+    key: string;
+    digest: string;
+    bytes: number;
+    at: number | null;
+    action: 'restore-local-backup' | 'restore-local-history' | 'promote-history';
+    /// What the action is told beside the slot.
+    data: object;
+}
+
+export interface Slot {
+    slot: number;
+    name: string;
+    here?: Save;
+    /// Why the save on this PC cannot be read.
+    problem?: string;
+    cloud?: CloudSave;
+    older: Older[];
+}
+
+/// As the game's own menu has them.
+export const placeOf = (slot: number) => `Page ${Math.floor(slot / 10) + 1}, save ${slot % 10 + 1}`;
+
+const isRead = (save: LocalSave): save is Save => !('error' in save);
+
+/// The cloud knows no names, but whoever has the same save knows its own.
+function namesIn({localSaves, previousLocalSaves, localHistory}: Saves): Map<string, string> {
+    const all = [...localSaves ?? [], ...previousLocalSaves ?? []].filter(isRead);
+    return new Map([...all, ...Object.values(localHistory ?? {}).flat()].flatMap(
+        ({digest, label}) => (label ? [[digest, label]] : [])));
+}
+
+function olderOf(slot: number, saves: Saves, here?: Save, cloud?: CloudSave): Older[] {
+    const previous = saves.previousLocalSaves?.filter(isRead).find(one => one.slot === slot);
+    const earlier = (saves.localHistory?.[slot] ?? []).filter(({digest}) => digest !== previous?.digest);
+    const local = [...previous ? [{...previous, archivedAt: null}] : [], ...earlier];
+    return [
+        ...local.filter(({digest}) => digest !== here?.digest).map(({digest, bytes, archivedAt: at}): Older => ({
+            key: digest, digest, bytes, at, data: {localDigest: here?.digest ?? null, backupDigest: digest},
+            action: digest === previous?.digest ? 'restore-local-backup' : 'restore-local-history',
+        })),
+        ...(saves.history ?? []).filter(one => one.slot === slot).map(({revision, digest, bytes, updatedAt}): Older => ({
+            key: revision, digest, bytes, at: updatedAt ?? null, action: 'promote-history',
+            data: {revision: cloud?.revision ?? null, previousRevision: revision},
+        })),
+    ];
+}
+
+/// Every slot that has something, in the game's order.
+export function slotsOf(saves: Saves): Slot[] {
+    const names = namesIn(saves);
+    const used = new Set([...saves.localSaves ?? [], ...saves.previousLocalSaves ?? [], ...saves.saves,
+        ...saves.history ?? []].map(({slot}) => slot).concat(Object.keys(saves.localHistory ?? {}).map(Number)));
+    return [...used].sort((a, b) => a - b).map(slot => {
+        const local = saves.localSaves?.find(one => one.slot === slot), here = local && isRead(local) ? local : undefined;
+        const cloud = saves.saves.find(one => one.slot === slot), newest = here ?? cloud;
+        return {
+            slot, here, cloud, older: olderOf(slot, saves, here, cloud),
+            problem: local && !isRead(local) ? local.error : undefined,
+            name: names.get(newest?.digest ?? '') ?? (newest ? 'Saved game' : local ? 'Another file' : 'Empty'),
+        };
+    });
+}
+
+const latest = signal<Saves | null>(null);
+export const saves = computed(() => (latest.value?.accountKey === account.value?.accountKey ? latest.value : null));
+export const slots = computed(() => (saves.value ? slotsOf(saves.value) : []));
+const names = computed(() => (saves.value ? namesIn(saves.value) : new Map<string, string>()));
+export const nameOf = (digest: string) => names.value.get(digest) ?? 'Saved game';
+
+/// The place in the cloud that is free: this one, or else the first.
+export function freeSlot(wanted?: number): number | undefined {
+    const used = new Set(saves.value?.saves.map(({slot}) => slot));
+    const all = Array.from({length: 64}, (_, place) => Math.floor(place / 8) * 10 + place % 8);
+    return [...wanted === undefined ? [] : [wanted], ...all].find(slot => !used.has(slot));
+}
+
+const ask = (action: string, data: object = {}) =>
+    invoke('cloud_saves_request', {action, data: {accountKey: account.value?.accountKey, ...data}});
+
+export async function lookAtSaves() {
+    latest.value = keepEqual(latest.value, await ask('status') as Saves);
+}
+
+/// Whatever comes of it, the player then sees how things stand.
+export async function changeSaves(action: string, data: object) {
+    try {
+        await ask(action, data);
+    } finally {
+        await lookAtSaves().catch(() => null);
+    }
+}
+
+export const canTransfer = ({enabled, localSaves, localTransferUnavailable}: Saves) =>
+    enabled && localSaves !== null && !localTransferUnavailable;
+
+/// By this, the core knows that the player saw just these saves.
+const seen = ({slot, here, cloud}: Slot) =>
+    ({slot, revision: cloud?.revision ?? null, localDigest: here?.digest ?? null});
+export const upload = (slot: Slot) => changeSaves('upload', seen(slot));
+export const download = (slot: Slot) => changeSaves('restore', seen(slot));
+
+/// Into the slot on this PC. An older copy of the cloud becomes its newest one on the way.
+export async function putBack(slot: number, {action, data}: Older) {
+    await changeSaves(action, {slot, ...data});
+    const now = slots.value.find(one => one.slot === slot);
+    if (action === 'promote-history' && now?.cloud && canTransfer(saves.value!)) await download(now);
+}

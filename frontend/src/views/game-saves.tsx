@@ -1,0 +1,139 @@
+import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
+import {watch} from '../core/watch';
+import {ago, count, joined, size} from '../core/words';
+import type {Game} from '../library/games';
+import {
+    canTransfer, changeSaves, download, freeSlot, gameWithSaves, lookAtSaves, nameOf, placeOf, putBack, saves, slots,
+    upload, type CloudSave, type Older, type Slot,
+} from '../library/saves';
+import {Button} from '../parts/button';
+import {Row, Setting, Switch} from '../parts/controls';
+import {ask, closeDialog, confirm} from '../parts/dialog';
+import {Menu} from '../parts/menu';
+import './game-saves.css';
+
+const change = (action: string, data: object) => () => changeSaves(action, data);
+
+/// Where the slot's save lies, and whether that is one save or two.
+function standing({here, cloud, problem}: Slot): string {
+    if (problem) return problem;
+    const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
+    if (here && cloud)
+        return here.digest === cloud.digest ? 'On this PC and in the cloud' : `Another save is in the cloud${uploaded}`;
+    if (here) return enabled ? 'Only on this PC' : 'On this PC';
+    return cloud ? `${localSaves ? 'Only in' : 'In'} the cloud${uploaded}` : 'Only older copies';
+}
+
+/// Whichever save the player takes, the other one stays among the older copies.
+function Transfer({slot}: {slot: Slot}) {
+    const {here, cloud, problem} = slot;
+    if (!canTransfer(saves.value!) || problem || here?.digest === cloud?.digest) return null;
+    const title = here && cloud && 'The other one stays among the older copies';
+    return (
+        <>
+            {here && <Button title={title} act={() => upload(slot)}>{cloud ? 'Keep this PC’s' : 'Upload'}</Button>}
+            {cloud && <Button title={title} act={() => download(slot)}>{here ? 'Take the cloud’s' : 'Download'}</Button>}
+        </>
+    );
+}
+
+function OlderCopies({slot, older}: Slot) {
+    const take = (one: Older) => async () => {
+        await putBack(slot, one);
+        closeDialog();
+    };
+    const remove = ({data}: Older) => () => confirm('Delete this older copy?', 'The cloud keeps no copy of it.',
+        'Delete', change('delete-history', {slot, ...data}));
+    return (
+        <>
+            <p>What you put back takes the place of the save in the game, which stays here.</p>
+            <div>
+                {older.map(one => {
+                    const isInCloud = one.action === 'promote-history';
+                    return (
+                        <Row key={one.key} label={nameOf(one.digest)} hint={joined(' · ',
+                            isInCloud ? 'In the cloud' : 'On this PC', one.at ? ago(one.at) : 'the one before',
+                            size(one.bytes))}>
+                            <span class="buttons">
+                                {isInCloud && (
+                                    <Button kind="quiet" icon="trash" aria-label="Delete…" onClick={remove(one)} />
+                                )}
+                                <Button act={take(one)}>Put back</Button>
+                            </span>
+                        </Row>
+                    );
+                })}
+            </div>
+        </>
+    );
+}
+
+function More({slot}: {slot: Slot}) {
+    const {cloud, older} = slot, free = freeSlot();
+    if (!cloud && !older.length) return null;
+    const {revision} = cloud ?? {};
+    return (
+        <Menu label="More" icon="more">
+            {older.length > 0 && (
+                <Button onClick={() => ask(`Older copies of ${placeOf(slot.slot).toLowerCase()}`, <OlderCopies {...slot} />)}>
+                    {count(older.length, 'older copy', 'older copies')}…
+                </Button>
+            )}
+            {cloud && free !== undefined && (
+                <Button act={change('copy-slot', {slot: slot.slot, revision, destinationSlot: free})}>
+                    Copy to {placeOf(free).toLowerCase()} in the cloud
+                </Button>
+            )}
+            {cloud && (
+                <Button act={change('move-to-recovery', {
+                    id: crypto.randomUUID(), slot: slot.slot, previousRevision: revision,
+                })}>Take out of the cloud</Button>
+            )}
+        </Menu>
+    );
+}
+
+/// Saves that were taken out of their slots, until the player deletes them.
+function TakenOut({save: {id, slot, digest, bytes, updatedAt}}: {save: CloudSave}) {
+    const remove = () => confirm('Delete this save?', 'The cloud keeps no copy of it.', 'Delete',
+        change('purge-recovery', {id}));
+    return (
+        <Row label={nameOf(digest)} hint={joined(' · ', placeOf(slot), updatedAt && ago(updatedAt) || '', size(bytes))}>
+            <span class="buttons">
+                <Button kind="quiet" icon="trash" aria-label="Delete…" onClick={remove} />
+                <Button act={change('restore-from-recovery', {id, slot: freeSlot(slot)})}>Put back</Button>
+            </span>
+        </Row>
+    );
+}
+
+export const hasSaves = ({game}: {game: Game}) => game.id === gameWithSaves && !!game.entry;
+
+export function GameSaves() {
+    const {refusal, look} = useAnswer(lookAtSaves);
+    useEffect(() => watch(30, look), []);
+    if (!saves.value) return refusal.value ? <section><h2>Saves</h2><p role="alert">{refusal}</p></section> : null;
+    const {enabled, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
+    const obstacle = refusal.value || localUnavailable || localTransferUnavailable || localHistoryError;
+    return (
+        <section class="settings saves">
+            <h2>Saves</h2>
+            <Setting label="Keep saves in the cloud" hint="Then they can be had on your other PCs too.">
+                <Switch isOn={enabled} change={enabled => changeSaves('configure', {enabled})} />
+            </Setting>
+            {obstacle && <p role="status" class="soft">{obstacle}</p>}
+            {slots.value.map(slot => (
+                <Row key={slot.slot} label={slot.name} hint={`${placeOf(slot.slot)} · ${standing(slot)}`}>
+                    <span class="buttons">
+                        <Transfer slot={slot} />
+                        <More slot={slot} />
+                    </span>
+                </Row>
+            ))}
+            {!slots.value.length && !obstacle && <p class="soft">What you save in the game appears here.</p>}
+            {!!recovery?.length && <h2>Taken out of the cloud</h2>}
+            {recovery?.map(save => <TakenOut key={save.id} save={save} />)}
+        </section>
+    );
+}

@@ -1,0 +1,23 @@
+import {deepEqual} from 'node:assert/strict';
+import {test} from 'node:test';
+import {slotsOf, type Saves} from '../src/library/saves';
+
+test('each slot shows what lies here and in the cloud, and every other copy once', () => {
+    const save = (slot: number, digest: string, label?: string) => ({slot, digest, bytes: 51, label});
+    const cloud = (slot: number, digest: string, revision: string) => ({...save(slot, digest), revision});
+    const older = (digest: string, archivedAt: number) => ({digest, archivedAt, bytes: 51, label: null});
+    const saves: Saves = {
+        accountKey: '', enabled: true, localHistoryError: null, localTransferUnavailable: null, localUnavailable: null,
+        saves: [cloud(10, 'a', '1'), cloud(0, 'b', '2')], history: [cloud(0, 'c', '3')],
+        localSaves: [save(0, 'a', 'Hangar'), {slot: 3, error: 'odd'}], previousLocalSaves: [save(0, 'd')],
+        localHistory: {0: [older('d', 4), older('a', 3), older('e', 2)], 7: [older('f', 1)]},
+    };
+    const shown = slotsOf(saves).map(({slot, name, here, cloud, older}) =>
+        [slot, name, here?.digest, cloud?.digest, older.map(one => `${one.action} ${one.digest}`).join(', ')]);
+    deepEqual(shown, [
+        [0, 'Hangar', 'a', 'b', 'restore-local-backup d, restore-local-history e, promote-history c'],
+        [3, 'Another file', undefined, undefined, ''],
+        [7, 'Empty', undefined, undefined, 'restore-local-history f'],
+        [10, 'Hangar', undefined, 'a', ''],
+    ]);
+});
