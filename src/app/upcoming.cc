@@ -26,9 +26,6 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu library to check the game language."),
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
-    // storage
-    upcoming<Text>("back_up_portable_game", task, "gameId")
-        .only("main", "Open the main Tolvu library to manage storage."),
     // saves
     upcoming<>("check_game_progress", task),
     upcoming<Text, bool>("choose_progress_source", task, "gameId", "reset"),

@@ -48,6 +48,10 @@ ZipWriter::Member& ZipWriter::add(std::string name, std::uint64_t size, std::opt
     return member;
 }
 
+bool ZipWriter::fill(const Member& member, std::uint64_t offset, std::span<const std::byte> piece) const {
+    return output(member.data + offset, text_of(piece));
+}
+
 bool ZipWriter::add(std::string name, std::string_view content) {
     Member& member = add(std::move(name), content.size());
     member.crc = crc32(bytes_of(content));

@@ -3,6 +3,7 @@
 #include <deque>
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -25,8 +26,9 @@ public:
         std::uint64_t begin = 0, data = 0;                    // the content's place
         std::uint32_t crc = 0;                                // of the content
     };
-    // Room for a member. Whoever puts its content at `data` sets `crc`; the member stays where it is.
+    // Room for a member. Whoever fills it sets `crc`; the member stays where it is.
     Member& add(std::string name, std::uint64_t size, std::optional<std::int64_t> modified = {});
+    bool fill(const Member& member, std::uint64_t offset, std::span<const std::byte> piece) const;
     bool add(std::string name, std::string_view content);     // a whole one
     bool finish();                                            // once all members have their content
 

@@ -73,11 +73,5 @@ std::optional<std::uint64_t> parse_date_time(std::string_view text) {
     return std::uint64_t(since_1970.count());
 }
 
-std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit,
-                                             std::chrono::duration<double> elapsed) {
-    if (limit == 0) return {};
-    return std::max(std::chrono::duration<double>(double(bytes) / (double(limit) * 1024)) - elapsed, {});
-}
-
 ClocksAhead::ClocksAhead(std::chrono::milliseconds by) : by(by) { ahead_ms += by.count(); }
 ClocksAhead::~ClocksAhead() { ahead_ms -= by.count(); }

@@ -25,10 +25,6 @@ bool is_credible_time(std::uint64_t unix_ms);
 // Unix ms of a date like "2026-01-31T12:00:00.5+01:00"; nothing for other texts and times before 1970.
 std::optional<std::uint64_t> parse_date_time(std::string_view text);
 
-// How long a transfer has to pause so that it stays below the limit; a limit of 0 is none.
-std::chrono::duration<double> throttle_delay(std::uint64_t bytes, std::uint32_t limit_kib_per_second,
-                                             std::chrono::duration<double> elapsed);
-
 // For tests: all clocks run ahead by this much until the value is destroyed.
 class ClocksAhead {
 public:

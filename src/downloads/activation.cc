@@ -2,7 +2,6 @@
 #include "base/clock.h"
 #include "downloads/adoption.h"
 #include "downloads/install_request.h"
-#include "downloads/packages.h"
 #include "downloads/queue.h"
 #include "downloads/user_files.h"
 #include "library/document.h"
@@ -54,25 +53,6 @@ storage::Leftovers unfinished_folders(const library::Entry* entry, const Install
     return folders;
 }
 
-InstalledVersion describe(const Job& job, const Path& root, const Path& payload, const StagedInstall& staged) {
-    const auto& [release, asset] = std::tie(job.release, job.asset);
-    InstalledVersion version{.root = root,
-                             .executable = root / staged.executable.lexically_relative(payload),
-                             .version = release.tag,
-                             .release_id = release.release_id,
-                             .asset_id = asset.id,
-                             .asset_name = asset.name,
-                             .asset_url = asset.url,
-                             .release_url = release.url,
-                             .digest = asset.sha256.value_or(""),
-                             .integrity_source = asset.integrity_source,
-                             .dependency = asset.dependency,
-                             .archive_bytes = asset.size,
-                             .files = staged.files};
-    for (const OwnedFile& file : version.files) version.bytes += file.bytes;
-    return version;
-}
-
 // Under the library lock, so that nobody sees the game between the rename and the record.
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version) {
     auto core = TRY(run.store.lock());
@@ -119,7 +99,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     };
     StagedInstall staged = TRY(stage_install(run.job, paths, payload, tell(Status::extracting)));
     TRY(files::validate_windows_executable(staged.executable));
-    InstalledVersion version = describe(run.job, root, payload, staged);
+    InstalledVersion version = installed_version(run.job, root, payload, staged);
     const auto entry = TRY(library_entry(run));
     if (const auto& adopted = run.job.adoption_source) {
         TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
@@ -134,6 +114,26 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     TRY(activate(run, folder, payload, std::move(version)));
     for (const Path& path : paths) (void)files::remove(path);
     return {};
+}
+
+InstalledVersion installed_version(const Job& job, const Path& root, const Path& staging,
+                                   const StagedInstall& staged) {
+    const auto& [release, asset] = std::tie(job.release, job.asset);
+    InstalledVersion version{.root = root,
+                             .executable = root / staged.executable.lexically_relative(staging),
+                             .version = release.tag,
+                             .release_id = release.release_id,
+                             .asset_id = asset.id,
+                             .asset_name = asset.name,
+                             .asset_url = asset.url,
+                             .release_url = release.url,
+                             .digest = asset.sha256.value_or(""),
+                             .integrity_source = asset.integrity_source,
+                             .dependency = asset.dependency,
+                             .archive_bytes = asset.size,
+                             .files = staged.files};
+    for (const OwnedFile& file : version.files) version.bytes += file.bytes;
+    return version;
 }
 
 }

@@ -1,6 +1,6 @@
 #include "downloads/fetch.h"
-#include "base/clock.h"
 #include "base/text.h"
+#include "base/throttle.h"
 #include "catalogue/official.h"
 #include "catalogue/recipes.h"
 #include "catalogue/release_feed.h"
@@ -36,10 +36,10 @@ public:
 
     Result<> received(std::uint64_t count) {
         present += count;
-        counted += count;
+        throttle.passed(count);
         if (steady_now() - told >= between_reports) TRY(tell(average_speed()));
-        for (net::Seconds delay; (delay = throttle_delay(counted, limit_kib, steady_now() - window)).count() > 0;) {
-            TRY(tell(limit_kib * 1024ull));
+        for (net::Seconds delay; (delay = throttle.delay()).count() > 0;) {
+            TRY(tell(throttle.limit() * 1024ull));
             std::this_thread::sleep_for(std::min<net::Seconds>(delay, between_reports));
         }
         return {};
@@ -53,8 +53,7 @@ private:
             TRY(core->downloads->stored.save());
             saved = steady_now();
         }
-        const std::uint32_t limit = core->preferences->document().settings.download_limit_kib;
-        if (limit != limit_kib) limit_kib = limit, counted = 0, window = steady_now();
+        throttle.limit_to(core->preferences->document().settings.download_limit_kib);
         told = steady_now();
         return {};
     }
@@ -69,9 +68,7 @@ private:
     std::uint64_t present;
     const Instant begin = steady_now();
     Instant told = begin - between_reports, saved = begin;
-    std::uint32_t limit_kib = 0;
-    std::uint64_t counted = 0;                                // since the limit was set
-    Instant window = begin;
+    Throttle throttle;
 };
 
 // Takes a companion package's size from its server's answer, and keeps it with the job.

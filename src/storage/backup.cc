@@ -1,14 +1,11 @@
 #include "storage/backup.h"
-#include "archive/zip_writer.h"
-#include "base/digest.h"
 #include "base/parallel.h"
 #include "downloads/checks.h"
 #include "files/installed_files.h"
 #include "json/read.h"
 #include "library/document.h"
-#include "storage/counted_copy.h"
+#include "storage/new_backup.h"
 #include "storage/state.h"
-#include "storage/unfinished.h"
 #include <fmt/format.h>
 
 namespace storage {
@@ -17,23 +14,18 @@ namespace {
 using archive::ZipWriter;
 using library::InstalledVersion;
 
-std::int64_t unix_seconds(std::filesystem::file_time_type time) {
-    const auto since = std::chrono::file_clock::to_sys(time).time_since_epoch();
-    return std::chrono::floor<std::chrono::seconds>(since).count();
-}
-
-// The canonical folder of a new backup.
-Result<Path> check_destination(const Path& destination, const Path& installation) {
-    TRY(files::check_library_folder(destination));
-    if (!destination.has_filename()) return fail("Choose a folder for the backup.");
-    const Path folder = TRY(files::validate_local_folder(destination.parent_path()));
-    if (files::path_inside(TRY(files::validate_local_folder(installation)), folder))
-        return fail("Choose a backup folder outside the game installation.");
-    const auto there = files::kind_of(destination);
-    if (there == files::Kind::unreadable) return fail("Could not check the backup destination.");
-    if (there != files::Kind::missing) return fail("A file already uses that name. Choose a new backup file.");
-    return folder;
-}
+constexpr BackupWords words{
+    .prefix = "tolvu-backup-",
+    .no_folder = "Choose a folder for the backup.",
+    .in_game = "Choose a backup folder outside the game installation.",
+    .unclear = "Could not check the backup destination.",
+    .taken = "A file already uses that name. Choose a new backup file.",
+    .unopened = "An installed game file could not be opened.",
+    .changed = "A game file changed during backup. Close other tools and try again.",
+    .uncreated = "Could not create a temporary backup file.",
+    .unfinished = "Could not finish writing the game backup.",
+    .unflushed = "Could not flush the game backup.",
+    .unnamed = "Could not save the verified backup. Choose a new file name."};
 
 Result<Backup> describe(const std::string& game, InstalledVersion package, const files::InstalledListing& found) {
     const auto program = files::path_inside(package.root, package.executable);
@@ -46,38 +38,16 @@ Result<Backup> describe(const std::string& game, InstalledVersion package, const
     return backup;
 }
 
-Result<Copied> copy_into(ZipWriter::Member& member, const files::InstalledFile& listed, const Path& path,
-                         files::File& archive, const files::GoOn& go_on) {
-    TRY(files::check_library_folder(path));
-    auto file = files::open(path);
-    if (!file) return fail("An installed game file could not be opened.");
-    const auto read = [&](std::span<std::byte> into) {
-        const auto count = file->read(into);
-        return count ? std::optional(*count) : std::nullopt;
-    };
-    const auto write = [&](std::uint64_t offset, std::span<const std::byte> piece) {
-        return !archive.write_at(member.data + offset, piece);
-    };
-    const Copied copied = TRY(copy_counted(read, listed.bytes, write, go_on));
-    files::Failure gone;
-    if (std::filesystem::last_write_time(path, gone) != listed.modified || gone)
-        return fail("A game file changed during backup. Close other tools and try again.");
-    member.crc = copied.crc;
-    return copied;
-}
-
 // All files, the manifest with their digests, and its proof.
-Result<> write_archive(files::File& archive, Backup& backup, const Path& root, const files::InstalledListing& found,
-                       const platform::Vault& vault, const files::GoOn& go_on) {
-    ZipWriter writer([&](std::uint64_t offset, std::string_view bytes) {
-        return !archive.write_at(offset, bytes_of(bytes));
-    }, ZipWriter::Sizes::large);
+Result<> fill(ZipWriter& archive, Backup& backup, const Path& root, const files::InstalledListing& found,
+              const platform::Vault& vault, const files::GoOn& go_on) {
     std::vector<ZipWriter::Member*> members;
     for (auto& file : found.files)
-        members.push_back(&writer.add("game/" + file.path, file.bytes, unix_seconds(file.modified)));
+        members.push_back(&archive.add("game/" + file.path, file.bytes, unix_seconds(file.modified)));
     TRY(in_parallel(members.size(), [&](std::size_t i) -> Result<> {
         const auto& file = found.files[i];
-        backup.files[i].sha256 = TRY(copy_into(*members[i], file, root / file.path, archive, go_on)).sha256;
+        backup.files[i].sha256 =
+            TRY(add_installed_file(archive, *members[i], file, root / file.path, words, go_on));
         return {};
     }, files_at_once));
     if (TRY(files::scan_installed_files(root, go_on)) != found)
@@ -89,11 +59,8 @@ Result<> write_archive(files::File& archive, Backup& backup, const Path& root, c
     if (record->size() > largest_backup_record) return fail("The game backup contains too many file records.");
     const auto proof = prove_backup(vault, *record);
     if (!proof) return fail("Windows could not protect the backup verification record.");
-    if (!writer.add(std::string(backup_record), *record)) return fail("Could not write the backup manifest.");
-    if (!writer.add(std::string(backup_proof), *proof)) return fail("Could not write the backup verification record.");
-    if (!writer.finish()) return fail("Could not finish writing the game backup.");
-    if (archive.flush()) return fail("Could not flush the game backup.");
-    archive.forget_cached();                                  // the disk is to be proven, not the memory
+    if (!archive.add(std::string(backup_record), *record)) return fail("Could not write the backup manifest.");
+    if (!archive.add(std::string(backup_proof), *proof)) return fail("Could not write the backup verification record.");
     return {};
 }
 
@@ -111,14 +78,9 @@ Result<InstalledVersion> find_managed_installation(const Core& core, std::string
 }
 
 Result<std::string> create_game_file_backup(const BackupWork& work, const std::string& game, const Path& destination) {
-    std::optional<Operation> operation;                       // ends after the lock
-    auto core = TRY(work.store.lock());
-    TRY(ensure_game_not_busy(*core, game));
-    operation.emplace(work.store, *core, game);
-    InstalledVersion package = TRY(find_managed_installation(*core, game));
-    core.release();
-
-    const Path root = package.root, folder = TRY(check_destination(destination, root));
+    const auto operation = TRY(Operation::begin(work.store, game));
+    InstalledVersion package = TRY(find_managed_installation(*TRY(work.store.lock()), game));
+    const Path root = package.root, folder = TRY(check_backup_place(destination, root, words));
     const std::string_view interrupted = "The game backup was interrupted.";
     const auto found = TRY(
         files::scan_installed_files(root, reported(work.shell, *operation, 0, work.ending, interrupted)));
@@ -128,18 +90,14 @@ Result<std::string> create_game_file_backup(const BackupWork& work, const std::s
     Backup backup = TRY(describe(game, std::move(package), found));
     TRY(files::ensure_free_space(folder, bytes, "the game backup"));
 
-    const Path temporary = folder / ("tolvu-backup-" + random_hex_token().substr(0, 6));
-    const Unfinished listed = TRY(Unfinished::list(work.store, {{temporary, {}}}));
-    auto archive = files::create(temporary, true);
-    if (!archive) return fail("Could not create a temporary backup file.");
-    TRY(write_archive(*archive, backup, root, found, work.vault, go_on));
-    auto written = files::open(temporary);
-    if (!written) return fail("Could not reopen the backup for verification.");
-    TRY(TRY(BackupArchive::open(std::move(*written), work.vault)).check_files(go_on));
-
-    TRY(files::check_library_folder(destination));
-    if (files::rename_without_replace(temporary, folder / destination.filename()) || files::flush_folder(folder))
-        return fail("Could not save the verified backup. Choose a new file name.");
+    TRY(write_backup(
+        work.store, folder, destination, words,
+        [&](ZipWriter& archive) { return fill(archive, backup, root, found, work.vault, go_on); },
+        [&](const Path& written) -> Result<> {
+            auto file = files::open(written);
+            if (!file) return fail("Could not reopen the backup for verification.");
+            return TRY(BackupArchive::open(std::move(*file), work.vault)).check_files(go_on);
+        }));
     return fmt::format("Backed up and verified {} game files.", backup.files.size());
 }
 

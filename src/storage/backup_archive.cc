@@ -84,6 +84,27 @@ Result<std::string> read_backup_member(const archive::Zip& zip, std::string_view
     return *std::move(content);
 }
 
+Result<> check_member(const archive::Zip& zip, std::string_view name, const files::OwnedFile& expected,
+                      const MemberWords& words, const files::GoOn& go_on, const Path* target) {
+    const auto* entry = zip.find(name);
+    if (!entry) return fail(words.missing);
+    if (entry->is_folder() || entry->is_link() || entry->size != expected.bytes || entry->method != 0)
+        return fail(words.unexpected);
+    files::File made;
+    WritePiece write;
+    if (target) {
+        auto created = files::create(*target, true);
+        if (!created) return fail(words.uncreated);
+        made = std::move(*created);
+        write = [&](std::uint64_t, std::span<const std::byte> piece) { return !made.write(piece); };
+    }
+    const auto source = zip.read(*entry);
+    const auto read = [&](std::span<std::byte> into) { return source ? source->read(into) : std::nullopt; };
+    if (TRY(copy_counted(read, expected.bytes, write, go_on)).sha256 != expected.sha256) return fail(words.changed);
+    if (made && entry->modified) made.set_modified(*entry->modified);
+    return {};
+}
+
 Result<BackupArchive> BackupArchive::open(files::File file, const platform::Vault& vault) {
     const auto input = archive::Input::of(std::move(file));
     auto zip = input ? archive::Zip::open(*input) : std::nullopt;
@@ -111,26 +132,16 @@ Result<> BackupArchive::check_files(const files::GoOn& go_on, const Path* target
             if (files::make_folders(TRY(files::join_archive_entry(*target, folder))))
                 return fail("Could not create a folder during restore.");
 
+    constexpr MemberWords words{.missing = "The backup is missing a game file.",
+                                .unexpected = "A backup member has an unexpected format or length.",
+                                .uncreated = "Could not create a game file during restore.",
+                                .changed = "A game file in the backup failed SHA-256 verification."};
     TRY(in_parallel(manifest.files.size(), [&](std::size_t i) -> Result<> {
         const files::OwnedFile& file = manifest.files[i];
-        const auto* entry = zip.find("game/" + file.path);
-        if (!entry) return fail("The backup is missing a game file.");
-        if (entry->is_folder() || entry->is_link() || entry->size != file.bytes || entry->method != 0)
-            return fail("A backup member has an unexpected format or length.");
-        const auto source = zip.read(*entry);
-        files::File made;
-        WritePiece write;
-        if (target) {
-            auto created = files::create(TRY(files::join_archive_entry(*target, file.path)), true);
-            if (!created) return fail("Could not create a game file during restore.");
-            made = std::move(*created);
-            write = [&](std::uint64_t, std::span<const std::byte> piece) { return !made.write(piece); };
-        }
-        const auto read = [&](std::span<std::byte> into) { return source ? source->read(into) : std::nullopt; };
-        if (TRY(copy_counted(read, file.bytes, write, go_on)).sha256 != file.sha256)
-            return fail("A game file in the backup failed SHA-256 verification.");
-        if (made && entry->modified) made.set_modified(*entry->modified);
-        return {};
+        const std::string name = "game/" + file.path;
+        if (!target) return check_member(zip, name, file, words, go_on);
+        const Path path = TRY(files::join_archive_entry(*target, file.path));
+        return check_member(zip, name, file, words, go_on, &path);
     }, files_at_once));
     if (target && files::flush_disk(*target)) return fail("Could not flush a restored game file.");
     return {};

@@ -34,6 +34,11 @@ std::optional<std::string> prove_backup(const platform::Vault& vault, std::strin
 // A member's whole content.
 Result<std::string> read_backup_member(const archive::Zip& zip, std::string_view name, std::uint64_t limit);
 
+// Reads a member and compares its digest. With `target`, a new file of that name gets its content and its time.
+struct MemberWords { const char *missing, *unexpected, *uncreated, *changed; };
+Result<> check_member(const archive::Zip& zip, std::string_view name, const files::OwnedFile& expected,
+                      const MemberWords& words, const files::GoOn& go_on, const Path* target = nullptr);
+
 // A backup whose manifest was proven and found valid.
 struct BackupArchive {
     archive::Zip zip;

@@ -53,6 +53,12 @@ Result<> ensure_game_not_played(const Core& core, std::string_view game) {
 Operation::Operation(Store& store, Core& core, std::string id)
     : game(std::move(id)), stop(core.storage->operations[game].get_token()), store(store) {}
 
+Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game) {
+    auto core = TRY(store.lock());
+    TRY(ensure_game_not_busy(*core, game));
+    return std::make_unique<Operation>(store, *core, std::move(game));
+}
+
 Operation::~Operation() {
     if (auto core = store.lock()) (*core)->storage->operations.erase(game);
 }

@@ -28,6 +28,8 @@ Result<> ensure_game_not_played(const Core& core, std::string_view game);
 class Operation {
 public:
     Operation(Store& store, Core& core, std::string game);
+    // Takes the lock itself, and refuses while somebody is busy with the game.
+    static Result<std::unique_ptr<Operation>> begin(Store& store, std::string game);
     Operation(const Operation&) = delete;
     ~Operation();
 

@@ -7,7 +7,7 @@ namespace storage {
 inline constexpr std::size_t files_at_once = 4;               // keeps a quick disk busy and spares a slow one
 
 struct Copied { std::string sha256; std::uint32_t crc = 0; };
-// Less than asked for only at the end; nothing when it cannot be read.
+// 0 at the end; nothing when it cannot be read.
 using ReadPiece = std::function<std::optional<std::size_t>(std::span<std::byte> into)>;
 using WritePiece = std::function<bool(std::uint64_t offset, std::span<const std::byte> piece)>;
 

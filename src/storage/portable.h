@@ -1,10 +1,14 @@
 #pragma once
-#include "library/records.h"
+#include "net/client.h"
+#include "storage/backup.h"
 
+// Carries an installed game to another computer, as far as somebody has reviewed its very build: its packages are
+// fetched again from their publisher, and the player's saves join them.
 namespace storage {
 
-// The package that a portable backup of the version would name in place of the game's own files. Only exact builds that
-// somebody has reviewed can be fetched again on another computer.
-Result<catalogue::ReleaseAsset> portable_package(std::string_view game, const library::InstalledVersion& version);
+// Each answers what to tell the player.
+Result<std::string> create_portable_backup(const BackupWork& work, net::Client& client, const std::string& game,
+                                           const Path& destination);
+Result<std::string> restore_portable_backup(const BackupWork& work, const Path& chosen);
 
 }

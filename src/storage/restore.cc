@@ -6,12 +6,20 @@
 #include "storage/backup.h"
 #include "storage/restore.h"
 #include "storage/state.h"
-#include "storage/unfinished.h"
 #include <fmt/format.h>
 
 namespace storage {
 
 using library::InstalledVersion;
+
+Result<Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t bytes, const StagingWords& words) {
+    if (files::make_folders(folder)) return fail("Could not open the destination library.");
+    TRY(files::check_library_folder(folder));
+    TRY(files::ensure_free_space(folder, bytes, words.what));
+    auto staging = Scratch::make(store, folder, words.prefix);
+    if (!staging) return fail(words.unmade);
+    return staging;
+}
 
 Result<std::string> activate_restored_installation(Store& store, const std::string& game, const Path& folder,
                                                    const Path& staged, InstalledVersion package) {
@@ -49,19 +57,13 @@ Result<std::string> restore_game_file_backup(const BackupWork& work, const Path&
     const BackupArchive backup = TRY(BackupArchive::open(std::move(*file), work.vault));
     const std::string& game = backup.manifest.game;
 
-    std::optional<Operation> operation;                       // ends after the lock
-    auto core = TRY(work.store.lock());
-    TRY(ensure_game_not_busy(*core, game));
-    operation.emplace(work.store, *core, game);
-    const Path folder = TRY(downloads::game_install_folder(*core, game));
-    core.release();
-
-    if (files::make_folders(folder)) return fail("Could not open the destination library.");
-    TRY(files::check_library_folder(folder));
-    TRY(files::ensure_free_space(folder, backup.bytes(), "the restored game"));
-    const auto staging = Scratch::make(work.store, folder, "tolvu-restore-");
-    if (!staging) return fail("Could not create a staging folder for the restored game.");
-    const Path staged = staging->path / "game";
+    const auto operation = TRY(Operation::begin(work.store, game));
+    const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
+    const auto staging = TRY(stage_restore(work.store, folder, backup.bytes(),
+                                           {.prefix = "tolvu-restore-",
+                                            .what = "the restored game",
+                                            .unmade = "Could not create a staging folder for the restored game."}));
+    const Path staged = staging.path / "game";
     if (files::make_folders(staged)) return fail("Could not create the restored game folder.");
     const auto go_on =
         reported(work.shell, *operation, backup.bytes(), work.ending, "The game restore was interrupted.");

@@ -1,12 +1,17 @@
 #pragma once
 #include "core/core.h"
 #include "library/records.h"
+#include "storage/unfinished.h"
 
 namespace storage {
 
+// A new folder in the game's folder `folder`, for what is restored.
+struct StagingWords { const char *prefix, *what, *unmade; };
+Result<Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t bytes, const StagingWords& words);
+
 // Puts a restored copy, staged in the game's folder `folder`, in the place of the installed version, which is retained.
 // `package.executable` lies in the staged copy. Answers the game's title.
-Result<std::string> activate_restored_installation(Store& store, const std::string& game, const files::Path& folder,
-                                                   const files::Path& staged, library::InstalledVersion package);
+Result<std::string> activate_restored_installation(Store& store, const std::string& game, const Path& folder,
+                                                   const Path& staged, library::InstalledVersion package);
 
 }

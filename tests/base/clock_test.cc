@@ -1,13 +1,6 @@
 #include "base/clock.h"
 #include <doctest/doctest.h>
 
-TEST_CASE("a transfer pauses until its average is within the limit") {
-    using Seconds = std::chrono::duration<double>;
-    CHECK(throttle_delay(1'048'576, 512, Seconds(1.5)).count() == doctest::Approx(0.5));
-    CHECK(throttle_delay(1'048'576, 512, Seconds(2.5)) == Seconds(0));
-    CHECK(throttle_delay(1'048'576, 0, Seconds(0)) == Seconds(0));
-}
-
 TEST_CASE("dates are read as the web writes them") {
     CHECK(parse_date_time("1970-01-01T00:00:01Z") == 1000);
     CHECK(parse_date_time("2026-01-31T12:00:00.5+01:30") == 1'769'855'400'500);

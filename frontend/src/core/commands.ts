@@ -150,6 +150,7 @@ export type Commands = {
     measure_game_storage: (args: OneGame) => MeasuredVersion[];
     move_library_game: (args: OneGame & {location: string}) => null;
     back_up_game_files: (args: OneGame) => string | null;
+    back_up_portable_game: (args: OneGame) => string | null;
     restore_game_files: () => string | null;
     cancel_library_move: (args: OneGame) => null;
 
