@@ -5,7 +5,7 @@
 // Inputs that once found a fault, or that lead into every corner.
 TEST_CASE("the kept fuzz inputs") {
     const std::pair<const char*, void (*)(std::string_view)> targets[] = {
-        {"address", fuzz_address}, {"lzma2", fuzz_lzma2},         {"paths", fuzz_paths},
+        {"address", fuzz_address}, {"backups", fuzz_backups},     {"lzma2", fuzz_lzma2}, {"paths", fuzz_paths},
         {"records", fuzz_records}, {"seven_zip", fuzz_seven_zip}, {"zip", fuzz_zip}};
     for (auto& [name, target] : targets) {
         std::size_t count = 0;

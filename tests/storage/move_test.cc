@@ -56,17 +56,6 @@ std::string names_in(const Path& folder) {
     return fmt::format("{}", fmt::join(names, " "));
 }
 
-// While it lives, `act` is called once, when the n-th such step is about to be done in the folder.
-struct At {
-    At(Step step, int n, Path folder, std::function<files::Failure()> act) {
-        files::interfere([=, left = std::make_shared<std::atomic<int>>(n)](Step now, const Path& path) {
-            const bool is_it = now == step && files::path_inside(folder, path) && --*left == 0;
-            return is_it ? act() : files::Failure();
-        });
-    }
-    ~At() { files::interfere({}); }
-};
-
 }
 
 TEST_CASE("a game moves with all its versions, and what the player added is in both places") {

@@ -1,5 +1,5 @@
 #pragma once
-#include "files/files.h"
+#include "files/guards.h"
 #include <atomic>
 #include <csignal>
 #include <sys/wait.h>
@@ -21,3 +21,14 @@ template <class F> bool killed_at(int step, F&& job) {
     ::waitpid(child, &status, 0);
     return WIFSIGNALED(status);
 }
+
+// While it lives, `act` is called once, when the n-th such step is about to be done in the folder.
+struct At {
+    At(files::Step step, int n, files::Path folder, std::function<files::Failure()> act) {
+        files::interfere([=, left = std::make_shared<std::atomic<int>>(n)](files::Step now, const files::Path& path) {
+            const bool is_it = now == step && files::path_inside(folder, path) && --*left == 0;
+            return is_it ? act() : files::Failure();
+        });
+    }
+    ~At() { files::interfere({}); }
+};
