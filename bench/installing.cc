@@ -1,22 +1,17 @@
 #include "app/load.h"
-#include "base/clock.h"
-#include "base/cursor.h"
 #include "base/digest.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
 #include "downloads/install_request.h"
 #include "downloads/queue.h"
 #include "downloads/worker.h"
+#include "games.h"
 #include "json/read.h"
 #include "net/endpoints.h"
 #include "preferences/document.h"
 #include "support/local_service.h"
 #include "support/program.h"
-#include <algorithm>
-#include <cstdlib>
 #include <fmt/format.h>
-#include <random>
-#include <sys/resource.h>
 #include <thread>
 
 // The road of a package, from the answer of a web server to a game folder that is on the disk, against the tools that
@@ -25,67 +20,7 @@ namespace {
 
 using files::Path;
 
-// Fills files as games have them: a third of what this system's own hold, and the rest as dense as pictures and music.
-class Material {
-public:
-    void fill(const Path& path, std::uint64_t size) {
-        std::filesystem::create_directories(path.parent_path());
-        std::ofstream file(path, std::ios::binary);
-        for (std::string part; size > 0; size -= part.size()) {
-            part = ++parts % 3 ? dense() : existing();
-            part.resize(std::min<std::uint64_t>(part.size(), size));
-            file << part;
-        }
-    }
-
-private:
-    static constexpr std::size_t piece = 65'536;
-
-    std::string existing() {
-        std::string part(piece, '\0');
-        while (true) {
-            file.read(part.data(), piece);
-            if (file.gcount() > 0) return part.substr(0, std::size_t(file.gcount()));
-            while (next != std::filesystem::recursive_directory_iterator() &&
-                   !(next->is_regular_file() && !next->is_symlink()))
-                ++next;
-            file = std::ifstream(next->path(), std::ios::binary);
-            ++next;
-        }
-    }
-    std::string dense() {
-        std::string part;
-        while (part.size() < piece) append_number<std::uint64_t>(part, random());
-        return part;
-    }
-
-    std::filesystem::recursive_directory_iterator next{"/usr/lib",
-                                                       std::filesystem::directory_options::skip_permission_denied};
-    std::ifstream file;
-    std::mt19937_64 random;
-    int parts = 0;
-};
-
-// KiB
-long peak_memory() {
-    rusage usage;
-    ::getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss;
-}
-
-double seconds_since(std::chrono::steady_clock::time_point begin) {
-    return std::chrono::duration<double>(steady_now() - begin).count();
-}
-
-double run(const std::string& command) {
-    const auto begin = steady_now();
-    if (std::system(command.c_str()) != 0) throw std::runtime_error(command);
-    return seconds_since(begin);
-}
-
 constexpr const char* address = "https://github.com/ares-emulator/ares/releases/download/v1/game";
-
-struct Measured { double seconds; long mebibytes; };
 
 // From the moment at which a player queues the game until he can play it, with the whole library around it.
 Result<Measured> install(const std::string& digest, const Path& package) {
@@ -149,11 +84,6 @@ void make_packages(const Path& folder) {
     run("rm -r many one");
 }
 
-double median(std::vector<double> numbers) {
-    std::ranges::sort(numbers);
-    return numbers[numbers.size() / 2];
-}
-
 }
 
 // A process of its own shows how much memory an installation takes.
@@ -185,26 +115,18 @@ void install_benchmarks() {
     const std::string fetch =
         fmt::format("curl -s --cacert authority.pem --connect-to ::127.0.0.1:{} {} -o package", port, address);
 
-    fmt::print("\n{:<28}{:>9}{:>9}{:>8}{:>9}{:>10}\n", "Installing 500 MB", "ours", "plain", "ratio", "at most",
-               "memory");
+    Comparison::head("Installing 500 MB");
     for (auto& [name, file, pack, unpack, most] : cases) {
-        std::vector<double> ours, plain;
-        long memory = 0;
+        Comparison installing;
         for (int round = 0; round < 5; ++round) {
             run("rm -rf package profile plain && mkdir plain && sync");
             body = text_in(packages / file);
             const std::string digest = sha256_hex(body);
-            plain.push_back(run(fmt::format("{} && sha256sum package >/dev/null && {} >/dev/null", fetch, unpack)));
+            installing.add_plain(fmt::format("{} && sha256sum package >/dev/null && {} >/dev/null", fetch, unpack));
             run("rm -rf package plain && sync");
             body = text_in(packages / file);
-            run(fmt::format("{} install {} {} > result", self.native(), digest, (packages / file).native()));
-            double seconds;
-            long mebibytes;
-            std::ifstream("result") >> seconds >> mebibytes;
-            ours.push_back(seconds);
-            memory = std::max(memory, mebibytes);
+            installing.add_own(fmt::format("{} install {} {}", self.native(), digest, (packages / file).native()));
         }
-        fmt::print("{:<28}{:>7.2f} s{:>7.2f} s{:>8.2f}{:>9.2f}{:>7} MB\n", name, median(ours), median(plain),
-                   median(ours) / median(plain), most, memory);
+        installing.print(name, most);
     }
 }

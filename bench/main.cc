@@ -10,10 +10,13 @@ void json_benchmarks();
 void launch_benchmarks();
 void preferences_benchmarks();
 void request_benchmarks();
+void storage_benchmarks();
+int store_once(const char* action);
 void web_gaming_benchmarks();
 
 int main(int count, char** words) {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
+    if (count == 3 && words[1] == std::string_view("storage")) return store_once(words[2]);
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
     chart_benchmarks();
     document_benchmarks();
@@ -23,4 +26,5 @@ int main(int count, char** words) {
     request_benchmarks();
     web_gaming_benchmarks();
     install_benchmarks();
+    storage_benchmarks();
 }

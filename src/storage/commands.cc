@@ -104,7 +104,8 @@ Result<std::optional<Path>> pick_place(shell::Shell& shell, const string& game, 
                                .file_name = game + "." + extension});
 }
 
-Told back_up_game_files(shell::Shell& shell, Store& store, platform::Vault& vault, std::stop_token ending, string game) {
+Told back_up_game_files(shell::Shell& shell, Store& store, platform::Vault& vault, std::stop_token ending,
+                        string game) {
     const auto chosen =
         TRY(pick_place(shell, game, "Save a local game-file backup", "Tolvu game backup", "tolvu-backup"));
     if (!chosen) return std::nullopt;

@@ -2,8 +2,8 @@
 #include "downloads/records.h"
 #include "storage/backup_archive.h"
 
-// The archive of a portable backup: the game's reviewed packages as their publisher serves them, and the player's saves.
-// Every computer can install the game from it.
+// The archive of a portable backup: the game's reviewed packages as their publisher serves them, and the player's
+// saves. Every computer can install the game from it.
 //
 //     publisher/0 …, saves/0 …, portable.json, manifest.sha256
 namespace storage {

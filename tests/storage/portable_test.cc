@@ -46,7 +46,7 @@ TEST_CASE("a game and its saves travel to another computer") {
     CHECK(std::chrono::abs(fs::last_write_time(program.parent_path() / "boats.sav") - date) < std::chrono::seconds(2));
     CHECK(text_in(program.parent_path() / "slots/1.SRM") == "deep");
     CHECK_FALSE(fs::exists(program.parent_path() / "notes.txt"));
-    CHECK(other("verify_game", R"({"gameId":"paper-boats"})").find(R"("missing":[],"changed":[])") != std::string::npos);
+    CHECK(other("verify_game", R"({"gameId":"paper-boats"})").contains(R"("missing":[],"changed":[])"));
     CHECK(std::distance(fs::directory_iterator(other.data() / "games/paper-boats"), {}) == 1);
 
     // Where the game is played already, what is there stays within reach.
