@@ -9,7 +9,7 @@ namespace {
 void check(const std::vector<files::OwnedFile>& files, std::set<std::string> taken = {}) {
     for (auto& [name, sha256, bytes] : files) {
         const files::Path path = name;
-        must(path.is_relative() && path.has_filename() && path.lexically_normal() == path && !name.starts_with(".."));
+        must(path.is_relative() && path.has_filename() && path.lexically_normal() == path && *path.begin() != "..");
         must(name.find_first_of("\\:") == std::string::npos && taken.insert(name).second);
     }
 }
