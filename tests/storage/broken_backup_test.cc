@@ -146,3 +146,17 @@ TEST_CASE("a disk that refuses a backup or a restored game leaves everything as 
         CHECK(player.save() == "new");
     }
 }
+
+TEST_CASE("a game that writes its save meanwhile is not backed up half") {
+    const Owner player;
+    for (const std::string_view action : {"back up", "take along"}) {
+        write_text(player.root / "1.sav", "new");
+        const At at(Step::write, 1, player.disk.path, [&] {
+            write_text(player.root / "1.sav", "newer");
+            return files::Failure();
+        });
+        const std::string told = player(action, player.next); // depends on what it was in the middle of
+        CHECK((told.ends_with("Close other tools and try again.") || told == "A game file was incomplete."));
+        CHECK_FALSE(std::filesystem::exists(player.next));
+    }
+}

@@ -3,6 +3,7 @@ import {invoke} from '../core/api';
 import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
 import {duration} from '../core/words';
+import {storing} from '../library/backups';
 import {gameOf} from '../library/games';
 import {isGoing, share} from '../library/jobs';
 import {gamingBrowser} from '../library/play';
@@ -16,6 +17,12 @@ function DownloadMark() {
     const jobs = downloads.value.filter(isGoing), failed = downloads.value.filter(job => job.status === 'failed');
     if (!jobs.length) return failed.length > 0 && <small class="reason">{failed.length} failed</small>;
     return <small>{Math.round((jobs.reduce((sum, job) => sum + (share(job) ?? 1), 0) / jobs.length) * 100)} %</small>;
+}
+
+/// How far a backup or a restore is.
+function StorageMark() {
+    const {done, total} = storing.value ?? {done: 0, total: 0};
+    return total > 0 && <small>{Math.round((done / total) * 100)} %</small>;
 }
 
 /// Some bear a mark while something goes on there.
@@ -33,7 +40,7 @@ const community: Row[] = [
 ];
 const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads', DownloadMark],
-    ['/storage', 'Storage', 'storage'],
+    ['/storage', 'Storage', 'storage', StorageMark],
     ['/settings', 'Settings', 'settings'],
 ];
 

@@ -16,10 +16,14 @@ interface Props {
 
 /// A button that opens a list of further ones. Escape, a click elsewhere or a choice closes it.
 export function Menu({label, icon, kind = 'quiet', shown, children}: Props) {
-    const list = useRef<HTMLDivElement>(null), id = useId();
+    const list = useRef<HTMLDivElement>(null), sized = useRef<ResizeObserver>(null), id = useId();
     const place = (event: TargetedToggleEvent<HTMLDivElement>) => {
+        sized.current?.disconnect();
         if (event.newState !== 'open') return;
-        placeBeside(list.current!, list.current!.previousElementSibling!);
+        const put = () => placeBeside(list.current!, list.current!.previousElementSibling!);
+        put();
+        sized.current = new ResizeObserver(put);              // some rows come a moment later
+        sized.current.observe(list.current!);
         list.current!.querySelector<HTMLElement>('button:not(:disabled), input, a')?.focus();
     };
     const steer = (event: TargetedKeyboardEvent<HTMLDivElement>) => {

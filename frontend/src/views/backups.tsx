@@ -1,38 +1,19 @@
-import {signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {invoke, listen} from '../core/api';
-import type {StorageProgress} from '../core/records';
+import {invoke} from '../core/api';
 import {entryOf} from '../core/state';
 import {size} from '../core/words';
+import {backUp, backUpPortable, restore, storing} from '../library/backups';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {Progress, Row} from '../parts/controls';
-import {tell} from '../parts/toast';
 
-/// What is being backed up or restored. It goes on while the player is elsewhere.
-const work = signal<StorageProgress | null>(null);
-listen('tolvu-storage-progress', progress => (work.value = progress));
-
-async function carryOut(action: () => Promise<string | null>) {
-    try {
-        const told = await action();
-        if (told) tell(told);
-    } finally {
-        work.value = null;
-    }
-}
-
-type Kind = 'back_up_game_files' | 'back_up_portable_game';
-const backUp = (kind: Kind, gameId: string) => () => carryOut(() => invoke(kind, {gameId}));
-const restore = () => carryOut(() => invoke('restore_game_files'));
-
-export const RestoreButton = () => <Button act={restore} disabled={!!work.value}>Restore a backup…</Button>;
+export const RestoreButton = () => <Button act={restore} disabled={!!storing.value}>Restore a backup…</Button>;
 
 /// How far it is, wherever it was begun.
 export function BackupProgress() {
-    if (!work.value) return null;
-    const {gameId, done, total} = work.value;
+    if (!storing.value) return null;
+    const {gameId, done, total} = storing.value;
     return (
         <div class="movement">
             <div class="job-progress">
@@ -53,7 +34,7 @@ export function Backups({gameId}: {gameId: string}) {
             <Row label="Backup" hint="All of its files with your saves, in one file. It opens only on this PC.">
                 <span class="buttons">
                     <RestoreButton />
-                    <Button act={backUp('back_up_game_files', gameId)} disabled={!!work.value}>Back up…</Button>
+                    <Button act={backUp(gameId)} disabled={!!storing.value}>Back up…</Button>
                 </span>
             </Row>
             {storage.value && (
@@ -61,7 +42,7 @@ export function Backups({gameId}: {gameId: string}) {
                     ? 'Your saves and the game as it was released, which is downloaded again for it.'
                     : 'This release has none: its exact build is not among the reviewed ones.'}>
                     {isPortable && (
-                        <Button act={backUp('back_up_portable_game', gameId)} disabled={!!work.value}>Back up…</Button>
+                        <Button act={backUpPortable(gameId)} disabled={!!storing.value}>Back up…</Button>
                     )}
                 </Row>
             )}

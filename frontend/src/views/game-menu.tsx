@@ -1,6 +1,7 @@
 import {invoke} from '../core/api';
 import type {ProjectPage} from '../core/commands';
 import {checkRelease, choose, releases, saveSettings, settings} from '../core/state';
+import {backUp, storing} from '../library/backups';
 import type {Game} from '../library/games';
 import {step} from '../library/discovery';
 import {installable, newerRelease} from '../library/jobs';
@@ -104,6 +105,7 @@ export function GameMenu({game}: {game: Game}) {
                 {game.entry && (
                     <>
                         <hr />
+                        {game.entry.managed && <Button act={backUp(id)} disabled={!!storing.value}>Back up…</Button>}
                         <Button kind="danger" onClick={() => leave(game)}>
                             {game.entry.managed ? 'Uninstall…' : 'Remove from the library…'}
                         </Button>
