@@ -4,6 +4,7 @@
 #include "commands/command.h"
 #include "files/files.h"
 
+namespace achievements { struct State; }
 namespace catalogue { struct ReleaseCache; }
 namespace community { struct Sessions; }
 namespace downloads { struct State; }
@@ -11,7 +12,6 @@ namespace launch { struct State; }
 namespace library { struct State; }
 namespace notifications { struct State; }
 namespace preferences { struct State; }
-namespace saves { struct State; }
 namespace storage { struct State; }
 namespace web_gaming { struct State; }
 
@@ -27,7 +27,7 @@ struct Core {
     Owned<storage::State> storage;
     Owned<launch::State> launch;
     Owned<web_gaming::State> web_gaming;
-    Owned<saves::State> progress;
+    Owned<achievements::State> progress;
     Owned<notifications::State> notifications;
     std::optional<std::string> warning;                       // what last went wrong in the background
 };

@@ -47,12 +47,11 @@ void add_release(Feed& feed, const std::string& game, const catalogue::ReleaseIn
              release.checked_at, concerns_player);
 }
 
-void add_unlock(Feed& feed, const saves::Registry& registry, const std::string& game, const std::string& id,
+void add_unlock(Feed& feed, const achievements::Registry& registry, const std::string& game, const std::string& id,
                 std::uint64_t detected_at) {
-    const saves::Series* series = registry.find(game);
-    if (!series) return;
-    const auto achievement = std::ranges::find(series->achievements, id, &saves::Achievement::id);
-    if (achievement == series->achievements.end()) return;
+    const achievements::Series* series = registry.find(game);
+    const auto* achievement = series ? series->find(id) : nullptr;
+    if (!achievement) return;
     feed.add(fmt::format("achievement:{}:{}", game, id), "achievements", game,
              "Achievement unlocked: " + achievement->title.value_or("Game progress"),
              fmt::format("{} · {}", series->title.value_or(game),
@@ -63,7 +62,7 @@ void add_unlock(Feed& feed, const saves::Registry& registry, const std::string& 
 }
 
 Events events_of(const Core& core) {
-    Events events{.releases = core.releases->releases(), .progress = core.progress->stored.share()};
+    Events events{.releases = core.releases->releases(), .journal = core.progress->journal.share()};
     for (const downloads::Job& job : core.downloads->jobs()) {
         const bool has_failed = job.status == downloads::Status::failed;
         if (!has_failed && job.status != downloads::Status::complete) continue;
@@ -75,7 +74,7 @@ Events events_of(const Core& core) {
 
 std::vector<Candidate> build_notification_feed(const Events& events, const library::Document& library,
                                                const preferences::PreferencesDocument& preferences,
-                                               const saves::Registry& achievements) {
+                                               const achievements::Registry& registry) {
     const auto concerns_player = [&](const std::string& game) {
         const auto choices = preferences.games.find(game);
         return library.entries.contains(game) ||
@@ -85,8 +84,8 @@ std::vector<Candidate> build_notification_feed(const Events& events, const libra
     Feed feed;
     for (const Ending& ending : events.endings) add_ending(feed, ending);
     for (const auto& [game, release] : *events.releases) add_release(feed, game, release, concerns_player(game));
-    for (const auto& [game, unlocked] : events.progress->unlocked)
-        for (const auto& [id, unlock] : unlocked) add_unlock(feed, achievements, game, id, unlock.detected_at);
+    for (const auto& [game, unlocked] : events.journal->unlocked)
+        for (const auto& [id, unlock] : unlocked) add_unlock(feed, registry, game, id, unlock.detected_at);
     return std::move(feed.candidates);
 }
 

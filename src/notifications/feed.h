@@ -1,10 +1,10 @@
 #pragma once
+#include "achievements/journal.h"
+#include "achievements/registry.h"
 #include "catalogue/releases.h"
 #include "library/records.h"
 #include "notifications/records.h"
 #include "preferences/records.h"
-#include "saves/achievements.h"
-#include "saves/progress.h"
 
 struct Core;
 
@@ -22,7 +22,7 @@ struct Ending {
 struct Events {
     std::vector<Ending> endings;
     std::shared_ptr<const catalogue::Releases> releases;
-    std::shared_ptr<const saves::Progress> progress;
+    std::shared_ptr<const achievements::Journal> journal;
     bool operator==(const Events&) const = default;
 };
 Events events_of(const Core& core);
@@ -36,6 +36,6 @@ struct Candidate {
 // the texts and times that they are made of.
 std::vector<Candidate> build_notification_feed(const Events& events, const library::Document& library,
                                                const preferences::PreferencesDocument& preferences,
-                                               const saves::Registry& achievements = saves::registry());
+                                               const achievements::Registry& registry = achievements::registry());
 
 }

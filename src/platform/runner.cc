@@ -3,6 +3,8 @@
 #include "platform/folders.h"
 #include <algorithm>
 #include <cstdlib>
+#include <pwd.h>
+#include <unistd.h>
 
 namespace platform {
 
@@ -42,6 +44,21 @@ files::Path windows_folder() {
     if (const char* named = std::getenv("SystemRoot")) return named;
     const char* prefix = std::getenv("WINEPREFIX");
     return (prefix && *prefix ? files::Path(prefix) : folder(Folder::home) / ".wine") / "drive_c" / "windows";
+}
+
+files::Path windows_folder(WindowsFolder which) {
+    struct Place { const char *variable, *below_profile; };
+    constexpr Place places[] = {{"USERPROFILE", ""}, {"APPDATA", "AppData/Roaming"}, {"LOCALAPPDATA", "AppData/Local"}};
+    const auto [variable, below_profile] = places[std::size_t(which)];
+    if (const char* named = std::getenv(variable); named && *named) {
+        std::string path = named;
+        std::ranges::replace(path, '\\', '/');
+        return path;
+    }
+    if (which != WindowsFolder::profile) return windows_folder(WindowsFolder::profile) / below_profile;
+    const char* user = std::getenv("USER");                   // asked first by Wine too
+    const passwd* known = user ? nullptr : getpwuid(getuid());
+    return windows_folder().parent_path() / "users" / (user ? user : known ? known->pw_name : "wine");
 }
 
 }

@@ -19,4 +19,8 @@ struct Runner {
 // Where such programs find what belongs to their system. Absolute when it can be told.
 files::Path windows_folder();
 
+// Where they keep what belongs to the player. The variable of that name wins, as it does for them.
+enum class WindowsFolder : std::uint8_t { profile, roaming_data, local_data };
+files::Path windows_folder(WindowsFolder which);
+
 }

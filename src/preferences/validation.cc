@@ -1,8 +1,8 @@
 #include "preferences/validation.h"
+#include "achievements/registry.h"
 #include "base/clock.h"
 #include "base/text.h"
 #include "preferences/discovery.h"
-#include "saves/achievements.h"
 #include <algorithm>
 #include <ranges>
 
@@ -52,7 +52,7 @@ Result<> check_collections(const std::vector<Collection>& collections) {
 
 bool has_valid_achievements(const std::string& id, const GamePreferences& game) {
     return game.achievements.size() <= 16 && std::ranges::all_of(game.achievements, [&](auto& achievement) {
-        return saves::has_legacy_achievement(id, achievement.first) && is_credible_time(achievement.second);
+        return achievements::has_legacy_achievement(id, achievement.first) && is_credible_time(achievement.second);
     });
 }
 

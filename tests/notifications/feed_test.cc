@@ -10,13 +10,13 @@ using namespace notifications;
 namespace {
 
 struct Player {
-    Events events{.releases = std::make_shared<catalogue::Releases>(), .progress = std::make_shared<saves::Progress>()};
+    Events events{.releases = std::make_shared<catalogue::Releases>(), .journal = std::make_shared<achievements::Journal>()};
     library::Document library;
     preferences::PreferencesDocument preferences;
-    saves::Registry achievements;
+    achievements::Registry registry;
 
     std::vector<Candidate> feed() const {
-        return build_notification_feed(events, library, preferences, achievements);
+        return build_notification_feed(events, library, preferences, registry);
     }
 };
 
@@ -65,11 +65,11 @@ TEST_CASE("releases concern whoever has the game, wants it or follows it") {
 
 TEST_CASE("achievements that saves have shown are told when the game still has them") {
     Player player;
-    player.achievements = json::read<saves::Registry>(R"({"series": [{"gameId": "a", "title": "Aria", "achievements": [
+    player.registry = json::read<achievements::Registry>(R"({"series": [{"gameId": "a", "title": "Aria", "achievements": [
         {"id": "one", "title": "The first", "description": "Begin."}, {"id": "two"}]}]})").value();
-    saves::Progress progress;
-    progress.unlocked = {{"a", {{"gone", {}}, {"one", {.detected_at = 9}}, {"two", {}}}}, {"z", {{"one", {}}}}};
-    player.events.progress = std::make_shared<saves::Progress>(progress);
+    achievements::Journal journal;
+    journal.unlocked = {{"a", {{"gone", {}}, {"one", {.detected_at = 9}}, {"two", {}}}}, {"z", {{"one", {}}}}};
+    player.events.journal = std::make_shared<achievements::Journal>(journal);
     const auto feed = player.feed();
     REQUIRE(feed.size() == 2);
     CHECK(feed[0].notice.id == sha256_hex("achievement:a:one"));

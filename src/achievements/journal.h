@@ -1,10 +1,9 @@
 #pragma once
-#include "base/owned.h"
 #include "store/document.h"
 #include <map>
 
-// What the player's saves have shown: `automatic-progress-v1.json`.
-namespace saves {
+// What the player's saves have shown: `automatic-progress-v1.json`. An achievement that stands there stays.
+namespace achievements {
 
 struct Unlock {
     std::uint64_t detected_at = 0;                            // Unix ms
@@ -14,16 +13,14 @@ struct Unlock {
     static const json::Record table;
 };
 
-struct Progress {
+struct Journal {
     std::uint32_t version = 1;
-    std::map<std::string, files::Path> sources;               // the folder with a game's saves
+    std::map<std::string, files::Path> sources;               // the folder that the player chose for a game's saves
     std::map<std::string, std::map<std::string, Unlock>> unlocked;               // by game, then by achievement
     static const json::Record table;
 };
 
-struct State {
-    store::Document<Progress> stored;
-};
-Result<Owned<State>> load_progress(const files::Path& data_folder);
+// Refuses a journal that cannot be trusted: nobody gets achievements out of a file that somebody wrote.
+Result<store::Document<Journal>> load_journal(const files::Path& data_folder);
 
 }
