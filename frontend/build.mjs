@@ -6,6 +6,7 @@ import {tmpdir} from 'node:os';
 import {basename, join, resolve} from 'node:path';
 import {fileURLToPath} from 'node:url';
 import {build} from 'esbuild';
+import {achievementsForPages} from '../tools/achievements.mjs';
 import {projectsForPages} from '../tools/projects.mjs';
 
 export const root = fileURLToPath(new URL('.', import.meta.url));
@@ -60,8 +61,10 @@ export async function finish(out, metafile) {
     }
     await cp(join(root, 'static'), out, {recursive: true});
     await mkdir(join(out, 'data'), {recursive: true});
-    const projects = await projectsForPages(process.env.DOCUMENTS ?? join(root, '../build/data'));
-    await writeFile(join(out, 'data/projects.json'), JSON.stringify(projects));
+    const documents = process.env.DOCUMENTS ?? join(root, '../build/data');
+    const data = {projects: await projectsForPages(documents), achievements: await achievementsForPages(documents)};
+    for (const [name, content] of Object.entries(data))
+        await writeFile(join(out, `data/${name}.json`), JSON.stringify(content));
 }
 
 async function runTests() {

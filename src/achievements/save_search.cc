@@ -40,7 +40,7 @@ bool is_passed_over(std::string_view folder) {
 
 class Search {
 public:
-    Search(const std::vector<std::string>& given, std::vector<Path>& found) : found(found) {
+    Search(const std::vector<std::string>& given, std::set<Path>& found) : found(found) {
         for (auto& pattern : given) patterns.push_back(ascii_lower(pattern));
     }
 
@@ -66,12 +66,12 @@ private:
         } else if (entry.is_regular_file(ignored)) {
             const std::string small = ascii_lower(name);
             if (std::ranges::any_of(patterns, [&](auto& pattern) { return matches(small, pattern); }))
-                found.push_back(entry.path());
+                found.insert(entry.path());
         }
     }
 
     std::vector<std::string> patterns;
-    std::vector<Path>& found;
+    std::set<Path>& found;
     std::size_t entries = 0;
 };
 
@@ -90,7 +90,7 @@ std::vector<Path> save_folders_for_game(std::string_view game, const Path* chose
     return folders;
 }
 
-void find_saves(const Path& folder, const std::vector<std::string>& patterns, std::vector<Path>& found) {
+void find_saves(const Path& folder, const std::vector<std::string>& patterns, std::set<Path>& found) {
     Search(patterns, found).look_in(folder, 0);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "files/files.h"
+#include <set>
 #include <vector>
 
 namespace library { struct Entry; }
@@ -17,6 +18,6 @@ std::vector<files::Path> save_folders_for_game(std::string_view game, const file
 
 // Adds the files of the folder, and of two levels below it, whose names match one of the patterns in either case. Links
 // are never followed.
-void find_saves(const files::Path& folder, const std::vector<std::string>& patterns, std::vector<files::Path>& found);
+void find_saves(const files::Path& folder, const std::vector<std::string>& patterns, std::set<files::Path>& found);
 
 }

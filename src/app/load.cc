@@ -1,4 +1,5 @@
 #include "app/load.h"
+#include "achievements/progress.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
 #include "community/session.h"
@@ -8,7 +9,6 @@
 #include "library/document.h"
 #include "notifications/history.h"
 #include "preferences/document.h"
-#include "saves/progress.h"
 #include "storage/state.h"
 #include "store/state_files.h"
 #include "web_gaming/settings.h"
@@ -42,7 +42,7 @@ Result<Core> load(const files::Path& data_folder) {
     core.launch = Owned<launch::State>::make();
     core.web_gaming =
         TRY(from(data_folder / store::web_gaming_file.name, web_gaming::load_web_gaming_settings(data_folder)));
-    core.progress = TRY(from(data_folder / store::automatic_progress_file.name, saves::load_progress(data_folder)));
+    core.progress = TRY(from(data_folder / store::automatic_progress_file.name, achievements::load_progress(data_folder)));
     core.notifications = notifications::load_notification_history(data_folder);
     launch::take_up_running_games(core);
     if (first_start) TRY(core.preferences->change([](auto&) {}));

@@ -1,4 +1,5 @@
 #include "app/start.h"
+#include "achievements/check.h"
 #include "app/commands.h"
 #include "app/folders.h"
 #include "app/load.h"
@@ -68,6 +69,9 @@ public:
         tray.show_icon();
         update_checks.start();
         remote_installs.start();
+        progress.start("tolvu-progress", [this](std::stop_token stop) {
+            achievements::watch_progress(store, client, stop);
+        });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) { storage::finish_leftovers(store, stop); });
     }
     ~Launcher() override {
@@ -76,6 +80,7 @@ public:
         dispatcher.reset();
         watcher.stop();
         cleaner.stop();
+        progress.stop();
         if (auto core = store.lock()) {
             launch::end_sessions(**core);
             downloads::pause_unfinished_downloads(*(*core)->downloads);
@@ -142,7 +147,7 @@ private:
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};
-    Worker watcher, cleaner;
+    Worker watcher, cleaner, progress;
 };
 
 bool Launcher::may_close(const std::string& window) {

@@ -27,8 +27,6 @@ constexpr Command rows[] = {
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
     // saves
-    upcoming<>("check_game_progress", task),
-    upcoming<Text, bool>("choose_progress_source", task, "gameId", "reset"),
     upcoming<Text, Value>("save_archive_request", task, "action", "data")
         .only("main", "Open the save archive from the main Tolvu Windows app."),
     // workshop

@@ -1,4 +1,5 @@
 #include "community/collectibles.h"
+#include "achievements/progress.h"
 #include "community/account.h"
 #include "launch/tracking.h"
 #include "preferences/document.h"
@@ -41,6 +42,8 @@ Result<> check_session_claims(const Core& core, const AccountSession* account, c
 
 // What can be decided here. Answers who asks; none: nobody is connected.
 Result<Caller> prepare(const Core& core, std::string_view action, json::Value& data) {
+    if (action == "progress-sync")
+        data = achievements::progress_sync_request(achievements::pending_observations(*core.progress->journal));
     if (action == "progress")
         return fail("Achievements unlock from game progress. Manual claims are no longer accepted.");
     if (core.preferences->is_offline()) {
@@ -62,7 +65,6 @@ Result<Caller> prepare(const Core& core, std::string_view action, json::Value& d
 Result<json::Value> collectible_request(Store& store, net::Client& client, Account& account, std::string action,
                                         json::Value data) {
     if (action == "connect") return fail("Sign in with your browser from your Tolvu account.");
-    if (action == "progress-sync") TRY(commands::not_yet());
     if (action == "disconnect") {
         if (TRY(store.lock())->sessions->account) TRY(account.sign_out());
         return disconnected;

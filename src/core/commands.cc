@@ -1,3 +1,4 @@
+#include "achievements/progress.h"
 #include "catalogue/releases.h"
 #include "community/session.h"
 #include "core/core.h"
@@ -28,7 +29,7 @@ struct Snapshot {
     std::string discovery_owner;                              // the account whose discovery record `preferences` holds
     std::shared_ptr<const notifications::History> notifications;
     std::optional<std::string> notification_warning;
-    json::Value automatic_progress = json::Object{};
+    achievements::ProgressSnapshot automatic_progress;
     std::vector<library::EntryView> entries;
     std::shared_ptr<const preferences::PreferencesDocument> preferences;         // none: the page has them already
     std::vector<launch::RunningGame> running;
@@ -84,6 +85,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, st
     if (include_releases.value_or(true)) now.releases = core->releases->releases();
     now.notifications = core->notifications->stored.share();
     now.notification_warning = core->notifications->failure;
+    now.automatic_progress = achievements::progress_snapshot(*core->progress);
     now.running = launch::running_games(*core);
     now.preparations = launch::preparations(*core);
     now.warning = core->warning;

@@ -1,4 +1,5 @@
 #include "notifications/feed.h"
+#include "achievements/progress.h"
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"

@@ -218,6 +218,8 @@ Answer Community::answer(std::string_view area, std::string_view action, const j
     if (area == "collectibles" && action == "identity") return named("accountKey", account_key);
     if (area == "collectibles" && action == "snapshot")
         return json::Object{{"accountKey", account_key}, {"cards", json::Array()}, {"connected", true}};
+    if (area == "collectibles" && action == "progress-sync" && data.find<json::Array>("observations"))
+        return json::Object{{"saved", std::uint64_t{data.find<json::Array>("observations")->size()}}};
     return unknown();
 }
 

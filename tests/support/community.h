@@ -20,7 +20,7 @@
 //     guides, community-groups, creators, curators
 //                  snapshot {pages}: by `q` and `project`; detail, space {page}: by `id`
 //                  follow, unfollow {page}; bookmark-set, write {page}: the one after the other
-//     collectibles identity {accountKey}; snapshot {connected, accountKey, cards}
+//     collectibles identity {accountKey}; snapshot {connected, accountKey, cards}; progress-sync {saved}: how many
 namespace support {
 
 struct Person {

@@ -100,6 +100,9 @@ export type Commands = {
     reset_local_artwork: (args: OneGame & {role: ArtworkRole}) => null;
     set_local_game_title: (args: OneGame & {title: string}) => null;
 
+    choose_progress_source: (args: OneGame & {reset: boolean}) => null;
+    check_game_progress: () => null;
+
     notification_action: (args: {
         action: 'read' | 'unread' | 'dismiss' | 'read-all' | 'category'; id: string; enabled?: boolean;
     }) => null;

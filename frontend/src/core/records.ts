@@ -351,6 +351,25 @@ export interface RemoteInstalls {
     default_label?: string;
 }
 
+/// What the last look at a game's saves found.
+export interface GameProgress {
+    checkedAt: number;
+    filesFound: number;
+    validFiles: number;
+    message: string;
+    /// By achievement: the value that decides.
+    goalProgress: Record<string, number>;
+}
+
+/// What the player's saves have shown, by game.
+export interface AutomaticProgress {
+    unlocked: Record<string, Record<string, {detectedAt: number}>>;
+    /// The folders that the player chose.
+    sources: Record<string, string>;
+    status: Record<string, GameProgress>;
+    cloudMessage: string;
+}
+
 export interface Snapshot {
     discoveryOwner: string;
     notifications: {
@@ -361,6 +380,7 @@ export interface Snapshot {
         messageAlerts: boolean;
     };
     notificationWarning: string | null;
+    automaticProgress: AutomaticProgress;
     entries: Entry[];
     preferences: Preferences;
     running: RunningGame[];

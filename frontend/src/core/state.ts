@@ -33,6 +33,8 @@ export const webGameOf = computed(() => new Map(webGaming.value?.pinnedGames.map
 export const preparations = part(from => from.preparations, []);
 /// The last one of a game.
 export const preparationOf = computed(() => byGame(preparations.value));
+export const progress = part(
+    from => from.automaticProgress, {unlocked: {}, sources: {}, status: {}, cloudMessage: ''});
 export const notices = part(from => from.notifications.items, []);
 /// What the player is told at once.
 export const alerts = part(

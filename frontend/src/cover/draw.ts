@@ -70,3 +70,17 @@ export function draw(title: string, category: string, width: number, height: num
         top: isAbove ? margin : height - margin - tall,
     };
 }
+
+export interface Emblem {
+    ground: string;
+    ink: string;
+    colours: readonly string[];
+    /// Fills a box of 100.
+    picture: Inks;
+}
+
+/// A picture for something in a game, in the colours of the game's cover.
+export function drawEmblem(game: string, name: string): Emblem {
+    const [ground, ink, ...colours] = pick(seed(game), palettes), random = seed(`${game} ${name}`);
+    return {ground, ink, colours, picture: pick(random, motifs.Games)(random, 100, 100)};
+}

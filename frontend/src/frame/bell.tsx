@@ -85,7 +85,7 @@ export function Bell() {
                 </header>
                 {(noticesWarning.value || notices.value.length === 0) && (
                     <p>{noticesWarning.value
-                        ?? 'Nothing yet. Downloads that end and new releases of your games will stand here.'}</p>
+                        ?? 'Nothing yet. Achievements, downloads that end and new releases of your games will stand here.'}</p>
                 )}
                 {isOpen.value && notices.value.length > 0 && <div><Days /></div>}
             </div>

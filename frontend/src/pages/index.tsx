@@ -9,6 +9,7 @@ import {followLayout} from '../frame/layout';
 import {watchNews} from '../frame/news';
 import {Side} from '../frame/side';
 import {TitleBar} from '../frame/title-bar';
+import {loadAchievements} from '../library/achievements';
 import {loadProjects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Dialog} from '../parts/dialog';
@@ -112,6 +113,7 @@ function App() {
 
 follow();
 void loadProjects();
+void loadAchievements();
 receive();
 followLayout();
 watchNews();

@@ -19,6 +19,7 @@ import {GameLaunch} from './game-launch';
 import {GameMenu, openProject} from './game-menu';
 import {GameNotes} from './game-notes';
 import {GameOverview} from './game-overview';
+import {GameProgress, hasProgress} from './game-progress';
 import './game.css';
 
 /// What the player most likely wants to do with a game now. The button that stops a game is never the one that started
@@ -122,6 +123,7 @@ function Head({game}: {game: Game}) {
 /// What a game's page holds, one file each. A sheet without anything for this game does not show.
 const sheets: Sheet<{game: Game}>[] = [
     {name: '', text: 'Overview', View: GameOverview},
+    {name: 'progress', text: 'Progress', View: GameProgress, shows: hasProgress},
     {name: 'notes', text: 'Notes and pictures', View: GameNotes},
     {name: 'launch', text: 'Launch options', View: GameLaunch, shows: ({game}) => !!game.entry},
     {name: 'files', text: 'Manage files', View: GameFiles, shows: ({game}) => !!game.entry},

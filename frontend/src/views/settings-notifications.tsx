@@ -8,6 +8,7 @@ type Category = NoticeCategory | 'messages';
 const categories: [Category, string, string][] = [
     ['downloads', 'Downloads', 'When one has ended, or needs you.'],
     ['updates', 'New releases', 'Of games that you have, want or follow.'],
+    ['achievements', 'Achievements', 'When a save shows that you have reached one.'],
     ['messages', 'Messages', 'When somebody writes to you. They wait in Friends & Chat.'],
 ];
 

@@ -1,0 +1,42 @@
+#include "achievements/check.h"
+#include "achievements/registry.h"
+
+using namespace commands;
+
+namespace achievements {
+namespace {
+
+Result<> choose_progress_source(shell::Shell& shell, Store& store, net::Client& client, std::stop_token stop,
+                                std::string game, bool reset) {
+    const Series* series = registry().find(game);
+    if (!series || !series->has_reader())
+        return fail("This game does not yet have a reviewed automatic progress reader.");
+    std::optional<files::Path> folder;
+    if (!reset) {
+        folder = shell.pick({.kind = shell::FileDialog::Kind::open_folder,
+                             .title = "Choose this game's save folder (read only)"});
+        if (!folder) return {};
+        if (!folder->is_absolute()) return fail("Choose a local save folder.");
+    }
+    TRY(set_progress_source(store, game, folder));
+    run_progress_check(store, client, stop);
+    return {};
+}
+
+Result<> check_game_progress(Store& store, net::Client& client, std::stop_token stop) {
+    run_progress_check(store, client, stop);
+    return {};
+}
+
+constexpr const char* interrupted = "Progress check was interrupted.";
+constexpr Command rows[] = {
+    command<check_game_progress>("check_game_progress", Run::task).when_interrupted(interrupted),
+    command<choose_progress_source>("choose_progress_source", Run::task, "gameId", "reset")
+        .when_interrupted(interrupted),
+};
+
+}
+}
+
+extern const std::span<const Command> achievement_commands;
+constinit const std::span<const Command> achievement_commands = achievements::rows;
