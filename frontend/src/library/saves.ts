@@ -64,11 +64,14 @@ export const placeOf = (slot: number) => `Page ${Math.floor(slot / 10) + 1}, sav
 
 const isRead = (save: LocalSave): save is Save => !('error' in save);
 
-/// The cloud knows no names, but whoever has the same save knows its own.
-function namesIn({localSaves, previousLocalSaves, localHistory}: Saves): Map<string, string> {
-    const all = [...localSaves ?? [], ...previousLocalSaves ?? []].filter(isRead);
-    return new Map([...all, ...Object.values(localHistory ?? {}).flat()].flatMap(
-        ({digest, label}) => (label ? [[digest, label]] : [])));
+/// The cloud knows no names, but this PC does of every save that it has seen since the launcher started.
+const names = new Map<string, string>();
+export const nameOf = (digest: string) => names.get(digest) ?? 'Saved game';
+
+function learnNames({localSaves, previousLocalSaves, localHistory}: Saves) {
+    const saves = [...localSaves ?? [], ...previousLocalSaves ?? []].filter(isRead);
+    for (const {digest, label} of [...saves, ...Object.values(localHistory ?? {}).flat()])
+        if (label) names.set(digest, label);
 }
 
 function olderOf(slot: number, saves: Saves, here?: Save, cloud?: CloudSave): Older[] {
@@ -89,7 +92,7 @@ function olderOf(slot: number, saves: Saves, here?: Save, cloud?: CloudSave): Ol
 
 /// Every slot that has something, in the game's order.
 export function slotsOf(saves: Saves): Slot[] {
-    const names = namesIn(saves);
+    learnNames(saves);
     const used = new Set([...saves.localSaves ?? [], ...saves.previousLocalSaves ?? [], ...saves.saves,
         ...saves.history ?? []].map(({slot}) => slot).concat(Object.keys(saves.localHistory ?? {}).map(Number)));
     return [...used].sort((a, b) => a - b).map(slot => {
@@ -98,7 +101,7 @@ export function slotsOf(saves: Saves): Slot[] {
         return {
             slot, here, cloud, older: olderOf(slot, saves, here, cloud),
             problem: local && !isRead(local) ? local.error : undefined,
-            name: names.get(newest?.digest ?? '') ?? (newest ? 'Saved game' : local ? 'Another file' : 'Empty'),
+            name: newest ? nameOf(newest.digest) : local ? 'Another file' : 'Empty',
         };
     });
 }
@@ -106,8 +109,6 @@ export function slotsOf(saves: Saves): Slot[] {
 const latest = signal<Saves | null>(null);
 export const saves = computed(() => (latest.value?.accountKey === account.value?.accountKey ? latest.value : null));
 export const slots = computed(() => (saves.value ? slotsOf(saves.value) : []));
-const names = computed(() => (saves.value ? namesIn(saves.value) : new Map<string, string>()));
-export const nameOf = (digest: string) => names.value.get(digest) ?? 'Saved game';
 
 /// The place in the cloud that is free: this one, or else the first.
 export function freeSlot(wanted?: number): number | undefined {
