@@ -4,8 +4,8 @@
 #include <map>
 #include <set>
 
-// What this computer remembers of an account's cloud saves: `cloud-saves-KEY-v1.json` in the data folder. Whoever changes
-// it holds the library lock.
+// What this computer remembers of an account's cloud saves: `cloud-saves-KEY-v1.json` in the data folder. Whoever
+// changes it holds the library lock.
 namespace saves {
 
 // What the last automatic run or the player's last transfer did.

@@ -48,7 +48,8 @@ Result<Path> locate_reviewed_install(const Core& core, const ReviewedInstall& wa
     const auto entry = launch::entry_to_start(core, wanted.game);
     if (!entry || !entry->managed) return refused;
     const library::InstalledVersion& installed = entry->managed->current;
-    const auto engine_sha256 = installed_sha256(installed, engine), levels_sha256 = installed_sha256(installed, wanted.levels);
+    const std::string engine_sha256 = installed_sha256(installed, engine),
+                      levels_sha256 = installed_sha256(installed, wanted.levels);
     const bool is_default = entry->arguments == std::vector{std::string("-iwad"), std::string(wanted.levels)} &&
                             !entry->working_directory && entry->sha256 == engine_sha256;
     if (!is_default || !is_reviewed_package(wanted, installed)) return refused;
@@ -79,7 +80,8 @@ bool install_files_are_ordinary(const Path& folder, std::string_view levels) {
 }
 
 void read_install_ahead(Store& store, const ReviewedInstall& wanted) {
-    const auto folder = store.read([&](const Core& core) { return locate_reviewed_install(core, wanted, Verify::record); });
+    const auto folder =
+        store.read([&](const Core& core) { return locate_reviewed_install(core, wanted, Verify::record); });
     if (!folder || !*folder) return;
     for (auto name : {std::string_view(engine), wanted.levels}) (void)files::sha256_of_program(**folder / name);
 }

@@ -1,12 +1,12 @@
 #pragma once
 #include "saves/slots.h"
 
-// How saves get into slots. Whatever happens on the way, each save that was there is still in the slot, its previous copy
-// or the history. Callers hold the library lock, so that nobody starts the game or moves its files meanwhile.
+// How saves get into slots. Whatever happens on the way, each save that was there is still in the slot, its previous
+// copy or the history. Callers hold the library lock, so that nobody starts the game or moves its files meanwhile.
 namespace saves {
 
-// `expected` is the SHA-256 of what the player saw in the slot; none: it was empty. Another save that is there now stays,
-// and so does everything else. Answers whether the slot's save became its previous copy.
+// `expected` is the SHA-256 of what the player saw in the slot; none: it was empty. Another save that is there now
+// stays, and so does everything else. Answers whether the slot's save became its previous copy.
 Result<bool> write_slot_with_retention(const Path& slot_file, std::string_view save,
                                        const std::optional<std::string>& expected);
 

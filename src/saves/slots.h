@@ -19,7 +19,7 @@ inline constexpr auto all_slots = [] {
 inline constexpr std::uint64_t largest_save = 524'288;
 
 Path slot_file_path(const Path& folder, Slot slot);
-// What the launcher keeps beside the slot's file: the save that was there before, and those before that by their SHA-256.
+// What the launcher keeps beside the slot's file: the save that was there before, and earlier ones by their SHA-256.
 Path previous_copy_of(const Path& slot_file);
 Path history_copy_of(const Path& slot_file, std::string_view sha256);
 

@@ -31,8 +31,8 @@ struct Marine : Player {
 
     std::string ask(std::string_view action, json::Object data = {}) {
         data.try_emplace("accountKey", key);
-        return (*this)("cloud_saves_request",
-                       json::compact(json::Value(json::Object{{"action", std::string(action)}, {"data", std::move(data)}})));
+        const json::Value arguments = json::Object{{"action", std::string(action)}, {"data", std::move(data)}};
+        return (*this)("cloud_saves_request", json::compact(arguments));
     }
     json::Value answer(std::string_view action, json::Object data = {}) {
         const std::string text = ask(action, std::move(data));
@@ -92,9 +92,12 @@ TEST_CASE("the cloud keeps older versions and what was set aside") {
     player.answer("upload", player.upload(3, two, player.listed("saves", "revision")));
     CHECK(player.listed("history", "digest") == sha256_hex(one));
     const auto now = [&] { return json::Value(player.listed("saves", "revision")); };
-    player.answer("promote-history", {{"slot", 3}, {"revision", now()}, {"previousRevision", player.listed("history", "revision")}});
+    const auto older = [&] {
+        return json::Object{{"slot", 3}, {"revision", now()}, {"previousRevision", player.listed("history", "revision")}};
+    };
+    player.answer("promote-history", older());
     CHECK(player.listed("saves", "digest") == sha256_hex(one));
-    player.answer("delete-history", {{"slot", 3}, {"revision", now()}, {"previousRevision", player.listed("history", "revision")}});
+    player.answer("delete-history", older());
     CHECK(player.listed("history", "digest") == "none");
 
     const std::string id = Uuid::random().text();
@@ -116,7 +119,8 @@ TEST_CASE("an answer that is wrong, or another account's, changes nothing here")
     write_text(player.slot(0), two);
     const Uuid revision = Uuid::random();
     const json::Object good{{"accountKey", player.key}, {"slot", 0}, {"revision", revision.text()},
-                            {"digest", sha256_hex(one)}, {"bytes", std::uint64_t(one.size())}, {"contents", base64(one)}};
+                            {"digest", sha256_hex(one)}, {"bytes", std::uint64_t(one.size())},
+                            {"contents", base64(one)}};
     const std::string unverified = "! The cloud save could not be verified.";
     const std::tuple<const char*, json::Value, std::string> cases[] = {
         {"digest", sha256_hex(two), unverified},

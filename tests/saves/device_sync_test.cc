@@ -23,7 +23,8 @@ TEST_CASE("what PC and cloud agreed on is remembered for each account") {
     Device device = read().value();
     device.base = {{23, digest}, {0, digest}};
     CHECK(write_device_sync(folder.path, key, device));
-    CHECK(text_in(file) == fmt::format(R"({{"automatic":true,"generation":2,"base":{{"0":"{0}","23":"{0}"}},"last":null}})", digest));
+    CHECK(text_in(file) == fmt::format(
+        R"({{"automatic":true,"generation":2,"base":{{"0":"{0}","23":"{0}"}},"last":null}})", digest));
 
     record_slot_transfer(folder.path, key, 7, digest, Transfer::uploaded);
     record_slot_transfer(folder.path, key, 23, {}, Transfer::restored);
@@ -43,7 +44,8 @@ TEST_CASE("a record that cannot be used is refused, and never replaced") {
     const std::string key(32, 'a');
     const auto file = folder / ("cloud-saves-" + key + "-v1.json");
     const auto refusal = [&] { return read_device_sync(folder.path, key).error().text; };
-    for (std::string content : {"{", R"({"base":{"x":""}})", R"({"base":{"07":""}})", R"({"automatic":true,"automatic":true})"}) {
+    for (std::string content :
+         {"{", R"({"base":{"x":""}})", R"({"base":{"07":""}})", R"({"automatic":true,"automatic":true})"}) {
         write_text(file, content);
         CHECK(refusal() == "Local data could not be read. Keep a copy before repairing it.");
         record_slot_transfer(folder.path, key, 1, {}, Transfer::restored);

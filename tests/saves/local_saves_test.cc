@@ -20,7 +20,8 @@ TEST_CASE("the older copies of a slot are listed newest first, and nothing else 
     put(history_copy_of(slot, b), "too short", 2);
     put(history_copy_of(slot, c), std::string(largest_save + 1, 'x'), 1);
     std::filesystem::create_symlink(slot, history_copy_of(slot, std::string(64, 'd')));
-    for (std::string odd : {"03", "+3", "8", "78", ""}) write_text(folder / ("doomsav" + odd + ".tolvu-previous-" + a + ".dsg"), one);
+    for (std::string odd : {"03", "+3", "8", "78", ""})
+        write_text(folder / ("doomsav" + odd + ".tolvu-previous-" + a + ".dsg"), one);
     write_text(history_copy_of(slot, std::string(64, 'A')), one);
     std::filesystem::create_directory(slot_file_path(folder.path, 7));
 

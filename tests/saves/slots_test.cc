@@ -31,7 +31,8 @@ TEST_CASE("a save is told by its version, and named by the player and its map") 
         {doom_save("start").replace(32, 3, 3, '\0'), nullptr},
         {doom_save("start").replace(32, 8, "12345678"), "start · E1M1"},
     };
-    for (auto& [save, label] : cases) CHECK(save_label(save) == (label ? std::optional<std::string>(label) : std::nullopt));
+    for (auto& [save, label] : cases)
+        CHECK(save_label(save) == (label ? std::optional<std::string>(label) : std::nullopt));
 }
 
 TEST_CASE("only an ordinary file of a fair size is read as a save") {

@@ -29,6 +29,7 @@ inline library::Entry lay_freedoom(const files::Path& data_folder,
         .digest = package.sha256,
         .dependency = catalogue::Dependency{.asset_id = package.dependency->asset_id,
                                             .sha256 = package.dependency->archive_sha256},
-        .files = {{"crispy-doom/crispy-doom.exe", engine.sha256, 72}, {"crispy-doom/" + levels, sha256_hex("levels"), 6}}};
+        .files = {{"crispy-doom/crispy-doom.exe", engine.sha256, 74},
+                  {"crispy-doom/" + levels, sha256_hex("levels"), 6}}};
     return entry;
 }

@@ -83,9 +83,9 @@ function olderOf(slot: number, saves: Saves, here?: Save, cloud?: CloudSave): Ol
             key: digest, digest, bytes, at, data: {localDigest: here?.digest ?? null, backupDigest: digest},
             action: digest === previous?.digest ? 'restore-local-backup' : 'restore-local-history',
         })),
-        ...(saves.history ?? []).filter(one => one.slot === slot).map(({revision, digest, bytes, updatedAt}): Older => ({
-            key: revision, digest, bytes, at: updatedAt ?? null, action: 'promote-history',
-            data: {revision: cloud?.revision ?? null, previousRevision: revision},
+        ...(saves.history ?? []).filter(one => one.slot === slot).map((one): Older => ({
+            key: one.revision, digest: one.digest, bytes: one.bytes, at: one.updatedAt ?? null,
+            action: 'promote-history', data: {revision: cloud?.revision ?? null, previousRevision: one.revision},
         })),
     ];
 }
@@ -96,7 +96,8 @@ export function slotsOf(saves: Saves): Slot[] {
     const used = new Set([...saves.localSaves ?? [], ...saves.previousLocalSaves ?? [], ...saves.saves,
         ...saves.history ?? []].map(({slot}) => slot).concat(Object.keys(saves.localHistory ?? {}).map(Number)));
     return [...used].sort((a, b) => a - b).map(slot => {
-        const local = saves.localSaves?.find(one => one.slot === slot), here = local && isRead(local) ? local : undefined;
+        const local = saves.localSaves?.find(one => one.slot === slot);
+        const here = local && isRead(local) ? local : undefined;
         const cloud = saves.saves.find(one => one.slot === slot), newest = here ?? cloud;
         return {
             slot, here, cloud, older: olderOf(slot, saves, here, cloud),

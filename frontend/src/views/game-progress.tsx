@@ -6,6 +6,7 @@ import {measured, seriesOf, standing, type Coming, type Reached} from '../librar
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Progress, Row} from '../parts/controls';
+import {GameSaves, hasSaves} from './game-saves';
 import './game-progress.css';
 
 /// What came while the player was here appears one after the other.
@@ -97,13 +98,18 @@ function Sources({game}: {game: Game}) {
     );
 }
 
-export const hasProgress = ({game}: {game: Game}) => !!seriesOf(game.id);
+export const hasProgress = ({game}: {game: Game}) => !!seriesOf(game.id) || hasSaves(game);
 
 export function GameProgress({game}: {game: Game}) {
     return (
-        <div class="columns">
-            <Achievements game={game} />
-            <Sources game={game} />
-        </div>
+        <>
+            {seriesOf(game.id) && (
+                <div class="columns">
+                    <Achievements game={game} />
+                    <Sources game={game} />
+                </div>
+            )}
+            {hasSaves(game) && <GameSaves />}
+        </>
     );
 }

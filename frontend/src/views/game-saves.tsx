@@ -33,7 +33,9 @@ function Transfer({slot}: {slot: Slot}) {
     return (
         <>
             {here && <Button title={title} act={() => upload(slot)}>{cloud ? 'Keep this PC’s' : 'Upload'}</Button>}
-            {cloud && <Button title={title} act={() => download(slot)}>{here ? 'Take the cloud’s' : 'Download'}</Button>}
+            {cloud && (
+                <Button title={title} act={() => download(slot)}>{here ? 'Take the cloud’s' : 'Download'}</Button>
+            )}
         </>
     );
 }
@@ -73,12 +75,11 @@ function More({slot}: {slot: Slot}) {
     const {cloud, older} = slot, free = freeSlot();
     if (!cloud && !older.length) return null;
     const {revision} = cloud ?? {};
+    const showOlder = () => ask(`Older copies of ${placeOf(slot.slot).toLowerCase()}`, <OlderCopies {...slot} />);
     return (
         <Menu label="More" icon="more">
             {older.length > 0 && (
-                <Button onClick={() => ask(`Older copies of ${placeOf(slot.slot).toLowerCase()}`, <OlderCopies {...slot} />)}>
-                    {count(older.length, 'older copy', 'older copies')}…
-                </Button>
+                <Button onClick={showOlder}>{count(older.length, 'older copy', 'older copies')}…</Button>
             )}
             {cloud && free !== undefined && (
                 <Button act={change('copy-slot', {slot: slot.slot, revision, destinationSlot: free})}>
@@ -108,7 +109,7 @@ function TakenOut({save: {id, slot, digest, bytes, updatedAt}}: {save: CloudSave
     );
 }
 
-export const hasSaves = ({game}: {game: Game}) => game.id === gameWithSaves && !!game.entry;
+export const hasSaves = ({id, entry}: Game) => id === gameWithSaves && !!entry;
 
 export function GameSaves() {
     const {refusal, look} = useAnswer(lookAtSaves);
