@@ -6,6 +6,7 @@
 #include "support/keeper.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
+#include <thread>
 
 using namespace storage;
 
@@ -79,7 +80,21 @@ TEST_CASE("a portable backup takes nothing but the reviewed package, when the pl
         player.service.script(asked, reply);
         CHECK(player.take_along(player.home / "x.tolvu-portable") == refusal);
     }
+    // The player gives up on a publisher that has fallen silent.
+    player.service.script(asked, {.body = package, .fault = support::Reply::Fault::stalls});
+    const std::size_t earlier = player.service.asked(asked).size();
+    player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", (player.home / "x.tolvu-portable").native()));
+    const int backup = player.launcher->begin("back_up_portable_game", R"({"gameId":"paper-boats"})");
+    while (player.service.asked(asked).size() == earlier) std::this_thread::yield();
+    CHECK(player("cancel_library_move", R"({"gameId":"paper-boats"})") == "null");
+    CHECK(player.launcher->answer(backup) == "! The portable backup was interrupted.");
+
     player.service.unscript(asked);
+    auto settings = *json::read<json::Value>(player("snapshot")).value().find("preferences")->find("settings");
+    std::get<json::Object>(settings)["offline"] = true;
+    CHECK(player("save_settings", fmt::format(R"({{"value":{}}})", json::compact(settings))) == "null");
+    CHECK(player.take_along(player.home / "x.tolvu-portable") ==
+          "! Portable backup needs an active download window to retrieve the reviewed publisher files.");
     for (auto& entry : fs::directory_iterator(player.home.path))
         CHECK(!entry.path().filename().native().starts_with("tolvu-"));
 }
