@@ -73,8 +73,10 @@ bool announces_next_page(const net::Head& head) {
 
 struct GitHubAnswer { std::string body; bool has_next_page; };
 
-Result<GitHubAnswer> get_github_json(net::Client& client, std::string address) {
-    auto stream = client.open(github_profile(client.endpoints().site), {.address = std::move(address), .headers = {
+Result<GitHubAnswer> get_github_json(net::Client& client, std::string address, Deadline end) {
+    net::Profile profile = github_profile(client.endpoints().site);
+    profile.whole = std::clamp<net::Seconds>(end - steady_now(), std::chrono::milliseconds(1), profile.whole);
+    auto stream = client.open(profile, {.address = std::move(address), .headers = {
         {"Accept", "application/vnd.github+json"}, {"X-GitHub-Api-Version", "2022-11-28"}}});
     if (!stream) return fail("Could not reach GitHub. Check the connection and try again.");
     const net::Head& head = stream->head();
@@ -99,9 +101,9 @@ std::string releases_address(std::string_view repository) {
 }
 
 // The one release that lies there, below the project's releases.
-Result<ReleaseInfo> fetch_release(net::Client& client, std::string_view game, std::string_view place) {
+Result<ReleaseInfo> fetch_release(net::Client& client, std::string_view game, std::string_view place, Deadline end) {
     const std::string address = fmt::format("{}/{}", releases_address(TRY(github_repository(game))), place);
-    return release_info_from_github(game, TRY(read_answer<GitHubRelease>(TRY(get_github_json(client, address)))));
+    return release_info_from_github(game, TRY(read_answer<GitHubRelease>(TRY(get_github_json(client, address, end)))));
 }
 
 std::optional<std::string> github_digest(const std::optional<std::string>& digest) {
@@ -203,16 +205,16 @@ Result<ReleaseInfo> release_info_from_github(std::string_view game, const GitHub
     return info;
 }
 
-Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game) {
+Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game, Deadline end) {
     if (is_official_distribution(game)) return reviewed_official_release(game);
     const Recipe* recipe = installer_recipe(game);
     const Channel channel = recipe ? recipe->channel : Channel::stable;
-    if (channel == Channel::stable) return fetch_release(client, game, "latest");
-    if (channel == Channel::nightly) return fetch_release(client, game, "tags/nightly");
+    if (channel == Channel::stable) return fetch_release(client, game, "latest", end);
+    if (channel == Channel::nightly) return fetch_release(client, game, "tags/nightly", end);
 
     const std::string releases = releases_address(TRY(github_repository(game)));
     for (int number = 1; number <= most_pages; ++number) {
-        auto answer = TRY(get_github_json(client, fmt::format("{}?per_page=10&page={}", releases, number)));
+        auto answer = TRY(get_github_json(client, fmt::format("{}?per_page=10&page={}", releases, number), end));
         auto page = TRY(read_answer<std::vector<GitHubRelease>>(answer));
         if (auto* found = pick_feed_release(page, *recipe)) return release_info_from_github(game, *found);
         if (channel == Channel::prerelease || !answer.has_next_page) break;
@@ -222,8 +224,9 @@ Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view g
 
 bool is_missing_release(const Error& refusal) { return is_one_of(refusal.text, {nothing_published, nothing_fitting}); }
 
-Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag) {
-    return fetch_release(client, game, "tags/" + encode_component(tag));
+Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag,
+                                         Deadline end) {
+    return fetch_release(client, game, "tags/" + encode_component(tag), end);
 }
 
 }

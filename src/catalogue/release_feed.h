@@ -31,12 +31,16 @@ struct GitHubRelease {
 // How the launcher downloads a release's file. `site` tells the host who asks.
 net::Profile github_download_profile(std::string_view site);
 
+// Until when somebody waits for an answer, however many questions it takes.
+using Deadline = std::chrono::steady_clock::time_point;
+
 // Asks for the newest release on the game's channel. Blocks; stores nothing.
-Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game);
+Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game, Deadline end = Deadline::max());
 // Whether that failed because there is no such release.
 bool is_missing_release(const Error& refusal);
 // The same for the release of that tag.
-Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag);
+Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag,
+                                         Deadline end);
 
 // The first release of a page that the game can use, or nothing.
 const GitHubRelease* pick_feed_release(const std::vector<GitHubRelease>& page, const Recipe& recipe);

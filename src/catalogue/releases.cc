@@ -137,8 +137,9 @@ Result<KnownRelease> ReleaseCache::record(ReleaseInfo release) {
     return find(game);
 }
 
-Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& client, std::string_view game) {
-    auto newest = fetch_latest_release(client, game);
+Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& client, std::string_view game,
+                                    Deadline end) {
+    auto newest = fetch_latest_release(client, game, end);
     if (newest) normalize_release_assets(*newest);
     else if (!is_missing_release(newest.error())) return newest;
     const KnownRelease known = cache.find(game);
@@ -147,7 +148,7 @@ Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& clie
     if ((newest && (has_package(*newest) || (tag && *tag == newest->tag))) || (known && has_package(*known)) || !tag)
         return newest;
 
-    auto reviewed = fetch_tagged_release(client, game, *tag);
+    auto reviewed = fetch_tagged_release(client, game, *tag, end);
     if (reviewed) normalize_release_assets(*reviewed);
     if (!reviewed || !has_package(*reviewed)) return newest;
     return newest ? in_place_of(*newest, std::move(*reviewed)) : std::move(*reviewed);

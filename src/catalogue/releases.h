@@ -1,6 +1,7 @@
 #pragma once
 #include "base/guarded.h"
 #include "catalogue/records.h"
+#include "catalogue/release_feed.h"
 #include "files/files.h"
 #include "net/client.h"
 #include <atomic>
@@ -37,7 +38,8 @@ void read_documents();
 
 // Asks for the game's newest release. Where there is none, or it holds no package, and no other is known, the release
 // that was reviewed for this build takes its place. Blocks, and stores nothing.
-Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& client, std::string_view game);
+Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& client, std::string_view game,
+                                    Deadline end = Deadline::max());
 
 // Whether it was checked in the last five minutes.
 bool is_fresh(const ReleaseInfo& release);

@@ -4,6 +4,8 @@
 #include "downloads/records.h"
 #include "files/files.h"
 #include "store/document.h"
+#include <chrono>
+#include <map>
 #include <set>
 
 // The download queue as the player and the update policies steer it. Whoever calls holds the library lock.
@@ -17,6 +19,8 @@ struct State {
     store::Document<std::optional<RemoteOffer>> offer;
     Bell bell = {};                                           // wakes the worker
     std::stop_source running = {};                            // breaks off what it does
+    // By game: when Play last waited in vain to hear of a newer release.
+    std::map<std::string, std::chrono::steady_clock::time_point, std::less<>> unheard = {};
 
     const std::vector<Job>& jobs() const { return stored->jobs; }
     const Job* find(std::string_view id) const;

@@ -23,9 +23,22 @@ bool wants_launch_update(const Core& core, std::string_view game) {
            entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !is_testing(*entry);
 }
 
+// A host that does not answer keeps a player waiting once, not at every start.
+constexpr std::chrono::seconds longest_wait{3};
+constexpr std::chrono::minutes until_next_wait{5};
+
+bool is_look_up_due(const Core& core, const std::string& game) {
+    const auto known = core.releases->find(game);
+    const auto& unheard = core.downloads->unheard;
+    const auto last = unheard.find(game);
+    return !(known && catalogue::is_fresh(*known)) &&
+           (last == unheard.end() || steady_now() >= last->second + until_next_wait);
+}
+
 // An update that has to wait for hours, or for the player, keeps nobody from playing.
 bool installs_soon(const Core& core, const Job& job) {
-    return is_active(job.status) && job.status != Status::paused && !core.preferences->is_offline() && !job_hold_reason(core, job) &&
+    return is_active(job.status) && job.status != Status::paused && !core.preferences->is_offline() &&
+           !job_hold_reason(core, job) &&
            job.retry.next_at <= now_unix_ms() + 60'000 &&
            preferences::is_download_window_open(core.preferences->document().settings);
 }
@@ -113,13 +126,14 @@ Result<> require_reviewed_update_before_play(Store& store, net::Client& client, 
     {
         auto core = TRY(store.lock());
         releases = &*core->releases;
-        const auto known = core->releases->find(game);
-        if (!wants_launch_update(*core, game) || (known && catalogue::is_fresh(*known)) ||
-            has_active_download(*core->downloads, game))
+        if (!wants_launch_update(*core, game) || has_active_download(*core->downloads, game) ||
+            !is_look_up_due(*core, game))
             return refuse_play_before_update(*core, game);
     }
-    if (auto release = catalogue::look_up_release(*releases, client, game)) TRY(releases->record(std::move(*release)));
+    auto release = catalogue::look_up_release(*releases, client, game, steady_now() + longest_wait);
+    if (release) TRY(releases->record(std::move(*release)));
     auto core = TRY(store.lock());
+    if (!release) core->downloads->unheard.insert_or_assign(game, steady_now());
     return refuse_play_before_update(*core, game);
 }
 

@@ -19,7 +19,7 @@ void reconcile_policy_pauses(Core& core);
 // Queues the game's update, or resumes it, if its policy wants that now. Whether it did.
 Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin);
 // Asked before the game is played: refuses while an update that its policy wants first is about to install. Looks for a
-// newer release when the known one is old.
+// newer release when the known one is old, for a few seconds at most.
 Result<> require_reviewed_update_before_play(Store& store, net::Client& client, const std::string& game);
 // The same with what is known.
 Result<> refuse_play_before_update(Core& core, const std::string& game);

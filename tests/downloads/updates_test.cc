@@ -4,6 +4,7 @@
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "support/local_service.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -85,4 +86,35 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
     CHECK(player.jobs().size() == 1);
     CHECK(player("set_game_update_policy", R"({"gameId":"dolphin","value":{}})") ==
           "! Install a managed package before setting its update policy.");
+}
+
+TEST_CASE("a release host that does not answer holds up a start for seconds, and not the next one") {
+    Player player;
+    library::Entry game{
+        .game_id = "nanosaur", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
+    game.managed->current = {
+        .root = player.folder / "games/nanosaur/release-1", .version = "?", .release_id = 1, .digest = "old"};
+    game.updates.mode = UpdateMode::on_launch;
+    REQUIRE(library::put_library_entry(*(*player).library, game));
+
+    support::LocalService service({.folder = player.folder.path, .hosts = {"api.github.com"}});
+    net::Client client(service.endpoints());
+    const std::string latest = "GET https://api.github.com/repos/jorio/Nanosaur/releases/latest";
+    std::optional<ClocksAhead> three_seconds;
+    service.script(latest, [&](const support::Asked&) {
+        three_seconds.emplace(std::chrono::seconds(3));
+        return support::Reply{.fault = support::Reply::Fault::silent};
+    });
+    const auto start_twice = [&] {
+        for (int i = 0; i < 2; ++i) CHECK(require_reviewed_update_before_play(player.store, client, "nanosaur"));
+    };
+    const auto begin = std::chrono::steady_clock::now();
+    start_twice();
+    CHECK(service.asked(latest).size() == 1);
+    CHECK(std::chrono::steady_clock::now() < begin + std::chrono::seconds(3));
+
+    service.script(latest, {404});
+    const ClocksAhead later{std::chrono::minutes(5)};
+    start_twice();
+    CHECK(service.asked(latest).size() == 2);
 }
