@@ -1,15 +1,39 @@
 import {invoke, Refusal, type Remedy} from '../core/api';
-import type {ReleaseAsset} from '../core/records';
+import type {Job, Release} from '../core/records';
 import {checkRelease, entryOf, releases} from '../core/state';
 import type {Game} from './games';
-import {installable} from './jobs';
+import {installable, updateFor} from './jobs';
 
-/// Installs a file of a game's newest release, which is looked up first when it is not known yet. Answers whether there
-/// is such a file; when there is none, the game's page says so from then on.
-export async function install(gameId: string, file?: ReleaseAsset) {
-    const [first] = installable(releases.value[gameId] ?? await checkRelease(gameId)), chosen = file ?? first;
-    if (chosen) await invoke('queue_install', {gameId, assetId: chosen.id});
-    return !!chosen;
+/// Asks for a game's newest release. What is known of it has to do when no answer comes soon.
+function lookAgain(known: Release): Promise<Release> {
+    return new Promise(done => {
+        const timer = setTimeout(done, 5000, known);
+        checkRelease(known.gameId).catch(() => known).then(done).finally(() => clearTimeout(timer));
+    });
+}
+
+/// A game's newest release, as it was at most five minutes ago: some hosts replace a release's files day by day.
+export async function newestRelease(gameId: string): Promise<Release> {
+    const known = releases.value[gameId];
+    if (!known) return checkRelease(gameId);
+    return Date.now() < known.checkedAt + 300_000 ? known : lookAgain(known);
+}
+
+/// Installs a game's newest release, or updates to it. Answers whether there is a file for that; when there is none,
+/// the game's page says so from then on.
+export async function install(gameId: string) {
+    const release = await newestRelease(gameId), entry = entryOf.value.get(gameId);
+    const file = entry ? updateFor(entry, release) : installable(release)[0];
+    if (file) await invoke('queue_install', {gameId, assetId: file.id});
+    return !!file;
+}
+
+/// Goes on with a download that failed, or installs what lies in the place of its file by now.
+export async function tryAgain({id, gameId, release, asset}: Job) {
+    const {tag, assets} = await lookAgain(release);
+    const isReplaced = tag === release.tag && !assets.some(({sha256}) => sha256 === asset.sha256);
+    const action = isReplaced && await install(gameId) ? 'cancel' : 'resume';
+    await invoke('control_download', {id, action});
 }
 
 const runnerAdvice = 'Windows programs need a runner: install Wine, or name another one in runner.json in the '

@@ -2,6 +2,7 @@ import {invoke} from '../core/api';
 import type {Job} from '../core/records';
 import {count, duration, joined, size} from '../core/words';
 import {isFinished, isGoing, isStopped, isWaiting, secondsLeft, share, statusWords} from '../library/jobs';
+import {tryAgain} from '../library/play';
 import {Button} from './button';
 import {Progress} from './controls';
 import './job.css';
@@ -20,7 +21,7 @@ export function JobButtons({job}: {job: Job}) {
     return (
         <>
             {isStopped(job) && (
-                <Button icon="downloads" act={control('resume')}>
+                <Button icon="downloads" act={job.status === 'failed' ? () => tryAgain(job) : control('resume')}>
                     {job.status === 'failed' ? 'Try again' : 'Resume'}
                 </Button>
             )}

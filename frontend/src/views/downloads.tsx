@@ -1,12 +1,12 @@
 import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
-import type {Job} from '../core/records';
+import type {Entry, Job} from '../core/records';
 import {downloads, entries, entryOf, jobOf, refresh, releases, runningOf} from '../core/state';
 import {count, size} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
 import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
-import {play} from '../library/play';
+import {newestRelease, play} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
@@ -23,11 +23,12 @@ async function lookForUpdates() {
 
 const controlAll = (action: 'pause_all' | 'resume_all') => () => invoke('control_downloads', {action});
 
-async function installUpdates() {
+const installUpdates = (updates: Entry[]) => async () => {
+    await Promise.all(updates.map(({gameId}) => newestRelease(gameId)));
     const {queued, skipped, held} = await invoke('queue_updates');
     const left = [skipped && `${skipped} busy`, held && `${held} held`].filter(Boolean).join(', ');
     tell(`${count(queued, 'update')} in the queue${left && `; ${left}`}.`);
-}
+};
 
 function JobRow({job}: {job: Job}) {
     const {title, category} = gameOf(job.gameId);
@@ -74,7 +75,7 @@ export function Downloads() {
     const speed = jobs.reduce((sum, job) => sum + job.speed, 0);
     const isOnItsWay = (gameId: string) => (jobOf.value.get(gameId)?.status ?? 'failed') !== 'failed';
     const updates = entries.value.filter(
-        entry => !isOnItsWay(entry.gameId) && updateFor(entry, releases.value[entry.gameId])).length;
+        entry => !isOnItsWay(entry.gameId) && updateFor(entry, releases.value[entry.gameId]));
     return (
         <div class="page">
             <header class="page-head">
@@ -86,9 +87,9 @@ export function Downloads() {
                 {jobs.filter(job => job.status === 'paused').length > 1 && (
                     <Button icon="downloads" act={controlAll('resume_all')}>Resume all</Button>
                 )}
-                {updates > 0 ? (
-                    <Button kind="primary" icon="downloads" act={installUpdates}>
-                        Install {count(updates, 'update')}
+                {updates.length > 0 ? (
+                    <Button kind="primary" icon="downloads" act={installUpdates(updates)}>
+                        Install {count(updates.length, 'update')}
                     </Button>
                 ) : (
                     <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>

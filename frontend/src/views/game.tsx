@@ -45,7 +45,7 @@ function MainButtons({game}: {game: Game}) {
                     <Button icon="folder" act={() => play(id, 'choose_game_cartridge')}>Choose your ROM…</Button>
                 )}
                 {job && <JobButtons job={job} />}
-                {update && <Button icon="downloads" act={() => install(id, update)}>Update to {release.tag}</Button>}
+                {update && <Button icon="downloads" act={() => install(id)}>Update to {release.tag}</Button>}
             </>
         );
     }
@@ -112,7 +112,7 @@ function Head({game}: {game: Game}) {
                     {project?.browser && !runningOf.value.has(id) && (
                         <Button icon="web" act={() => playInBrowser(id)}>Play in the browser</Button>
                     )}
-                    <GameMenu game={game} />
+                    <div><GameMenu game={game} /></div>
                 </div>
                 <div class="game-standing"><Standing game={game} /></div>
             </div>
