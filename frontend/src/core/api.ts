@@ -24,6 +24,8 @@ export interface Remedy {
 /// as the text of an object, whose code tells pages what they can do about it.
 export class Refusal extends Error {
     remedy?: Remedy;
+    /// The game that was to be changed or played.
+    gameId?: string;
 
     constructor(text: string, readonly code = '') {
         super(text);
@@ -52,7 +54,8 @@ async function call(command: string, args: unknown): Promise<Response> {
     }
     if (answer.ok) return answer;
     const text = answer.status === 400 ? await answer.json() : await answer.text();
-    throw new Refusal(text, answer.headers.get('x-tolvu-code') ?? '');
+    const {gameId} = (args ?? {}) as {gameId?: string};
+    throw Object.assign(new Refusal(text, answer.headers.get('x-tolvu-code') ?? ''), {gameId});
 }
 
 export async function invoke<Name extends keyof Commands>(

@@ -1,10 +1,9 @@
 import type {ButtonHTMLAttributes, ComponentChildren, TargetedMouseEvent} from 'preact';
 import {useSignal} from '@preact/signals';
-import type {Refusal} from '../core/api';
 import {placeOf} from '../core/keyboard';
 import {refresh} from '../core/state';
 import {Icon, type IconName} from './icon';
-import {say, unsay} from './refusal';
+import {attempt} from './refusal';
 import './button.css';
 
 type Props = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'icon' | 'action'> & {
@@ -23,17 +22,12 @@ export function Button({kind = 'plain', icon, title, act, children, ...rest}: Pr
         const button = event.currentTarget, goOn = placeOf(button);
         if (isBusy.value) return;
         isBusy.value = true;
-        unsay();
-        try {
+        await attempt(button, async () => {
             await act!();
             await refresh();
             void goOn();
-        } catch (refusal) {
-            const {message, remedy} = refusal as Refusal;
-            say(button, message, remedy);
-        } finally {
-            isBusy.value = false;
-        }
+        });
+        isBusy.value = false;
     };
     return (
         <button type="button" onClick={act && press} {...rest} aria-busy={isBusy.value}

@@ -2,19 +2,18 @@ import type {ComponentChildren, TargetedEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {Icon, type IconName} from './icon';
-import {say, unsay} from './refusal';
+import {attempt} from './refusal';
 import './controls.css';
 
 /// Saves a change at once. A refusal appears beside the control, which then shows again what still holds.
-async function save(control: HTMLElement, change: () => unknown, restore?: () => void) {
-    unsay();
+const save = (control: HTMLElement, change: () => unknown, restore?: () => void) => attempt(control, async () => {
     try {
         await change();
     } catch (refusal) {
         restore?.();
-        say(control, (refusal as Error).message);
+        throw refusal;
     }
-}
+});
 
 interface RowProps {
     label: ComponentChildren;

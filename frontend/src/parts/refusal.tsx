@@ -1,21 +1,34 @@
 import {signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
-import type {Remedy} from '../core/api';
+import type {Refusal as Refused, Remedy} from '../core/api';
+import {page} from '../core/route';
 import {refresh} from '../core/state';
+import {joined} from '../core/words';
+import {gameOf} from '../library/games';
 import {placeBeside} from './place';
+import {tell} from './toast';
 import './refusal.css';
 
 /// What the core answered last, beside what the player had pressed.
 const said = signal<{text: string; beside: Element; remedy?: Remedy} | null>(null);
 
-/// Where what was pressed is gone by then, another place is near: what opened the menu, or the new page's main button.
-export function say(button: Element, text: string, remedy?: Remedy) {
-    const pressed = button.closest('.menu')?.previousElementSibling ?? button;
-    said.value = {text, beside: pressed.isConnected ? pressed : document.querySelector('main .primary') ?? pressed, remedy};
-}
-
 /// The next try takes it back, and so does another page.
 export const unsay = () => void (said.value = null);
+
+/// Does what the player asks for at a control. A refusal appears there, or beside what opened the menu that it is in.
+/// Where that is gone by then, the page's main button is near; on another page the refusal is a message.
+export async function attempt(control: Element, act: () => unknown): Promise<void> {
+    const pressed = control.closest('.menu')?.previousElementSibling ?? control, from = page.peek();
+    unsay();
+    try {
+        await act();
+    } catch (refusal) {
+        const {message: text, remedy, gameId} = refusal as Refused;
+        const beside = pressed.isConnected ? pressed : page.peek() === from && document.querySelector('main .primary');
+        if (beside) said.value = {text, beside, remedy};
+        else tell(joined(': ', gameId && gameOf(gameId).title, text), remedy && {word: remedy.label, act: remedy.act});
+    }
+}
 
 /// No other control lies there, which the player may want to press next.
 function isFree(room: DOMRect): boolean {
@@ -35,8 +48,7 @@ export function Refusal() {
         shown.showPopover();
         placeBeside(shown, now.beside, isFree);
     }, [now]);
-    const mend = ({act}: Remedy) =>
-        act().then(() => refresh(), refusal => say(now!.beside, (refusal as Error).message));
+    const mend = ({act}: Remedy) => attempt(now!.beside, () => act().then(() => refresh()));
     return now && (
         <div ref={bubble} class="refusal" role="alert" popover="auto"
             onClick={event => event.currentTarget.hidePopover()}

@@ -14,7 +14,7 @@ interface Told {
     offer?: Offer;
 }
 
-const told = signal<Told[]>([]);
+export const told = signal<Told[]>([]);
 const most = 4;
 
 const dismiss = (one: Told) => void (told.value = told.value.filter(other => other !== one));

@@ -6,7 +6,7 @@ import {loadTags, prefer, step, systemOf, tags} from '../library/discovery';
 import {Button} from '../parts/button';
 import {Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
-import {say} from '../parts/refusal';
+import {attempt} from '../parts/refusal';
 import './discover-taste.css';
 
 export const resetHistory = () => confirm('Reset viewed history',
@@ -32,7 +32,7 @@ function Chips({title, hint, values, markOf, press, children}: ChipsProps) {
                 {values.map(value => (
                     <button key={value} type="button" class={markOf(value)} aria-pressed={markOf(value) !== ''}
                         aria-label={markOf(value) === 'unwanted' ? `No ${value}` : value}
-                        onClick={({currentTarget: chip}) => press(value).catch(({message}) => say(chip, message))}>
+                        onClick={({currentTarget: chip}) => attempt(chip, () => press(value))}>
                         {value}
                     </button>
                 ))}

@@ -9,7 +9,7 @@ import {sortOf} from '../parts/game-card';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Icon} from '../parts/icon';
-import {say} from '../parts/refusal';
+import {attempt} from '../parts/refusal';
 import {tell} from '../parts/toast';
 import './wishlist.css';
 
@@ -41,7 +41,7 @@ function Wish({game, at}: {game: Game; at: number}) {
     const drop = (event: TargetedDragEvent<Element>) => {
         const row = event.currentTarget;
         event.preventDefault();
-        move(dragged.value, at + 1).then(() => refresh(), refusal => say(row, refusal.message));
+        void attempt(row, () => move(dragged.value, at + 1).then(() => refresh()));
     };
     return (
         <li draggable class={over.value !== id ? '' : isFromAbove ? 'drop-below' : 'drop-above'}

@@ -1,0 +1,49 @@
+import {deepEqual} from 'node:assert/strict';
+import {test} from 'node:test';
+
+/// As much of a window as modules ask for while they load, and one page with a main button.
+const main = {isConnected: true};
+const window = Object.assign(new EventTarget(), {
+    location: {hash: '#/game/enigma'}, innerWidth: 900, innerHeight: 640,
+    document: {documentElement: {classList: new Set()}, querySelector: () => main},
+    DOMRect: class {
+        right: number;
+        bottom: number;
+        constructor(readonly left: number, readonly top: number, readonly width: number, readonly height: number) {
+            this.right = left + width;
+            this.bottom = top + height;
+        }
+    },
+});
+Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
+
+test('a refusal that comes when the player is on another page is a message that names the game', async () => {
+    const {Refusal} = await import('../src/core/api');
+    const {path} = await import('../src/core/route');
+    const {attempt} = await import('../src/parts/refusal');
+    const {told} = await import('../src/parts/toast');
+    const pressed = {isConnected: false, closest: () => null} as unknown as Element;
+    const refuse = (meanwhile: string) => attempt(pressed, async () => {
+        path.value = meanwhile;
+        throw Object.assign(new Refusal('The limit was reached.'), {gameId: 'enigma'});
+    });
+    await refuse('/game/enigma/notes');
+    deepEqual(told.value, []);
+    await refuse('/game/uzdoom');
+    deepEqual(told.value.map(({text}) => text), ['enigma: The limit was reached.']);
+});
+
+test('what floats stands beside its button where others lie above and below', async () => {
+    const {placeBeside} = await import('../src/parts/place');
+    const at = (left: number, top: number, width: number, height: number) =>
+        ({getBoundingClientRect: () => new DOMRect(left, top, width, height), style: {left: '', top: ''}});
+    const placed = (left: number, mayBe?: (room: DOMRect) => boolean) => {
+        const shown = at(0, 0, 300, 50);
+        placeBeside(shown as unknown as HTMLElement, at(left, 300, 80, 30) as unknown as Element, mayBe);
+        return shown.style;
+    };
+    const isInRow = ({top}: DOMRect) => top > 270 && top < 330;
+    deepEqual(placed(500), {left: '500px', top: '336px'});
+    deepEqual(placed(500, isInRow), {left: '194px', top: '290px'});
+    deepEqual(placed(100, isInRow), {left: '186px', top: '290px'});
+});
