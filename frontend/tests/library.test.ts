@@ -29,10 +29,12 @@ test('a search finds what players type, and nothing in the middle of words', () 
         project('OpenMW', {genre: 'Role-playing', requirements: 'The data of The Elder Scrolls III: Morrowind'}),
         project('2 Ship', {text: 'A port of Majora\'s Mask'}), project('RBDOOM', {text: 'Doom 3: BFG Edition'}),
         project('Widelands', {text: 'Lands and islands'}),
+        project('DuckStation', {original: 'PlayStation'}), project('ares', {text: 'From the NES to the Mega Drive'}),
     ];
     const found: Record<string, string[]> = {
         'ps2': ['PCSX2'], 'gameboy': ['SameBoy'], 'rpg': ['OpenMW'], 'elder scrolls': ['OpenMW'],
         'majoras mask': ['2 Ship'], 'majora\'s': ['2 Ship'], 'doom3': ['RBDOOM'], 'nds': [], 'lands': ['Widelands'],
+        'ps one': ['DuckStation'], 'playstation 1': ['DuckStation'], 'genesis': ['ares'],
         '(': list.map(one => one.title),
     };
     for (const [query, titles] of Object.entries(found))

@@ -268,7 +268,7 @@ export interface Release {
     checkedAt: number;
     assets: ReleaseAsset[];
     prerelease: boolean;
-    /// The host's newest release, when it holds nothing reviewed and this one is offered in its place.
+    /// The host's newest release, when it holds nothing to install and this one is offered in its place.
     newerTag?: string;
 }
 

@@ -55,12 +55,17 @@ const plain = (text: string) => text.normalize('NFD').replace(/[\p{M}'’]/gu, '
 
 /// What players type for a system or a genre.
 const usualNames: Record<string, string> = {
-    'PlayStation': 'ps1 psx', 'PlayStation 2': 'ps2', 'PlayStation 3': 'ps3', 'PlayStation 4': 'ps4',
-    'PlayStation Vita': 'psvita', 'Nintendo 64': 'n64', 'Nintendo DS': 'nds', 'Super Nintendo': 'snes',
-    'Game Boy': 'gb', 'Game Boy Advance': 'gba', 'GameCube': 'ngc', 'MS-DOS': 'dos',
+    'PlayStation': 'ps1 psx ps one playstation 1', 'PlayStation 2': 'ps2', 'PlayStation 3': 'ps3',
+    'PlayStation 4': 'ps4', 'PlayStation Vita': 'psvita', 'PlayStation Portable': 'psp',
+    'Nintendo 64': 'n64', 'Nintendo DS': 'nds', 'Super Nintendo': 'snes', 'GameCube': 'ngc',
+    'Game Boy': 'gb', 'Game Boy Color': 'gbc', 'Game Boy Advance': 'gba', 'Mega Drive': 'genesis', 'MS-DOS': 'dos',
     'Platform game': 'platformer', 'Shooter': 'fps', 'Role-playing': 'rpg', 'Action role-playing': 'rpg',
     'Real-time strategy': 'rts', 'Turn-based strategy': '4x',
 };
+
+/// Longer names go first: who says "PlayStation 2" does not mean the first one.
+const named = new RegExp(`\\b(${Object.keys(usualNames).sort((a, b) => b.length - a.length).join('|')})\\b`, 'g');
+const withUsualNames = (text: string) => joined(' ', text, ...(text.match(named) ?? []).map(name => usualNames[name]));
 
 /// A project, or a game that may have one.
 interface Findable {
@@ -79,12 +84,12 @@ const prepared = new WeakMap<Findable, Words>();
 function wordsOf(one: Findable): Words {
     let words = prepared.get(one);
     if (!words) {
-        const {id, original = '', kind, genre = '', developer, category, text, requirements}: Partial<Project> =
+        const {id, original, kind, genre, developer, category, text, requirements}: Partial<Project> =
             one.project ?? one;
         words = {
             title: plain(one.title),
-            all: plain(joined(' ', one.title, id, original, usualNames[original], kind, genre, usualNames[genre],
-                developer, category, text, requirements)),
+            all: plain(withUsualNames(
+                joined(' ', one.title, id, original, kind, genre, developer, category, text, requirements))),
         };
         prepared.set(one, words);
     }

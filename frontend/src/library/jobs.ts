@@ -35,7 +35,7 @@ export const installable = (release?: Release): ReleaseAsset[] => release?.asset
 
 /// What is to be said of a release that is not the newest.
 export const newerRelease = (release?: Release) =>
-    (release?.newerTag ? ` ${release.newerTag} is newer and waits for its review.` : '');
+    (release?.newerTag ? ` ${release.newerTag} is newer, but holds nothing that can be installed from here.` : '');
 
 /// Whether the launcher can install a project: its release has a file for that, or is still to be looked up.
 export const canInstall = (project: Project, release?: Release) =>
