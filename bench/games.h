@@ -1,6 +1,7 @@
 #pragma once
 #include "base/clock.h"
 #include "base/cursor.h"
+#include "platform/processes.h"
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
@@ -54,6 +55,10 @@ private:
     std::mt19937_64 random;
     int parts = 0;
 };
+
+inline bool are_installed(std::initializer_list<std::string_view> tools) {
+    return std::ranges::all_of(tools, platform::is_installed);
+}
 
 // KiB
 inline long peak_memory() {

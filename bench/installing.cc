@@ -95,7 +95,7 @@ int install_once(const char* digest, const char* package) {
 }
 
 void install_benchmarks() {
-    if (std::system("command -v curl bsdtar 7zz >/dev/null") != 0) {
+    if (!are_installed({"curl", "bsdtar", "7zz"})) {
         fmt::print("Installing is compared with curl, bsdtar and 7zz, which `./launcher bench` installs.\n");
         return;
     }

@@ -1,5 +1,6 @@
 // How quick the parts are that a player would notice. Each file has one function, called here.
 #include <cstdio>
+#include <exception>
 #include <string_view>
 
 void chart_benchmarks();
@@ -14,7 +15,7 @@ void storage_benchmarks();
 int store_once(const char* action);
 void web_gaming_benchmarks();
 
-int main(int count, char** words) {
+int main(int count, char** words) try {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
     if (count == 3 && words[1] == std::string_view("storage")) return store_once(words[2]);
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
@@ -27,4 +28,7 @@ int main(int count, char** words) {
     web_gaming_benchmarks();
     install_benchmarks();
     storage_benchmarks();
+} catch (const std::exception& failure) {
+    std::fprintf(stderr, "%s\n", failure.what());
+    return 1;
 }

@@ -99,7 +99,7 @@ int store_once(const char* action) {
 }
 
 void storage_benchmarks() {
-    if (std::system("command -v zip zstd bsdtar >/dev/null") != 0) {
+    if (!are_installed({"zip", "zstd", "bsdtar"})) {
         fmt::print("Backups are compared with zip, zstd and bsdtar, which `./launcher bench` installs.\n");
         return;
     }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <fmt/format.h>
+#include <stdexcept>
 #include <thread>
 #include <unistd.h>
 
@@ -52,6 +53,7 @@ void web_gaming_benchmarks() {
             asked = start;
             auto process = platform::Process::start(command).value();
             while (asked.load() == start && !process.has_ended()) sleep_for(milliseconds(1));
+            if (asked.load() == start) throw std::runtime_error(command.program.native() + " ended without a request");
             // The first start makes the browser's folder.
             if (round) times[which].push_back(Milliseconds(asked.load() - start).count());
             process.stop();
