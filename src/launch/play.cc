@@ -54,7 +54,7 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
     {
         const storage::Operation preparing(store, *core, game);             // also for a second Play
         core.release();                                       // thousands of files are copied
-        TRY(prepare_retroarch_profile(*profile, entry.managed->current, runner, files::until(stop)));
+        TRY(prepare_retroarch_profile(store, *profile, entry.managed->current, runner, files::until(stop)));
     }
     auto core_again = TRY(store.lock());
     if (stop.stop_requested()) return fail(launch_interrupted);

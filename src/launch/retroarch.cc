@@ -3,6 +3,7 @@
 #include "base/parallel.h"
 #include "base/text.h"
 #include "launch/application_profile.h"
+#include "storage/unfinished.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <set>
@@ -156,7 +157,8 @@ Result<> stage_resources(const library::InstalledVersion& package, const std::ve
     return {};
 }
 
-Result<> add_resources(const Path& profile, const library::InstalledVersion& package, const files::GoOn& go_on) {
+Result<> add_resources(const Path& staging, const Path& profile, const library::InstalledVersion& package,
+                       const files::GoOn& go_on) {
     if (!package.executable.has_relative_path()) return fail("Invalid RetroArch executable folder.");
     const auto program_folder = files::path_inside(package.root, package.executable.parent_path());
     if (!program_folder) return fail("RetroArch is outside its managed package.");
@@ -167,8 +169,7 @@ Result<> add_resources(const Path& profile, const library::InstalledVersion& pac
         else if (kind != files::Kind::missing) return fail("Unexpected RetroArch resource folder.");
     }
 
-    const Path staging = profile / fmt::format(".tolvu-initial-resources-{}", package.asset_id);
-    if (files::kind_of(staging) != files::Kind::missing)
+    if (files::kind_of(profile / fmt::format(".tolvu-initial-resources-{}", package.asset_id)) != files::Kind::missing)
         return fail("A prior RetroArch profile setup needs review before continuing.");
     if (files::make_folders(staging)) return fail("Could not stage RetroArch profile resources.");
     auto resources = missing_resources(package, *program_folder, present);
@@ -195,16 +196,19 @@ Result<std::optional<Path>> find_retroarch_configuration(const Path& profile) {
     }
 }
 
-Result<Path> prepare_retroarch_profile(const Path& profile, const library::InstalledVersion& package,
+Result<Path> prepare_retroarch_profile(Store& store, const Path& profile, const library::InstalledVersion& package,
                                        const platform::Runner& runner, const files::GoOn& go_on) {
     if (auto existing = TRY(find_retroarch_configuration(profile))) return std::move(*existing);
-    TRY(add_resources(profile, package, go_on));
+    // All that is half done lies in here and goes, even when the launcher is killed. Other names are not ours.
+    const auto unfinished = storage::Scratch::make(store, profile, ".tolvu-initial-");
+    if (!unfinished) return fail("Could not stage RetroArch profile resources.");
+    TRY(add_resources(unfinished->path / "resources", profile, package, go_on));
     const std::string text = TRY(first_configuration(profile, runner));
     const Path path = profile / "retroarch.cfg";
-    const auto failed = files::place(path, text, profile / ".tolvu-initial-retroarch.cfg");
-    if (failed == files::Step::create)
+    if (files::kind_of(profile / ".tolvu-initial-retroarch.cfg") != files::Kind::missing)
         return fail("A prior RetroArch configuration setup needs review before continuing.");
-    if (failed) return fail("Could not finish RetroArch configuration setup. Existing preferences were preserved.");
+    if (files::place(path, text, unfinished->path / "retroarch.cfg"))
+        return fail("Could not finish RetroArch configuration setup. Existing preferences were preserved.");
     return path;
 }
 

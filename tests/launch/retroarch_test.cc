@@ -1,6 +1,7 @@
 #include "launch/retroarch.h"
 #include "base/digest.h"
-#include "support/folder.h"
+#include "storage/unfinished.h"
+#include "support/profile.h"
 #include <algorithm>
 #include <doctest/doctest.h>
 
@@ -8,10 +9,12 @@ using namespace launch;
 
 namespace {
 
-struct RetroArch : TemporaryFolder {
-    library::InstalledVersion package{.root = path / "package",
-                                      .executable = path / "package/RetroArch-Win64/retroarch.exe", .asset_id = 7};
-    const Path profile = path / "profile";
+struct RetroArch {
+    Profile player;
+    library::InstalledVersion package{.root = player.folder / "package",
+                                      .executable = player.folder / "package/RetroArch-Win64/retroarch.exe",
+                                      .asset_id = 7};
+    const Path profile = player.folder / "profile";
 
     RetroArch() {
         std::filesystem::create_directory(profile);
@@ -23,8 +26,9 @@ struct RetroArch : TemporaryFolder {
             package.files.push_back({"RetroArch-Win64/" + name, sha256_hex(name), name.size()});
         }
     }
-    std::string prepare() const {
-        const auto prepared = prepare_retroarch_profile(profile, package, {{"runner"}});
+    std::string prepare() { return prepare(player.store); }
+    std::string prepare(Store& store) const {
+        const auto prepared = prepare_retroarch_profile(store, profile, package, {{"runner"}});
         return prepared ? prepared->lexically_relative(profile).string() : prepared.error().text;
     }
     bool has(const char* name) const { return std::filesystem::exists(profile / name); }
@@ -33,7 +37,7 @@ struct RetroArch : TemporaryFolder {
 }
 
 TEST_CASE("RetroArch's first profile has the package's resources and points into itself") {
-    const RetroArch retroarch;
+    RetroArch retroarch;
     std::filesystem::create_directory(retroarch.profile / "shaders");
     CHECK(retroarch.prepare() == "retroarch.cfg");
     CHECK(text_in(retroarch.profile / "assets/menu.png") == "assets/menu.png");
@@ -54,7 +58,7 @@ TEST_CASE("RetroArch's first profile has the package's resources and points into
 }
 
 TEST_CASE("a profile that cannot be prepared whole gets no configuration") {
-    const RetroArch retroarch;
+    RetroArch retroarch;
     write_text(retroarch.package.root / "RetroArch-Win64/info/core.info", "info/CORE.info");
     const std::string changed =
         "A bundled RetroArch resource changed. Verify and repair the application before first launch.";
@@ -74,4 +78,29 @@ TEST_CASE("a profile that cannot be prepared whole gets no configuration") {
     CHECK(retroarch.prepare() == "Linked RetroArch profile folders need manual setup.");
     std::filesystem::remove(retroarch.profile / "saves");
     CHECK(retroarch.prepare() == "retroarch.cfg");
+}
+
+TEST_CASE("what a killed preparation leaves keeps RetroArch from nothing, and the next start removes it") {
+    for (const std::string moment : {"menu.png", "retroarch.cfg"}) {
+        RetroArch retroarch;
+        const Path &folder = retroarch.player.folder.path, list = folder / "unfinished-v1.json", killed = folder / "killed";
+        files::interfere([&](files::Step step, const Path& path) {
+            if (step == files::Step::create && path.filename() == moment) {
+                std::filesystem::copy(retroarch.profile, killed, std::filesystem::copy_options::recursive);
+                std::filesystem::copy(list, folder / "listed");
+            }
+            return files::Failure();
+        });
+        CHECK(retroarch.prepare() == "retroarch.cfg");
+        files::interfere({});
+        std::filesystem::remove_all(retroarch.profile);
+        std::filesystem::rename(killed, retroarch.profile);
+        std::filesystem::rename(folder / "listed", list);
+
+        Store next{Rank::core, "Library busy.", app::load(folder).value()};
+        CHECK(retroarch.prepare(next) == "retroarch.cfg");
+        storage::finish_leftovers(next);
+        for (auto& entry : std::filesystem::directory_iterator(retroarch.profile))
+            CHECK_FALSE(entry.path().filename().native().starts_with("."));
+    }
 }
