@@ -1,6 +1,7 @@
 # Stands in for engines that play with the player's own data, and for the program that makes it out of a disc's image.
 # What it does follows from its name.
 cd "$(dirname "$0")"
+plain() { printf %s "${1#Z:}" | tr '\\' /; }              # a path as Wine spells it: Z:\home\me\disc.iso
 case "$(basename "$0")" in
     extractor.exe)                                      # --game NAME IMAGE
         for part in art sounds levels texts; do
@@ -9,11 +10,11 @@ case "$(basename "$0")" in
                 sleep 0.25
             done
         done
-        mkdir -p data && cp "$3" "data/$2" && echo 'The game is ready.'
+        mkdir -p data && cp "$(plain "$3")" "data/$2" && echo 'The game is ready.'
         exit ;;
     gk.exe) engine=OpenGOAL data=data/$2 ;;
     devilutionx.exe) engine=DevilutionX data=spawn.mpq ;;
-    RigelEngine.exe) engine=RigelEngine data=$1/NUKEM2.CMP ;;
+    RigelEngine.exe) engine=RigelEngine data=$(plain "$1")/NUKEM2.CMP ;;
 esac
 exec python3 - "$engine" "$(cat "$data" 2>/dev/null || echo 'There is no game for it yet.')" <<'END'
 from ctypes import CDLL, CFUNCTYPE, c_char_p, c_int, c_ulong, c_void_p

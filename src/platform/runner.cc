@@ -8,7 +8,9 @@
 
 namespace platform {
 
-constinit const json::Record Runner::table = {"Runner", json::strict, {json::required("command", &Runner::command)}};
+constinit const json::Record Runner::table = {"Runner", json::strict, {
+    json::required("command", &Runner::command),
+    json::required("paths", &Runner::paths)}};
 
 Runner Runner::find(const files::Path& configuration_folder) {
     const files::Path file = configuration_folder / "runner.json";
@@ -31,7 +33,7 @@ Result<Process> Runner::start(const Command& program) const {
 }
 
 std::string Runner::spell(const files::Path& path) const {
-    const bool is_wine = std::ranges::any_of(command, [](const files::Path& word) {
+    const bool is_wine = paths == Paths::wine || std::ranges::any_of(command, [](const files::Path& word) {
         return word.filename().native().starts_with("wine");
     });
     std::string text = path;

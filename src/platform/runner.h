@@ -2,11 +2,15 @@
 #include "platform/processes.h"
 
 // Windows programs start through another program, the runner. It is `wine`, unless `runner.json` in the configuration
-// folder names one: {"command": ["/path/to/runner", "first argument"]}. The program's path and arguments follow.
+// folder names one: {"command": ["/path/to/runner", "first argument"]}. The program's path and arguments follow. A script
+// that hands them to Wine says so by "paths": "wine".
 namespace platform {
 
 struct Runner {
+    enum class Paths : std::uint8_t { wine };
+
     std::vector<std::string> command = {"wine"};              // none: what the player named cannot be used
+    std::optional<Paths> paths = {};                          // how its programs read them, unless its name tells
 
     static Runner find(const files::Path& configuration_folder);
     Result<Process> start(const Command& program) const;      // "Could not start the game.", with the code "no_runner"
@@ -24,3 +28,5 @@ enum class WindowsFolder : std::uint8_t { profile, roaming_data, local_data };
 files::Path windows_folder(WindowsFolder which);
 
 }
+
+template <> inline constexpr json::Spelling json::names<platform::Runner::Paths>[] = {"wine"};

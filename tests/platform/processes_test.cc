@@ -3,6 +3,7 @@
 #include <csignal>
 #include <doctest/doctest.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <thread>
 #include <unistd.h>
 
@@ -142,7 +143,11 @@ TEST_CASE("a Windows program starts through the player's runner") {
 TEST_CASE("a path is spelled as the runner's programs read it") {
     CHECK(Runner().spell("/home/a b/x") == R"(Z:\home\a b\x)");
     CHECK(Runner{{"env", "WINEPREFIX=/x", "/opt/bin/wine64"}}.spell("/x") == R"(Z:\x)");
-    CHECK(Runner{{"/bin/sh", "/home/me/runner"}}.spell("/home/x") == "/home/x");
+    TemporaryFolder folder;
+    for (auto& [more, spelled] : {std::pair("", "/home/x"), {R"(,"paths":"wine")", R"(Z:\home\x)"}}) {
+        write_text(folder / "runner.json", fmt::format(R"({{"command":["/bin/sh","/home/me/runner"]{}}})", more));
+        CHECK(Runner::find(folder.path).spell("/home/x") == spelled);
+    }
 }
 
 TEST_CASE("a folder is in use while any program works below it") {

@@ -1,5 +1,6 @@
 #include "app/folders.h"
 #include "json/read.h"
+#include "platform/runner.h"
 #include "support/local_service.h"
 #include <csignal>
 #include <fmt/format.h>
@@ -34,7 +35,7 @@ Result<> offer_runner(const Path& configuration_folder) {
     const Path file = configuration_folder / "runner.json";
     if (files::kind_of(file) != files::Kind::missing) return {};
     const std::string script = R"sh([ "$(head -c 4 "$1")" = "MZ='" ] && exec sh "$@"; exec wine "$@")sh";
-    const std::map<std::string, std::vector<std::string>> runner = {{"command", {"/bin/sh", "-c", script, "runner"}}};
+    const platform::Runner runner{{"/bin/sh", "-c", script, "runner"}, platform::Runner::Paths::wine};
     if (files::make_folders(configuration_folder) || files::replace(file, json::indented(runner), Path(file) += ".tmp"))
         return fail("Cannot write " + file.string());
     return {};
