@@ -200,4 +200,17 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     return entry;
 }
 
+Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder) {
+    const Profiles profiles = TRY(read_launch_profiles(data_folder));
+    return std::ranges::any_of(profiles, [&](auto& game) {
+        const library::Entry* entry = library.find(game.first);
+        return entry && std::ranges::any_of(game.second.profiles, [&](auto& stored) {
+            const Profile& profile = stored.second;
+            const auto works_in = rebase(profile.working_directory, *entry);
+            return (works_in && files::path_inside(folder, *works_in)) ||
+                   library::is_named(rebase(profile.arguments, *entry), folder);
+        });
+    });
+}
+
 }

@@ -1,6 +1,6 @@
 #pragma once
 #include "launch/profile_change.h"
-#include "library/records.h"
+#include "library/document.h"
 
 // Other ways to start a game than its own: each with its arguments and its folder, for exactly one program. The one
 // that the player selected is how Play starts the game. They stand in `launch-profiles-v1.json`, which is read anew
@@ -49,6 +49,9 @@ Result<ProfilesView> change_launch_profiles(const Path& data_folder, const libra
 
 // The entry as it is started: with what the selected profile says.
 Result<library::Entry> apply_launch_profile(const Path& data_folder, library::Entry entry);
+
+// Whether any of a game's profiles has its working folder there, or names something there in its arguments.
+Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder);
 
 // The words in one line, for `parse_launch_arguments` to take apart again.
 Result<std::string> quote_arguments(const std::vector<std::string>& words);

@@ -1,5 +1,6 @@
 #include "library/document.h"
 #include "base/text.h"
+#include "library/relocation.h"
 #include "store/state_files.h"
 #include <algorithm>
 
@@ -51,7 +52,8 @@ std::shared_ptr<const Entry> State::share(std::string_view game) const {
 bool is_named(const State& state, const files::Path& folder) {
     const auto is_inside = [&](const files::Path& path) { return files::path_inside(folder, path).has_value(); };
     const auto starts_there = [&](const auto& target) {
-        return is_inside(target.executable) || (target.working_directory && is_inside(*target.working_directory));
+        return is_inside(target.executable) || (target.working_directory && is_inside(*target.working_directory)) ||
+               is_named(target.arguments, folder);
     };
     return std::ranges::any_of(state.stored->entries, [&](auto& stored) {
         const Entry& entry = *stored.second;

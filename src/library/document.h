@@ -14,7 +14,8 @@ struct State {
     std::shared_ptr<const Entry> share(std::string_view game) const;
 };
 
-// Whether any game of the library has something in the folder: an installed version, a program or a working folder.
+// Whether any game of the library needs something in the folder: an installed version, a program, a working folder, or
+// what its launch arguments name.
 bool is_named(const State& state, const files::Path& folder);
 
 Result<Owned<State>> load_local_library(const files::Path& data_folder);

@@ -68,4 +68,11 @@ std::vector<std::string> rebase_path_arguments(const std::vector<std::string>& a
     return rebased;
 }
 
+bool is_named(const std::vector<std::string>& arguments, const Path& folder) {
+    return std::ranges::any_of(arguments, [&](std::string argument) {
+        std::ranges::replace(argument, '\\', '/');
+        return (argument + '/').contains((folder / "").native());
+    });
+}
+
 }

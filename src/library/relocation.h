@@ -10,4 +10,7 @@ Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders);
 std::vector<std::string> rebase_path_arguments(const std::vector<std::string>& arguments,
                                                const files::RelocatedRoots& roots);
 
+// Whether an argument has the path of the folder, or of something in it, however its program reads that.
+bool is_named(const std::vector<std::string>& arguments, const Path& folder);
+
 }

@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/digest.h"
 #include "files/guards.h"
+#include "launch/profiles.h"
 #include "library/document.h"
 #include "storage/busy.h"
 #include "storage/state.h"
@@ -51,6 +52,11 @@ Result<Path> disk_of(const Locations& locations, const Path& path) {
     for (auto& [id, root] : (*locations.stored)->folders)
         if (files::path_inside(root, path)) return resolve_location(locations, id);
     return TRY(files::validate_local_folder(path.parent_path()));
+}
+
+bool is_needed(const Core& core, const Path& version) {
+    return library::is_named(*core.library, version) ||
+           launch::is_named_in_profiles(core.data_folder, *core.library, version).value_or(true);
 }
 
 bool is_played_in(const Core& core, const Path& version) {
@@ -111,7 +117,7 @@ bool finish(Store& store, const Path& path, const Leftover& item, const files::G
     if (!core) return false;
     const auto disk = disk_of((*core)->storage->locations, path);
     if (!disk) return false;
-    if (item.kind != Kind::scratch && library::is_named(*(*core)->library, path)) return true;
+    if (item.kind != Kind::scratch && is_needed(**core, path)) return true;
     if (item.kind == Kind::original && is_played_in(**core, path)) return false;
     core->release();
 

@@ -1,9 +1,12 @@
 #include "storage/unfinished.h"
 #include "base/clock.h"
+#include "launch/profiles.h"
 #include "storage/state.h"
 #include "support/installation.h"
 #include "support/profile.h"
+#include <algorithm>
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 
 using namespace storage;
 using Kind = Leftover::Kind;
@@ -71,6 +74,28 @@ TEST_CASE("a version that the library gave up keeps what the player made") {
     CHECK(text_in(left.root / "saves/1.sav") == "mine");
     CHECK(text_in(left.root / "data/level.dat") == "changed");
     CHECK(std::filesystem::exists(kept.root / "game.exe"));
+}
+
+TEST_CASE("a version that the library gave up stays whole while a game's arguments name one of its files") {
+    Killed player;
+    const auto program = install(player / "own", "1");
+    library::Entry port{.game_id = "custom-port", .executable = program.executable, .sha256 = std::string(64, 'a')};
+    std::vector<library::InstalledVersion> left;
+    for (int i = 1; i <= 4; ++i) {
+        left.push_back(install(player.game / fmt::format("release-{}", i), "1"));
+        player.list(left.back().root, Kind::original, left.back().files);
+    }
+    port.arguments = {"-iwad", (left[0].root / "data/level.dat").native(), "+set", "base=Z:" + left[1].root.native(),
+                      left[3].root.native() + "0/data"};
+    std::ranges::replace(port.arguments[3], '/', '\\');
+    REQUIRE(put_library_entry(*library::load_local_library(player.path).value(), port));
+    launch::Profiles profiles;
+    profiles[port.game_id].profiles[Uuid::random()] = {.name = "Mods", .arguments = {"-data=" + left[2].root.native()}};
+    write_text(player / "launch-profiles-v1.json", json::write(profiles).value());
+
+    CHECK(player.start() == 0);
+    for (int i : {0, 1, 2}) CHECK(std::filesystem::exists(left[i].executable));
+    CHECK_FALSE(std::filesystem::exists(left[3].root));
 }
 
 TEST_CASE("what lies on a disk that is away waits for it, and another disk in its place is left alone") {
