@@ -1,5 +1,6 @@
-// What the community service answers about people and their messages. It is not ours: what cannot be shown is left out.
-import {invoke, Refusal} from '../core/api';
+// What the community service answers about people and their messages.
+import {invoke} from '../core/api';
+import {list, received, record, text, time} from '../core/received';
 
 export interface Person {
     handle: string;
@@ -26,37 +27,20 @@ export interface Conversation {
     posts: Post[];
 }
 
-const areTexts = (...values: unknown[]) => values.every(value => typeof value === 'string');
-const isPerson = (one?: Person) => areTexts(one?.handle, one?.name);
-const isPost = (one?: Post) => areTexts(one?.author, one?.text) && Number.isFinite(one!.at);
-const isConversation = (one?: Conversation) =>
-    areTexts(one?.id, one?.title) && Array.isArray(one!.posts) && one!.posts.every(isPost);
-
-function expected<Value>(value: Value | false | undefined): Value {
-    if (!value) throw new Refusal('The community service returned an unexpected response.');
-    return value;
-}
-
-type Answer = {people?: Person[]; threads?: Conversation[]; thread?: Conversation} | null;
+const person = record<Person>({handle: text, name: text});
+const post = record<Post>({author: text, text, at: time});
+const conversation = record<Conversation>({id: text, title: text, posts: list(post)});
 
 export const askFriends = (action: string, data: object = {}) => invoke('friend_request', {action, data});
-const askMessages = (action: string, data: object = {}) =>
-    invoke('message_request', {action, data}) as Promise<Answer>;
+export const askMessages = (action: string, data: object = {}) => invoke('message_request', {action, data});
 
-export async function askPeople(action: 'snapshot' | 'lookup', data = {}): Promise<Person[]> {
-    const list = (await askFriends(action, data) as Answer)?.people;
-    return expected(Array.isArray(list) && list).filter(isPerson);
-}
+export const askPeople = async (action: 'snapshot' | 'lookup', data = {}) =>
+    received<{people: Person[]}>(await askFriends(action, data), {people: list(person)}).people;
 
-export async function askConversations(): Promise<Conversation[]> {
-    const list = (await askMessages('snapshot'))?.threads;
-    return expected(Array.isArray(list) && list).filter(isConversation);
-}
+export const askConversations = async () =>
+    received<{threads: Conversation[]}>(await askMessages('snapshot'), {threads: list(conversation)}).threads;
 
 /// "watch" leaves it unread.
-export async function askConversation(
+export const askConversation = async (
     action: 'thread' | 'watch' | 'send', data: {id: string; text?: string; requestKey?: string},
-): Promise<Conversation> {
-    const thread = (await askMessages(action, data))?.thread;
-    return expected(isConversation(thread) && thread);
-}
+) => received<{thread: Conversation}>(await askMessages(action, data), {thread: conversation}).thread;

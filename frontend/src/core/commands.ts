@@ -1,8 +1,8 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, Chart, ChartHistory, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
+    Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
     CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity,
-    JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame, ProjectTag,
+    JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame,
     Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot,
     StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
 } from './records';
@@ -11,7 +11,7 @@ type OneGame = {gameId: string};
 /// The project's own page, unless one of these is asked for.
 export type ProjectPage = {setupGuide?: boolean; browserEdition?: boolean};
 
-/// The answer is the community service's own.
+/// The answer is the community service's own: see `received`.
 type CommunityRequest = (args: {action: string; data: object}) => unknown;
 
 export type Commands = {
@@ -83,11 +83,11 @@ export type Commands = {
     > & {expectedOwner: string; excludedTags?: string[]; tagExcludedProjects?: string[]}) => null;
     chart_request: (args: {
         action: 'history' | 'document'; kind: ChartKind; period: ChartPeriod; snapshot?: string;
-    }) => ChartHistory | Chart;
+    }) => unknown;
     hub_request: (args:
         | {action: 'community-game-tags'; data: {view: 'discovery-index'}}
         | {action: 'library-preferences'; data: {accountKey: string}}
-    ) => {tags: ProjectTag[]} | {layout: Layout | null};
+    ) => unknown;
 
     web_gaming_open_url: (args: {url: string; title?: string; privateSession?: boolean}) => number;
     launch_browser_game: (args: OneGame & {privateSession?: boolean}) => number;

@@ -203,14 +203,9 @@ export interface ChartRow {
     releases: {url: string; publishedAt: string; tag: string}[];
 }
 
-/// From where it came: "cached" is a copy that was kept on this computer.
-interface Transported {
+export interface Chart {
+    /// From where it came: "cached" is a copy that was kept on this computer.
     transport: {mode: 'online' | 'cached'};
-}
-
-export type ChartHistory = Transported & {items: ChartDay[]};
-
-export type Chart = Transported & {
     /// Without it nothing else is there: no chart has been published yet.
     available: boolean;
     snapshot: ChartDay;
@@ -218,7 +213,7 @@ export type Chart = Transported & {
     /// The chart before it, if there was one.
     previousDocument?: {day: string; rows: ChartRow[]} | null;
     cacheWarning?: string;
-};
+}
 
 export interface Preferences {
     games: Record<string, GamePreferences>;

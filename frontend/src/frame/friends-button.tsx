@@ -1,11 +1,17 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
+import {number, received} from '../core/received';
 import {alerts} from '../core/state';
 import {watch} from '../core/watch';
 import {count} from '../core/words';
 import {Button} from '../parts/button';
 import {tell} from '../parts/toast';
+
+async function countUnread(): Promise<number> {
+    const news = await invoke('message_request', {action: 'notifications', data: {}});
+    return received<{unread: number}>(news, {unread: number}).unread;
+}
 
 const open = () => invoke('open_friends_chat', {});
 
@@ -13,10 +19,8 @@ const open = () => invoke('open_friends_chat', {});
 export function FriendsButton() {
     const unread = useSignal(0);
     useEffect(() => watch(15, async () => {
-        // Offline there is no news, and the chat window tells why.
-        const news = await invoke('message_request', {action: 'notifications', data: {}}).catch(() => null);
         const before = unread.value;
-        unread.value = (news as {unread: number} | null)?.unread ?? 0;
+        unread.value = await countUnread().catch(() => 0);    // offline there is no news, and the chat window tells why
         if (unread.value > before && alerts.value.messages) tell('Somebody wrote to you.', {word: 'Show', act: open});
     }), []);
     const label = unread.value ? `Friends & Chat: ${count(unread.value, 'unread message')}` : 'Friends & Chat';

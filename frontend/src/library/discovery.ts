@@ -1,6 +1,7 @@
 // A dozen games at a time that the player may like, and what the player thinks of such suggestions.
 import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
+import {list, received, record, text} from '../core/received';
 import type {Discovery, ProjectTag} from '../core/records';
 import {discovery, discoveryOwner, inTurn} from '../core/state';
 import {projectOf, type Project} from './catalogue';
@@ -10,7 +11,8 @@ export const tags = signal<ProjectTag[]>([]);
 
 export async function loadTags() {
     const answer = await invoke('hub_request', {action: 'community-game-tags', data: {view: 'discovery-index'}});
-    tags.value = (answer as {tags: ProjectTag[]}).tags;
+    const tag = record<ProjectTag>({name: text, projects: list(text)});
+    tags.value = received<{tags: ProjectTag[]}>(answer, {tags: list(tag)}).tags;
 }
 
 /// Which projects carry a tag is known to the pages only, so the core is told both.

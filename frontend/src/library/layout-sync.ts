@@ -2,6 +2,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {list, orNone, received, record, text, wholeList} from '../core/received';
 import type {Layout, SyncAction, SyncStamp, SyncStatus} from '../core/records';
 import {collections, preferences, refresh} from '../core/state';
 
@@ -32,11 +33,17 @@ export const ownCollections = computed((): Collections => {
 
 export const isSame = (here: unknown, there: unknown) => keepEqual(here, structuredClone(there)) === here;
 
+/// All of them, for one of the two sides takes the other's place.
+const layoutOfAccount = record<Layout>({
+    collections: wholeList(record<Collections[number]>({id: text, name: text, games: list(text)})),
+});
+
 /// What the account keeps, and the stamp by which the core knows that the player saw just that.
 export async function lookAtAccount(): Promise<{stamp: SyncStamp; collections: Collections}> {
     const {stamp} = await sync('inspect');
     if (!stamp) throw new Error('Your account cannot be asked now.');
     const data = {accountKey: stamp.accountKey};
-    const {layout} = await invoke('hub_request', {action: 'library-preferences', data}) as {layout: Layout | null};
+    const {layout} = received<{layout: Layout | null}>(
+        await invoke('hub_request', {action: 'library-preferences', data}), {layout: orNone(layoutOfAccount)});
     return {stamp, collections: layout?.collections ?? []};
 }

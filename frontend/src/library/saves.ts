@@ -2,6 +2,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {list, number, orNone, received, record, text, time} from '../core/received';
 import {account} from '../core/state';
 
 export const gameWithSaves = 'freedoom-1';
@@ -15,7 +16,7 @@ interface Save {
 
 export interface CloudSave extends Save {
     revision: string;
-    updatedAt?: number;
+    updatedAt?: number | null;
     /// Of one that was taken out of its slot.
     id?: string;
 }
@@ -28,8 +29,8 @@ export interface Saves {
     accountKey: string;
     enabled: boolean;
     saves: CloudSave[];
-    history?: CloudSave[];
-    recovery?: CloudSave[];
+    history?: CloudSave[] | null;
+    recovery?: CloudSave[] | null;
     localSaves: LocalSave[] | null;
     previousLocalSaves: LocalSave[] | null;
     localHistory: Record<string, Archived[]> | null;
@@ -121,8 +122,13 @@ export function freeSlot(wanted?: number): number | undefined {
 const ask = (action: string, data: object = {}) =>
     invoke('cloud_saves_request', {action, data: {accountKey: account.value?.accountKey, ...data}});
 
+const inCloud = list(record<CloudSave>({
+    slot: number, digest: text, bytes: number, revision: text, updatedAt: orNone(time),
+}));
+
 export async function lookAtSaves() {
-    latest.value = keepEqual(latest.value, await ask('status') as Saves);
+    const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)};
+    latest.value = keepEqual(latest.value, received<Saves>(await ask('status'), parts));
 }
 
 /// Whatever comes of it, the player then sees how things stand.

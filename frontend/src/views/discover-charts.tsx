@@ -2,7 +2,8 @@ import {signal, useSignal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
 import {useLatest} from '../core/answer';
 import {invoke} from '../core/api';
-import type {Chart, ChartDay, ChartHistory, ChartKind, ChartPeriod, ChartRow} from '../core/records';
+import {calendarDay, list, received, record, text} from '../core/received';
+import type {Chart, ChartDay, ChartKind, ChartPeriod, ChartRow} from '../core/records';
 import {settings} from '../core/state';
 import {ago, date} from '../core/words';
 import {Cover} from '../cover/cover';
@@ -75,6 +76,8 @@ function about({transport, snapshot: {day}, previousDocument: before, cacheWarni
     return cacheWarning ?? (before ? `Compared with ${dayOf(before.day)}` : 'The first of its kind');
 }
 
+const publishedDay = record<ChartDay>({id: text, day: calendarDay});
+
 function Days({days}: {days: ChartDay[]}) {
     const [latest, ...earlier] = days;
     return latest && (
@@ -93,8 +96,8 @@ function choose<Value>(choice: {value: Value}) {
 export function Charts() {
     const which = {kind: kind.value, period: period.value}, day = snapshot.value;
     const shared = `${which.kind} ${which.period} ${settings.value?.offline}`;
-    const days = useLatest(shared,
-        () => invoke('chart_request', {action: 'history', ...which}) as Promise<ChartHistory>);
+    const days = useLatest(shared, async () => received<{items: ChartDay[]}>(
+        await invoke('chart_request', {action: 'history', ...which}), {items: list(publishedDay)}).items);
     const chart = useLatest(`${shared} ${day}`,
         () => invoke('chart_request', {action: 'document', ...which, ...(day && {snapshot: day})}) as Promise<Chart>);
     const shown = chart.answer.value?.available ? chart.answer.value : null;
@@ -107,7 +110,7 @@ export function Charts() {
                     options={[['interest', 'Popular'], ['releases', 'New releases']]} />
                 <Choice label="Period" value={period.value} change={choose(period)}
                     options={[['7d', '7 days'], ['30d', '30 days'], ['all', 'All time']]} />
-                <Days days={days.answer.value?.items ?? []} />
+                <Days days={days.answer.value ?? []} />
             </div>
             {chart.refusal.value ? (
                 <Empty title="This chart cannot be shown">

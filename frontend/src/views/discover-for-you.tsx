@@ -17,7 +17,12 @@ let isMoving = false;
 const once = (act: () => Promise<unknown>) => async () => {
     if (isMoving) return;
     isMoving = true;
-    await act().then(() => refresh()).finally(() => (isMoving = false));
+    try {
+        await act();
+        await refresh();
+    } finally {
+        isMoving = false;
+    }
 };
 
 /// What the player can say of a suggestion, and take back when it shows again.

@@ -1,0 +1,35 @@
+import {deepEqual, rejects} from 'node:assert/strict';
+import {test} from 'node:test';
+import {askConversations} from '../src/chat/answers';
+import {calendarDay, list, record, text, wholeList} from '../src/core/received';
+import {loadTags, tags} from '../src/library/discovery';
+
+const answering = (answer: unknown) => Object.assign(globalThis, {
+    window: {}, fetch: async () => new Response(JSON.stringify(answer)),
+});
+const refusal = {message: 'The community service returned an unexpected response.'};
+
+test('an answer without what was asked for is refused, and what was known stays', async () => {
+    const cosy = {name: 'Cosy', projects: ['paper-boats']};
+    answering({tags: ['x', null, {name: 'Odd'}, {...cosy, projects: ['paper-boats', 7]}]});
+    await loadTags();
+    for (const odd of [null, 7, 'x', [], {}, {tags: null}, {tags: {length: 1}}]) {
+        answering(odd);
+        await rejects(loadTags, refusal);
+        await rejects(askConversations, refusal);
+    }
+    deepEqual(tags.value, [cosy]);
+});
+
+test('one message that cannot be shown does not take the others away', async () => {
+    const hello = {author: 'mira', text: 'Hello', at: 1}, mira = {id: 'mira', title: 'Mira', unread: 0};
+    const odd = [{...hello, at: 1e300}, {...hello, at: '1'}, {...hello, text: null}, {at: 1}, 'x'];
+    answering({threads: [{...mira, posts: [odd[0], hello, ...odd]}, {...mira, posts: null}]});
+    deepEqual(await askConversations(), [{...mira, posts: [hello]}]);
+});
+
+test('days are those that a calendar has, and some lists count only as a whole', () => {
+    const days = [{day: '2026-12-31'}, {day: '2026-13-01'}, {day: 'x'}, {day: 20261231}, {}];
+    deepEqual(list(record({day: calendarDay}))(days), days.slice(0, 1));
+    deepEqual([['a', 'b'], ['a', 7], 'ab', null].map(wholeList(text)), [['a', 'b'], undefined, undefined, undefined]);
+});
