@@ -5,7 +5,9 @@ namespace save_formats {
 namespace {
 
 template <std::uint64_t... sizes> bool one_of(std::uint64_t size) { return ((size == sizes) || ...); }
-template <std::uint64_t least, std::uint64_t most> bool between(std::uint64_t size) { return size >= least && size <= most; }
+template <std::uint64_t least, std::uint64_t most> bool between(std::uint64_t size) {
+    return size >= least && size <= most;
+}
 bool any_size(std::uint64_t) { return true; }
 
 template <Result<Readings> (*read)(const json::View&)> Result<Readings> as_json(std::string_view save) {

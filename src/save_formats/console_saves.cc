@@ -69,8 +69,8 @@ std::optional<ProgressReading> read_missions(std::string_view copy) {
                        std::ranges::all_of(copy.substr(21, 3), is_small);
     if (!sound) return std::nullopt;
 
-    const auto count = [&](int bit) {
-        return std::uint64_t(std::ranges::count_if(copy.substr(0, 16), [&](char missions) { return missions >> bit & 1; }));
+    const auto count = [&](int bit) -> std::uint64_t {
+        return std::ranges::count_if(copy.substr(0, 16), [&](char mission) { return mission >> bit & 1; });
     };
     return ProgressReading{{"clears", count(7)}, {"medals", count(6)}, {"expertMedals", count(3)}};
 }

@@ -1,5 +1,6 @@
 #include "save_formats/fields.h"
 #include "save_formats/readers.h"
+#include <algorithm>
 #include <bit>
 
 namespace save_formats {
@@ -17,9 +18,8 @@ bool is_begun(const json::View& new_file) {
 }
 
 Result<ProgressReading> read_2ship_section(const json::View& section) {
-    const auto name = section.at("/playerData/newf");
-    if (!name || !std::holds_alternative<json::Array>(name->value())) return fail("Missing Majora's Mask save identity.");
-    if (!is_begun(*name)) return fail("This Majora's Mask slot is not initialized.");
+    if (!section.find<json::Array>("/playerData/newf")) return fail("Missing Majora's Mask save identity.");
+    if (!is_begun(*section.at("/playerData/newf"))) return fail("This Majora's Mask slot is not initialized.");
     const auto items = TRY(require_unsigned_field(section, "/inventory/questItems", 0, any_32_bits));
     const auto health = TRY(require_unsigned_field(section, "/playerData/healthCapacity", 16, 320));
     return ProgressReading{{"questItems", items}, {"healthCapacity", health}};
@@ -40,21 +40,22 @@ Result<Readings> read_ghostship(const json::View& save) {
     TRY(require_unsigned_field(save, "/version", 1, 2));
     if (save.find<bool>("/shipSaveData/features/rando") == true ||
         save.find<bool>("/shipSaveData/achievementSaveData/cheated") == true)
-        return fail("Randomizer and game-marked cheated Ghostship saves are not supported by these standard-game goals.");
+        return fail("Randomizer and game-marked cheated Ghostship saves are not supported by these "
+                    "standard-game goals.");
 
-    const auto courses = save.at("/courseStars");
-    if (!courses || !std::holds_alternative<json::Object>(courses->value())) return fail("Missing Ghostship course-star data.");
+    if (!save.find<json::Object>("/courseStars")) return fail("Missing Ghostship course-star data.");
+    const auto courses = *save.at("/courseStars");
     std::size_t count = 0;
     int stars = 0;
     bool are_sound = true;
-    courses->each([&](std::string_view course, const json::Value& value) {
+    courses.each([&](std::string_view course, const json::Value& value) {
         ++count;
         if (course == "CG" || course == "CAKE_END") return;
         const auto bits = value.whole();
         are_sound = are_sound && bits && *bits <= 255;
         stars += std::popcount(bits.value_or(0) & 0x7F);
     });
-    if (!courses->at("/BOB") || count > 26) return fail("Unsupported Ghostship course table.");
+    if (!courses.at("/BOB") || count > 26) return fail("Unsupported Ghostship course table.");
     const auto flags = TRY(require_unsigned_field(save, "/flags", 0, any_32_bits));
     if (!are_sound) return fail("Invalid course-star bitfield.");
     stars += std::popcount(flags >> 24 & 0x7F);

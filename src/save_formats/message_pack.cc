@@ -41,7 +41,7 @@ Result<json::Value> read_signed(SaveCursor& save, unsigned width) {
     return std::int64_t(TRY(save.read_be_unsigned(width)) << spare) >> spare;
 }
 
-// The first byte tells the type. Small numbers, lengths and counts stand in it; the others follow in 1, 2, 4 or 8 bytes.
+// The first byte tells the type. Small numbers, lengths and counts stand in it, larger ones in the bytes that follow.
 Result<json::Value> read_msgpack_value(SaveCursor& save, unsigned depth) {
     TRY(save.begin_node(depth));
     const auto first = TRY(save.read_byte());

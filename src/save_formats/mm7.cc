@@ -47,7 +47,8 @@ Result<std::uint64_t> lowest_level(std::string_view party) {
     for (int i = 0; i < 4; ++i) {
         const auto member = party.substr(2676 + i * 6972);
         const auto level = number_at<std::uint16_t>(member, 50);
-        if (member[0] == 0 || std::uint8_t(member[17]) > 35 || level == 0 || level > 1000) return fail("Invalid MM7 party member.");
+        if (member[0] == 0 || std::uint8_t(member[17]) > 35 || level == 0 || level > 1000)
+            return fail("Invalid MM7 party member.");
         lowest = std::min<std::uint64_t>(lowest, level);
     }
     return lowest;
@@ -67,7 +68,8 @@ Result<Readings> read_mm7(std::string_view save) {
     TRY(check_location(header->second));
     const auto level = TRY(lowest_level(party->second));
     const auto taverns = party->second.substr(1957, 13);      // whether a game of cards was won there
-    if (std::ranges::any_of(taverns, [](unsigned char won) { return won > 1; })) return fail("Invalid MM7 Arcomage results.");
+    if (taverns.find_first_not_of(std::string_view("\0\1", 2)) != taverns.npos)
+        return fail("Invalid MM7 Arcomage results.");
     return Readings{ProgressReading{{"partyLevel", level},
                                     {"gold", number_at<std::uint32_t>(party->second, 1844)},
                                     {"arcomageTaverns", std::ranges::count(taverns, 1)}}};

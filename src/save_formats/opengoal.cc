@@ -52,9 +52,11 @@ Result<Readings> read_opengoal_bank(std::string_view save) {
                          number_at<std::uint32_t>(header, 1020) == counter &&
                          number_at<std::uint32_t>(payload, 4) == game->identity;
     if (!matches) return fail("OpenGOAL bank has mismatched headers, identity or save counters.");
-    if ((checksum(payload) ^ number_at<std::uint32_t>(header, 4)) != 0xEDD1'E666 || header.substr(12, 64) != payload.substr(16, 64))
+    const auto preview = header.substr(12, 64);
+    if ((checksum(payload) ^ number_at<std::uint32_t>(header, 4)) != 0xEDD1'E666 || preview != payload.substr(16, 64))
         return fail("OpenGOAL bank checksum or progress preview does not match its saved payload.");
-    if (number_at<std::uint32_t>(payload, 12) > game->payload - 80) return fail("Invalid OpenGOAL saved payload length.");
+    if (number_at<std::uint32_t>(payload, 12) > game->payload - 80)
+        return fail("Invalid OpenGOAL saved payload length.");
 
     const double completion = TRY(read_opengoal_float(payload, game->completion, 100.001f));
     ProgressReading reading{{"gameVersion", game->version}, {"completionBasisPoints", std::uint64_t(completion * 100)}};

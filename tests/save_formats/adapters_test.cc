@@ -3,6 +3,9 @@
 #include "json/read.h"
 #include "support/saves.h"
 #include <doctest/doctest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using namespace saves_made_up;
 
@@ -26,7 +29,9 @@ void check(std::string_view adapter, const std::vector<Case>& cases) {
     }
 }
 
-std::string with(std::string save, std::size_t place, std::string_view bytes) { return save.replace(place, bytes.size(), bytes); }
+std::string with(std::string save, std::size_t place, std::string_view bytes) {
+    return save.replace(place, bytes.size(), bytes);
+}
 std::string replaced(std::string text, std::string_view from, std::string_view to) {
     return text.replace(text.find(from), from.size(), to);
 }
@@ -37,7 +42,8 @@ TEST_CASE("a good save of every format") {
     const std::pair<std::string_view, std::string> expected[] = {
         {"mm7-lod", R"([{"arcomageTaverns":3,"gold":70000,"partyLevel":5}])"},
         {"openmw-esm", R"([{"level":12}])"},
-        {"opengoal-bank", R"([{"completionBasisPoints":6750,"gameVersion":1,"orbs":1200,"powerCells":45,"scoutFlies":112}])"},
+        {"opengoal-bank",
+         R"([{"completionBasisPoints":6750,"gameVersion":1,"orbs":1200,"powerCells":45,"scoutFlies":112}])"},
         {"trx-bson", R"([{"gameVersion":2,"level":9}])"},
         {"rigel-msgpack", R"([{"episode2Level":5}])"},
         {"mm-flash", R"([{"healthCapacity":48,"questItems":65600}])"},
@@ -65,7 +71,9 @@ TEST_CASE("a good save of every format") {
     }
 
     // Rules ask for these by name, also where nothing was won yet.
-    const auto metrics = [](std::string_view adapter) { return save_formats::read_save_progress(adapter, good(adapter))->at(0).size(); };
+    const auto metrics = [](std::string_view adapter) {
+        return save_formats::read_save_progress(adapter, good(adapter)).value().at(0).size();
+    };
     CHECK(metrics("kart-eeprom") == 16 + 4 + 1);
     CHECK(metrics("rsdk-udata") == 64 + 1);
     CHECK(metrics("mania-achievements") == 256);
@@ -80,6 +88,27 @@ TEST_CASE("saves of unknown adapters, and JSON that is too long or half written"
     check("dfu-json", {{save.substr(0, 40), half_written},
                        {save + std::string(16'777'216 - save.size(), ' '), R"([{"level":8}])"},
                        {std::string(16'777'217, ' '), "! This JSON save exceeds the reader's size limit."}});
+}
+
+TEST_CASE("the largest JSON save is read within 250 MB, itself included") {
+    const auto peak = [] {
+        rusage usage;
+        ::getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;                               // KiB
+    };
+    // Most values for its length. The long integer makes the parser start again.
+    std::string save = "[99999999999999999999";
+    while (save.size() < 16'777'214) save += ",0";
+    save += ']';
+    const pid_t child = ::fork();
+    if (child == 0) {
+        const long before = peak();
+        const bool is_json = read("dfu-json", save) == "! Not a supported Daggerfall Unity save.";
+        ::_exit(is_json && peak() - before < (250 - 16) * 1024 ? 0 : 1);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    CHECK(status == 0);
 }
 
 TEST_CASE("JSON saves of other games, of cheats and of slots without a game") {
@@ -102,7 +131,8 @@ TEST_CASE("JSON saves of other games, of cheats and of slots without a game") {
         {replaced(ghost, "BOB", "WF"), "! Unsupported Ghostship course table."},
         {replaced(ghost, R"("BOB")", courses + R"("BOB")"), "! Unsupported Ghostship course table."},
         {replaced(ghost, R"("BOB")", courses.substr(0, 90) + R"("BOB")"), R"([{"stars":77}])"},
-        {replaced(ghost, R"("BOB":255,"CG":"x")", courses + R"("BOB":1)"), "! This is not a supported standard 120-star save."},
+        {replaced(ghost, R"("BOB":255,"CG":"x")", courses + R"("BOB":1)"),
+         "! This is not a supported standard 120-star save."},
         {replaced(ghost, "255", "256"), "! Invalid course-star bitfield."},
         {replaced(ghost, "255", "-1"), "! Invalid course-star bitfield."}});
 
@@ -114,13 +144,15 @@ TEST_CASE("JSON saves of other games, of cheats and of slots without a game") {
         {replaced(ship, ",51", ""), "! This Majora's Mask slot is not initialized."},
         {replaced(ship, "newf", "name"), "! Missing Majora's Mask save identity."}});
     check("soh-json", {
-        {replaced(harkinian, R"("version":1)", R"("version":2)"), "! Save field /version is outside the supported range."},
+        {replaced(harkinian, R"({"version":1)", R"({"version":2)"),
+         "! Save field /version is outside the supported range."},
         {replaced(harkinian, ":48", ":16"), "! Save field /healthCapacity is outside the supported range."},
         {replaced(harkinian, "data", "more"), "! Missing Ship of Harkinian base save."}});
     check("dfu-json", {
         {replaced(daggerfall, "v1", "v2"), "! Not a supported Daggerfall Unity save."},
         {replaced(daggerfall, "Lysandus", ""), "! Missing Daggerfall character identity."},
-        {replaced(daggerfall, ":8", ":0"), "! Save field /playerData/playerEntity/level is outside the supported range."}});
+        {replaced(daggerfall, ":8", ":0"),
+         "! Save field /playerData/playerEntity/level is outside the supported range."}});
 }
 
 TEST_CASE("console saves: only records with their checksum count") {
@@ -129,7 +161,8 @@ TEST_CASE("console saves: only records with their checksum count") {
     const std::string no_slot = "! No initialized Majora's Mask save with a valid game checksum was found.";
     const std::string slot = R"([{"healthCapacity":320,"questItems":65600}])";
     check("mm-flash", {
-        {std::string(131'071, '\0'), "! Expected a 128 KiB Majora's Mask flash save; ROMs and save states are not supported."},
+        {std::string(131'071, '\0'),
+         "! Expected a 128 KiB Majora's Mask flash save; ROMs and save states are not supported."},
         {swapped, R"([{"healthCapacity":48,"questItems":65600}])"},
         {flash(16'384, 320, true), slot},
         {flash(122'880, 320), slot},
@@ -170,7 +203,9 @@ TEST_CASE("records of engines: sizes, signatures and values") {
         {with(pilots, 3, "\x13"), "! Unsupported Dark Forces pilot-file header or length."}});
 
     const std::string ends = "! The save ends before its data is complete.";
-    const auto scores = [](std::string texts, std::size_t numbers) { return le32(1) + le32(1) + texts + std::string(numbers, 'x'); };
+    const auto scores = [](std::string texts, std::size_t numbers) {
+        return le32(1) + le32(1) + texts + std::string(numbers, 'x');
+    };
     check("openrct2-scores", {
         {"\1", ends},
         {le32(3), "! Unsupported OpenRCT2 high-score version."},
@@ -218,7 +253,8 @@ TEST_CASE("Might and Magic VII: files inside a save") {
 }
 
 TEST_CASE("OpenMW: records before the character's") {
-    const auto morrowind = esm_part("DEPE", "MORROWIND.ESM"), name = esm_part("PLNA", "Nerev"), level = esm_part("PLLE", le32(12));
+    const auto morrowind = esm_part("DEPE", "MORROWIND.ESM");
+    const auto name = esm_part("PLNA", "Nerev"), level = esm_part("PLLE", le32(12));
     std::string before;
     for (int i = 0; i < 7; ++i) before += esm("TES3", "x");
     const std::string no_morrowind = "! This OpenMW save does not identify a Morrowind character.";

@@ -34,7 +34,9 @@ TEST_CASE("BSON: accepted values, and the first thing that is wrong") {
     std::string nested_text = "{}";
     for (int i = 1; i < 33; ++i) nested_text = R"({"x":)" + nested_text + "}";
     const auto one = [](char type, std::string value) { return bson(bson_element(type, "a", value)); };
-    const auto two = [](std::string first, std::string second) { return bson_element(0x0A, first, "") + bson_element(0x0A, second, ""); };
+    const auto two = [](std::string first, std::string second) {
+        return bson_element(0x0A, first, "") + bson_element(0x0A, second, "");
+    };
     const std::string yes(1, '\1'), text = le32(3) + std::string("hi\0", 3);
     check(save_formats::read_bson_save, {
         {bson(""), "{}"},
@@ -73,7 +75,8 @@ TEST_CASE("MessagePack: accepted values, and the first thing that is wrong") {
     }();
     check(save_formats::read_msgpack_save, {
         {"\xC0", "null"},
-        {"\x9B\xC2\xC3\x7F\xFF\xD0\xFF\xD0\x05\xD1\xFF\xFE\xCD\x01\x02\xCA\x3F\xC0" + std::string(2, '\0') + "\xD9\x02hi\xA1!",
+        {"\x9B\xC2\xC3\x7F\xFF\xD0\xFF\xD0\x05\xD1\xFF\xFE\xCD\x01\x02"
+         "\xCA\x3F\xC0" + std::string(2, '\0') + "\xD9\x02hi\xA1!",
          R"([false,true,127,-1,-1,5,-2,258,1.5,"hi","!"])"},
         {"\xCF" + std::string(8, '\xFF'), "18446744073709551615"},
         {"\xD3" + std::string(8, '\xFF'), "-1"},

@@ -1,7 +1,6 @@
 #include "support/saves.h"
 #include <algorithm>
 #include <bit>
-#include <numeric>
 #include <stdexcept>
 #include <zlib.h>
 
@@ -9,7 +8,9 @@ namespace saves_made_up {
 namespace {
 
 std::uint16_t sum(std::string_view bytes) {
-    return std::uint16_t(std::accumulate(bytes.begin(), bytes.end(), 0u, [](unsigned sum, unsigned char byte) { return sum + byte; }));
+    std::uint16_t sum = 0;
+    for (unsigned char byte : bytes) sum += byte;
+    return sum;
 }
 
 std::string kart_record(std::string cups) {
@@ -30,7 +31,8 @@ std::string starship_copy(std::string missions) {
 std::string zlib(std::string_view content) {
     uLongf size = compressBound(content.size());
     std::string packed(size, '\0');
-    compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(content.data()), content.size());
+    compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(content.data()),
+             content.size());
     packed.resize(size);
     return packed;
 }
@@ -45,7 +47,7 @@ std::string file(std::size_t size, const std::vector<Piece>& pieces) {
 
 std::string flash(std::size_t slot, std::uint16_t health, bool counts_whole_slot) {
     auto save = file(131'072, {{slot + 36, "ZELDA3"}, {slot + 52, big<std::uint16_t>(health)},
-                               {slot + 188, big<std::uint32_t>(0x0001'0040)}, {slot + 4200, "beyond the first checksum"}});
+                               {slot + 188, big<std::uint32_t>(0x0001'0040)}, {slot + 4200, "not always counted"}});
     const auto counted = save.substr(slot, counts_whole_slot ? 15'520 : 4106);
     return save.replace(slot + 4106, 2, big<std::uint16_t>(sum(counted)));
 }
@@ -62,7 +64,8 @@ std::string lod(const std::vector<LodFile>& files) {
     std::string directory, data;
     for (auto& [name, content, place, odd] : files) {
         const auto begin = place ? place : std::uint32_t(32 * files.size() + data.size());
-        directory += file(32, {{0, name}, {16, le32(begin)}, {20, le32(std::uint32_t(content.size()))}, {28, le16(odd)}});
+        const auto size = std::uint32_t(content.size());
+        directory += file(32, {{0, name}, {16, le32(begin)}, {20, le32(size)}, {28, le16(odd)}});
         data += content;
     }
     const auto size = std::uint32_t(directory.size() + data.size());
@@ -81,7 +84,9 @@ std::string mm7_party(std::vector<std::uint16_t> levels, std::string taverns) {
     return file(90'680, pieces);
 }
 
-std::string esm(std::string name, std::string data) { return name + le32(std::uint32_t(data.size())) + std::string(8, '\0') + data; }
+std::string esm(std::string name, std::string data) {
+    return name + le32(std::uint32_t(data.size())) + std::string(8, '\0') + data;
+}
 std::string esm_part(std::string name, std::string data) { return name + le32(std::uint32_t(data.size())) + data; }
 std::string openmw(std::string character) { return esm("TES3", "about") + esm("SAVE", character); }
 
@@ -111,9 +116,12 @@ std::string trx(std::string document, std::uint32_t size, std::uint16_t version)
 
 std::string good(std::string_view adapter) {
     if (adapter == "mm7-lod")
-        return lod({{"Header.bin", mm7_header("Out01.odm")}, {"party.bin", mm7_party({5, 12, 7, 9})}, {"clock.bin", "12"}});
+        return lod({{"Header.bin", mm7_header("Out01.odm")},
+                    {"party.bin", mm7_party({5, 12, 7, 9})},
+                    {"clock.bin", "12"}});
     if (adapter == "openmw-esm")
-        return openmw(esm_part("DEPE", std::string("Morrowind.esm\0\0", 15)) + esm_part("PLNA", "Nerev") + esm_part("PLLE", le32(12)));
+        return openmw(esm_part("DEPE", std::string("Morrowind.esm\0\0", 15)) + esm_part("PLNA", "Nerev") +
+                      esm_part("PLLE", le32(12)));
     if (adapter == "opengoal-bank") return opengoal({1, 65'536, {45, 1200, 112, 67.5}});
     if (adapter == "trx-bson") {
         const auto document =
@@ -130,23 +138,28 @@ std::string good(std::string_view adapter) {
     if (adapter == "rsdk-udata") return file(768, {{4, le32(7)}, {8, le32(100)}, {256, "not read"}});
     if (adapter == "mania-achievements") return file(1024, {{4 * 255, le32(1)}});
     if (adapter == "cavestory-profile")
-        return file(1540, {{0, "Do041220"}, {28, le16(3)}, {56, le32(2)}, {96, le32(2) + le32(3)}, {196, le32(13)}, {536, "FLAG"}});
+        return file(1540, {{0, "Do041220"}, {28, le16(3)}, {536, "FLAG"},
+                           {56, le32(2)}, {96, le32(2) + le32(3)}, {196, le32(13)}});
     if (adapter == "darkforces-pilot")
         return file(14'943, {{0, "PCF\x12\x0E"}, {5 + 1067, "Kyle"}, {5 + 1067 + 41, std::string("\3\0\1", 3)}});
     if (adapter == "openrct2-scores")
         return le32(2) + le32(1) + std::string("forest\0me\0", 10) + std::string(16, 'x');
     if (adapter == "paperboat-json")
-        return R"({"magicString":"Mario Story 006","saveSlot":3,"majorVersion":1,"player":{"level":27},"summary":{"spiritsRescued":7}})";
+        return R"({"magicString":"Mario Story 006","saveSlot":3,"majorVersion":1,)"
+               R"("player":{"level":27},"summary":{"spiritsRescued":7}})";
     if (adapter == "ghost-json")
-        return R"({"version":2,"shipSaveData":{"features":{"rando":1}},"courseStars":{"BOB":255,"CG":"x"},"flags":2130706432})";
+        return R"({"version":2,"shipSaveData":{"features":{"rando":1}},)"
+               R"("courseStars":{"BOB":255,"CG":"x"},"flags":2130706432})";
     if (adapter == "2ship-json")
-        return R"({"version":4,"owlSave":{"save":{"saveInfo":{"playerData":{"newf":[90,69,76,68,65,51,"!"],"healthCapacity":16},)"
+        return R"({"version":4,"owlSave":{"save":{"saveInfo":{)"
+               R"("playerData":{"newf":[90,69,76,68,65,51,"!"],"healthCapacity":16},)"
                R"("inventory":{"questItems":4294967295}}}}})";
     if (adapter == "soh-json")
         return R"({"version":1,"sections":{"base":{"version":4,"data":{"healthCapacity":48,)"
                R"("inventory":{"equipment":4369,"questItems":63,"gsTokens":100}}}}})";
     if (adapter == "dfu-json")
-        return R"({"header":{"description":"Daggerfall Unity Save Game v1"},"playerData":{"playerEntity":{"name":"Lysandus","level":8}}})";
+        return R"({"header":{"description":"Daggerfall Unity Save Game v1"},)"
+               R"("playerData":{"playerEntity":{"name":"Lysandus","level":8}}})";
     throw std::invalid_argument("no save of " + std::string(adapter));
 }
 
