@@ -156,15 +156,12 @@ bool Launcher::may_close(const std::string& window) {
 }
 
 void Launcher::started_again(const Arguments& arguments) {
-    if (auto target = target_of(arguments)) {
-        (void)pages.open(std::move(target));
-    } else if (auto token = launch::parse_shortcut_arguments(arguments)) {
-        shortcuts.add(*token);
-        (void)pages.open();
-        shell.emit("tolvu-library-shortcut", "null", shell::main_window.label);
-    } else if (!windows::reveal_main_window(shell)) {
-        (void)pages.open();
-    }
+    auto target = target_of(arguments);
+    const auto shortcut = launch::parse_shortcut_arguments(arguments);
+    if (shortcut) shortcuts.add(*shortcut);
+    // The pages are told to look for a wanted page only when there is one: offline they are refused it.
+    if (target || !windows::reveal_main_window(shell)) (void)pages.open(std::move(target));
+    if (shortcut) shell.emit("tolvu-library-shortcut", "null", shell::main_window.label);
 }
 
 }

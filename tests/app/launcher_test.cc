@@ -55,6 +55,8 @@ TEST_CASE("a second start hands its link to the first") {
     Launcher third(home, {"--play-library-shortcut", "0b7c1f4e-8a51-4d0e-9c3b-2f6a7d8e9a10"});
     CHECK(first.event("tolvu-library-shortcut") == "null");
     CHECK(third.wait() == 0);
+    CHECK(first.finish() == 0);
+    CHECK_THROWS(first.event("tolvu-library-navigation"));     // a shortcut asks for no page
 }
 
 TEST_CASE("a second start brings the first one's window forward") {
