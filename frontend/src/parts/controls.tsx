@@ -120,7 +120,7 @@ export function Choice<Value extends string>({value, options, change, label}: Ch
 
 interface TextProps {
     value: string;
-    /// Called when the player leaves the field or presses Enter, and only with something new.
+    /// Called when the player stops typing, leaves the field or presses Enter, and only with something new.
     change: (value: string) => Promise<unknown>;
     label: string;
     placeholder?: string;
@@ -133,27 +133,35 @@ export function Text({value, change, label, placeholder, limit, isLong}: TextPro
     /// What the player typed, until it is saved: a page that is drawn anew meanwhile does not take it away.
     const typed = useSignal<string | null>(null);
     const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null), isNew = useRef(false);
+    const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
+    const write = async (text: string) => {
+        if (text === value) return;
+        await change(text);
+        isSaved.value = true;
+        setTimeout(() => (isSaved.value = false), 1500);
+    };
     const keep = () => {
+        clearTimeout(pause.current);
         const text = typed.value;
         if (text === null || !isNew.current) return;
         isNew.current = false;
         void save(field.current!, async () => {
-            if (text !== value) {
-                await change(text);
-                isSaved.value = true;
-                setTimeout(() => (isSaved.value = false), 1500);
-            }
+            await write(text);
             if (typed.value === text) typed.value = null;
         });
     };
-    const leave = useRef(keep);
-    leave.current = keep;
-    useLayoutEffect(() => () => leave.current(), []);          // going back removes the field without a `change`
+    /// The launcher may end before the player leaves the field. What is refused half typed is told when he does.
+    const rest = () => void write(typed.value!).catch(() => {});
+    const now = useRef({keep, rest});
+    now.current = {keep, rest};
+    useLayoutEffect(() => () => now.current.keep(), []);       // going back removes the field without a `change`
     const shared = {
         ref: field, value: typed.value ?? value, placeholder, maxLength: limit, 'aria-label': label, onChange: keep,
         onInput: ({currentTarget}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) => {
             typed.value = currentTarget.value;
             isNew.current = true;
+            clearTimeout(pause.current);
+            pause.current = setTimeout(() => now.current.rest(), 1000);
         },
     };
     return (

@@ -1,0 +1,71 @@
+import {deepEqual} from 'node:assert/strict';
+import {test} from 'node:test';
+import {h, render} from 'preact';
+
+/// As much of an element as drawing a control takes.
+class Element extends EventTarget {
+    childNodes: Element[] = [];
+    parentNode: Element | null = null;
+    isConnected = true;
+    oninput = null;
+    onchange = null;
+    value = '';
+    constructor(readonly localName: string) {
+        super();
+    }
+    get firstChild(): Element | null {
+        return this.childNodes[0] ?? null;
+    }
+    get nextSibling(): Element | null {
+        const all = this.parentNode!.childNodes;
+        return all[all.indexOf(this) + 1] ?? null;
+    }
+    insertBefore(child: Element, next: Element | null) {
+        const at = next ? this.childNodes.indexOf(next) : this.childNodes.length;
+        this.childNodes.splice(at, 0, child);
+        child.parentNode = this;
+    }
+    removeChild(child: Element) {
+        this.childNodes.splice(this.childNodes.indexOf(child), 1);
+    }
+    setAttribute() {}
+    removeAttribute() {}
+    closest() {
+        return null;
+    }
+}
+const window = Object.assign(new EventTarget(), {
+    location: {hash: ''},
+    document: {
+        documentElement: {classList: new Set()}, querySelector: () => null,
+        createElementNS: (_: string, name: string) => new Element(name),
+        createTextNode: () => new Element('#text'),
+    },
+});
+Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
+
+test('what is typed is saved when the player stops typing, and a refusal waits until the field is left', async () => {
+    const {Text} = await import('../src/parts/controls');
+    const {told} = await import('../src/parts/toast');
+    const body = new Element('body'), asked: string[] = [];
+    const change = async (text: string) => {
+        asked.push(text);
+        if (text.startsWith('"')) throw new Error('Close the quotation marks.');
+    };
+    render(h(Text, {value: '', label: 'Notes', change}), body as unknown as HTMLElement);
+    const field = body.firstChild!.firstChild!;
+    const type = async (text: string, pause: number) => {
+        field.value = text;
+        field.dispatchEvent(new Event('input'));
+        await new Promise(done => setTimeout(done, pause));
+    };
+    await type('boss needs', 100);
+    await type('boss needs ice', 1100);
+    deepEqual(asked, ['boss needs ice']);
+    await type('"ice', 1100);
+    deepEqual([asked.length, told.value.length, field.value], [2, 0, '"ice']);
+    field.isConnected = false;                                // then its refusal is a message
+    field.dispatchEvent(new Event('change'));
+    await new Promise(done => setTimeout(done));
+    deepEqual(told.value.map(({text}) => text), ['Close the quotation marks.']);
+});
