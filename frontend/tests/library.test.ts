@@ -4,7 +4,7 @@ import {keepEqual} from '../src/core/equal';
 import type {Entry, Job, Release} from '../src/core/records';
 import {ago, duration, size} from '../src/core/words';
 import {search, type Project} from '../src/library/catalogue';
-import {canInstall, secondsLeft, share, updateFor} from '../src/library/jobs';
+import {canInstall, isHeld, secondsLeft, share, updateFor} from '../src/library/jobs';
 import {blocksOf} from '../src/parts/release-notes';
 
 const project = (title: string, more: Partial<Project> = {}): Project =>
@@ -73,7 +73,8 @@ test('a new snapshot keeps every part that did not change', () => {
 test('an update is a release that none of whose files is installed', () => {
     const file = {id: 7, managed: true, sha256: 'aa', dependency: null};
     const release = (...assets: object[]) => ({releaseId: 3, assets}) as unknown as Release;
-    const entry = {releaseId: 3, assetId: 7, packageSha256: 'aa', dependencySha256: null} as unknown as Entry;
+    const updates = {hold: false};
+    const entry = {releaseId: 3, assetId: 7, packageSha256: 'aa', dependencySha256: null, updates} as unknown as Entry;
     equal(updateFor(entry, release(file)), undefined);
     equal(updateFor(entry, release({...file, managed: false, sha256: 'bb'})), undefined);
     equal(updateFor(entry, release({...file, id: 6}, file)), undefined);
@@ -82,6 +83,12 @@ test('an update is a release that none of whose files is installed', () => {
     equal(updateFor({...entry, releaseId: 2}, release(file))?.id, 7);
     equal(updateFor(entry, release({...file, sha256: 'bb'}))?.id, 7);
     equal(updateFor(entry, release({...file, dependency: {sha256: 'cc'}}))?.id, 7);
+
+    const held = {...entry, updates: {hold: true}} as unknown as Entry;
+    const job = (releaseId: number) => ({release: {releaseId}, asset: file}) as unknown as Job;
+    equal(updateFor({...held, releaseId: 2}, release(file)), undefined);
+    deepEqual([isHeld(job(4), held), isHeld(job(3), held), isHeld(job(4), entry), isHeld(job(4))],
+        [true, false, false, false]);                         // the installed version can be repaired
 });
 
 test('a download tells how far it is, and never more than it knows', () => {

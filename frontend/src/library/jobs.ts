@@ -41,12 +41,18 @@ export const newerRelease = (release?: Release) =>
 export const canInstall = (project: Project, release?: Release) =>
     release ? installable(release).length > 0 : !!project.reviewed && project.mode !== 'manual';
 
-/// The file that would bring an installed game to its newest release, unless it came from one of that release's files.
+const isInstalled = (entry: Entry, {releaseId}: Release, file: ReleaseAsset) =>
+    entry.releaseId === releaseId && entry.assetId === file.id && entry.packageSha256 === file.sha256
+    && entry.dependencySha256 === (file.dependency?.sha256 ?? null);
+
+/// Whether the player stays with another version than the one that the job would install.
+export const isHeld = ({release, asset}: Job, entry?: Entry) =>
+    !!entry?.packageSha256 && entry.updates.hold && !isInstalled(entry, release, asset);
+
+/// The file that would bring an installed game to its newest release. There is none when it came from one of that
+/// release's files, or when the player stays with what is installed.
 export function updateFor(entry: Entry, release?: Release): ReleaseAsset | undefined {
-    if (!release || !entry.packageSha256) return undefined;
+    if (!release || !entry.packageSha256 || entry.updates.hold) return undefined;
     const files = installable(release);
-    const hasNewest = files.some(file =>
-        entry.releaseId === release.releaseId && entry.assetId === file.id && entry.packageSha256 === file.sha256
-        && entry.dependencySha256 === (file.dependency?.sha256 ?? null));
-    return hasNewest ? undefined : files[0];
+    return files.some(file => isInstalled(entry, release, file)) ? undefined : files[0];
 }

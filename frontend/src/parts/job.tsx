@@ -1,7 +1,8 @@
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
+import {entryOf} from '../core/state';
 import {count, duration, joined, size} from '../core/words';
-import {isFinished, isGoing, isStopped, isWaiting, secondsLeft, share, statusWords} from '../library/jobs';
+import {isFinished, isGoing, isHeld, isStopped, isWaiting, secondsLeft, share, statusWords} from '../library/jobs';
 import {tryAgain} from '../library/play';
 import {Button} from './button';
 import {Progress} from './controls';
@@ -20,7 +21,7 @@ export function JobButtons({job}: {job: Job}) {
     const control = (action: 'pause' | 'resume' | 'cancel') => () => invoke('control_download', {id: job.id, action});
     return (
         <>
-            {isStopped(job) && (
+            {isStopped(job) && !isHeld(job, entryOf.value.get(job.gameId)) && (
                 <Button icon="downloads" act={job.status === 'failed' ? () => tryAgain(job) : control('resume')}>
                     {job.status === 'failed' ? 'Try again' : 'Resume'}
                 </Button>

@@ -31,11 +31,11 @@ function Updates({game}: {game: Game}) {
         }));
     return (
         <section class="settings">
-            <h2>Updates</h2>
+            <h2>Update policy</h2>
             <Setting label="Install updates">
                 <Select value={updates.mode} options={modes} change={mode => change({mode})} />
             </Setting>
-            <Setting label="Stay at this version">
+            <Setting label="Hold this version">
                 <Switch isOn={updates.hold} change={hold => change({hold})} />
             </Setting>
             <Setting label="While this game runs, downloading">
@@ -151,12 +151,12 @@ export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
 
 /// The ways back: to an earlier version, or out of the library.
 function Leave({game}: {game: Game}) {
-    const {id, entry} = game, earlier = entry!.earlierVersion;
+    const {id, entry} = game, earlier = entry!.earlierVersion, isHeld = entry!.updates.hold;
     const goBack = async () => {
         await invoke('rollback_game', {gameId: id});
         if (earlier === entry!.versionLabel) return;          // another copy of the same one
         confirm(`Stay at ${earlier}?`,
-            'The newer version is not installed again until you turn off "Stay at this version".', 'Stay',
+            'The newer version is not installed again until you turn off "Hold this version" in Update policy.', 'Stay',
             () => inTurn(() => invoke('set_game_update_policy', {
                 gameId: id, value: {...entryOf.value.get(id)!.updates, hold: true},
             })));
@@ -165,8 +165,9 @@ function Leave({game}: {game: Game}) {
         <>
             {earlier && (
                 <Row label="Installed before"
-                    hint={`${earlier}. What was saved in the game's folder since then stays with this version.`}>
-                    <Button icon="back" act={goBack}>Go back to it</Button>
+                    hint={isHeld ? `${earlier}. The version that you have is held.`
+                        : `${earlier}. What was saved in the game's folder since then stays with this version.`}>
+                    {!isHeld && <Button icon="back" act={goBack}>Go back to it</Button>}
                 </Row>
             )}
             {entry!.managed ? (
