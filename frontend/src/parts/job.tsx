@@ -17,11 +17,14 @@ function progressText(job: Job): string {
         !!job.reused && `${size(job.reused)} reused`);
 }
 
+/// It would replace a version with which the player stays, so that nothing can resume it.
+const isHeldBack = (job: Job) => isStopped(job) && isHeld(job, entryOf.value.get(job.gameId));
+
 export function JobButtons({job}: {job: Job}) {
     const control = (action: 'pause' | 'resume' | 'cancel') => () => invoke('control_download', {id: job.id, action});
     return (
         <>
-            {isStopped(job) && !isHeld(job, entryOf.value.get(job.gameId)) && (
+            {isStopped(job) && !isHeldBack(job) && (
                 <Button icon="downloads" act={job.status === 'failed' ? () => tryAgain(job) : control('resume')}>
                     {job.status === 'failed' ? 'Try again' : 'Resume'}
                 </Button>
@@ -36,7 +39,7 @@ export function JobButtons({job}: {job: Job}) {
 
 /// Where a download stands, or the reason why it does not go on. That takes the same room, so that nothing moves.
 export function JobProgress({job}: {job: Job}) {
-    const reason = !isFinished(job) && job.error;
+    const reason = !isFinished(job) && (job.error || isHeldBack(job) && 'The installed version is held.');
     return (
         <div class={`job-progress ${job.status}`}>
             {!isFinished(job) && <Progress share={share(job)} label={`${job.title}: ${statusWords[job.status]}`} />}
