@@ -36,7 +36,7 @@ const bridge = `<script>
         const told = JSON.parse(data);
         if (told.changed) location.reload();
         else if (told.open) open(told.open);
-        else event(told.event, told.payload);
+        else if (!told.window || told.window === label) event(told.event, told.payload);
     };
 }
 </script>`;

@@ -7,7 +7,7 @@ class Nothing {
 }
 const window = Object.assign(new EventTarget(), {
     location: {hash: ''}, ResizeObserver: Nothing,
-    document: {documentElement: {classList: new Set()}, fonts: {load: async () => {}}},
+    document: {documentElement: {classList: new Set()}, fonts: {load: async () => {}}, querySelector: () => null},
 });
 Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
 
@@ -40,5 +40,43 @@ test('shortcuts and links that came before the player was known are taken each t
         deepEqual(played, []);
         await become(phase);
         deepEqual(played, ['doom', 'quake']);
+    }
+});
+
+/// The locks of all windows.
+const held: {name: string}[] = [];
+const locks = {
+    query: async () => ({held}),
+    request: async (name: string, _: object, hold: () => Promise<void>) => {
+        const lock = {name};
+        held.push(lock);
+        await hold();
+        held.splice(held.indexOf(lock), 1);
+    },
+};
+Object.defineProperty(globalThis, 'navigator', {value: {locks}});
+
+test('every way to quit asks first when a download runs or a text is not sent, and else not', async () => {
+    const {closeWindow, quit} = await import('../src/frame/quit');
+    const {markUnsent} = await import('../src/chat/unsent');
+    let downloads: {status: string}[], asked: string[];
+    const snapshot = () => ({preferences: {settings: {closeToTray: false}}, downloads, running: [], releases: null});
+    const fetch = async (address: string) => {
+        const command = address.replace('/ipc/', '');
+        if (command !== 'snapshot') asked.push(command);
+        return new Response(JSON.stringify(command === 'snapshot' ? snapshot() : null));
+    };
+    Object.assign(globalThis, {fetch});
+    for (const [status, isUnsent, expected] of [
+        ['paused', false, ['quit_launcher']], ['downloading', false, []], ['paused', true, []],
+    ] as const) {
+        const markSent = isUnsent ? markUnsent() : () => {};
+        for (const leave of [quit, closeWindow]) {
+            downloads = [{status}];
+            asked = [];
+            await leave();
+            deepEqual(asked, expected);
+        }
+        markSent();
     }
 });

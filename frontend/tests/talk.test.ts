@@ -1,13 +1,13 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Conversation, Post} from '../src/chat/answers';
-import {conversationOf, drafts, failed, open, send, write} from '../src/chat/talk';
+import {conversationOf, drafts, open, outgoing, send, sendAgain, unreached, write} from '../src/chat/talk';
 
 type Asked = {action: string; data: {id: string; text: string; requestKey: string}};
 
-/// A service that has one conversation; `refuse` is its next answer to what is sent.
+/// A service that has one conversation. It refuses with a sentence, and never answers what is sent to somebody.
 function service() {
-    const mira: Conversation = {id: 'mira', title: 'Mira', unread: 0, posts: []}, sent: string[] = [], now = {refuse: ''};
+    const mira: Conversation = {id: 'mira', title: 'Mira', unread: 0, posts: []}, sent: string[] = [], now = {refuse: '', hang: ''};
     const answer = ({action, data}: Asked): [number, unknown] => {
         if (action === 'lookup') return [200, {people: []}];
         if (action !== 'send') return [200, {thread: structuredClone(mira)}];
@@ -17,7 +17,9 @@ function service() {
         return [200, {thread: structuredClone(mira)}];
     };
     const fetch = async (_: string, {body}: {body: string}) => {
-        const [status, told] = answer(JSON.parse(body));
+        const asked = JSON.parse(body);
+        if (asked.action === 'send' && asked.data.id === now.hang) await new Promise(() => {});
+        const [status, told] = answer(asked);
         return new Response(JSON.stringify(told), {status});
     };
     Object.assign(globalThis, {window: {}, document: {hasFocus: () => true}, fetch});
@@ -26,28 +28,43 @@ function service() {
 
 const texts = (posts: Post[] = []) => posts.map(({text}) => text);
 
-test('a text that could not be sent is there again, before what was written since, and arrives once', async () => {
+/// Of whatever is not sent: the text, and the reason when it was refused.
+const waiting = () => outgoing.value.map(({text, refusal}) => [text, refusal]);
+
+test('a message that was refused waits apart from what is written since, and arrives once', async () => {
     const {sent, now} = service();
     write('mira', ' hello ');
     now.refuse = 'Nobody answers.';
     const first = send('mira');
     equal(drafts.value.mira, '');
+    equal(unreached.value, 'mira');
     open('ada');
     write('ada', 'wait');
+    write('mira', 'one');
     await first;
-    deepEqual(drafts.value, {mira: 'hello', ada: 'wait'});
-    equal(failed.value.mira.reason, 'Nobody answers.');
+    deepEqual(drafts.value, {mira: 'one', ada: 'wait'});
+    deepEqual(waiting(), [['hello', 'Nobody answers.']]);
 
     now.refuse = '';
-    await send('mira');
+    await sendAgain(outgoing.value[0]);
     equal(sent[0], sent[1]);
-    deepEqual(failed.value, {});
-    deepEqual(drafts.value, {mira: '', ada: 'wait'});
-
-    write('mira', 'one');
     void send('mira');
     write('mira', 'two');
     await send('mira');
     deepEqual(texts(conversationOf.value.get('mira')?.posts), ['hello', 'one', 'two']);
     equal(new Set(sent).size, 3);
+
+    deepEqual(waiting(), []);
+    equal(unreached.value, 'ada');
+    write('ada', ' ');
+    equal(unreached.value, undefined);
+});
+
+test('a message that hangs holds up no other conversation', async () => {
+    const {now} = service();
+    now.hang = 'ada';
+    for (const to of ['ada', 'mira']) write(to, 'quick');
+    void send('ada');
+    await send('mira');
+    deepEqual(outgoing.value.map(({to}) => to), ['ada']);
 });

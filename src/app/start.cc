@@ -152,7 +152,8 @@ private:
 
 bool Launcher::may_close(const std::string& window) {
     if (window == windows::TrayMenu::window) return tray.close(), false;      // it is kept for the next time
-    return window != shell::main_window.label;                // whose pages decide what its button does
+    // The pages of these decide what their buttons do.
+    return window != shell::main_window.label && window != community::ChatWindow::label;
 }
 
 void Launcher::started_again(const Arguments& arguments) {

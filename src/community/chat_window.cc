@@ -56,6 +56,8 @@ Result<> verify_account(Store& store, net::Client& client, Connection& connectio
 
 }
 
+const std::string ChatWindow::label = chat_window.label;
+
 Result<> validate_chat_target(const ChatTarget& target) {
     if (target.handle.empty()) return {};
     if (!is_handle(target.handle)) return fail("Choose a current community profile.");
@@ -71,21 +73,20 @@ Result<> ChatWindow::open(ChatTarget target) {
         next->target = std::move(target);
         ++next->revision;
     }
-    const std::string& window = chat_window.label;
-    if (shell.window(window)) {
+    if (shell.window(label)) {
         shell.emit("tolvu-social-route");
-        shell.minimise(window, false);
+        shell.minimise(label, false);
     } else {
         if (!shell.open_window(chat_window)) return fail("Could not open Friends & Chat.");
-        place.restore(shell, window);
-        shell.show(window);
+        place.restore(shell, label);
+        shell.show(label);
     }
-    shell.focus(window);
+    shell.focus(label);
     return {};
 }
 
 Result<> ChatWindow::close() {
-    const auto window = shell.window(chat_window.label);
+    const auto window = shell.window(label);
     if (!window) return fail("Could not close Friends & Chat.");
     place.moved(*window);
     shell.destroy(window->label);
@@ -95,16 +96,16 @@ Result<> ChatWindow::close() {
 Result<> ChatWindow::restart_without_chat(const std::function<Result<>()>& restart) {
     const Turn turn(is_busy);
     if (!turn) return fail("Wait for Friends & Chat to finish opening before restarting.");
-    if (shell.window(chat_window.label)) return fail("Close Friends & Chat before restarting to apply this update.");
+    if (shell.window(label)) return fail("Close Friends & Chat before restarting to apply this update.");
     return restart();
 }
 
 void ChatWindow::placed(const shell::WindowState& window) {
-    if (window.label == chat_window.label) place.moved(window);
+    if (window.label == label) place.moved(window);
 }
 
 void ChatWindow::destroyed(const std::string& window) {
-    if (window == chat_window.label) place.closed();
+    if (window == label) place.closed();
 }
 
 Result<ChatWindow::Context> ChatWindow::context(Store& store, net::Client& client, Connection& connection) {

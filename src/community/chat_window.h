@@ -18,6 +18,7 @@ Result<> validate_chat_target(const ChatTarget& target);
 class ChatWindow {
 public:
     ChatWindow(shell::Shell& shell, files::Path kept_place) : shell(shell), place(std::move(kept_place)) {}
+    static const std::string label;
 
     // There is one window: when it is open already, it turns to the new target.
     Result<> open(ChatTarget target = {});

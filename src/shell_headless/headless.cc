@@ -109,7 +109,11 @@ public:
     }
     void focus(const std::string& label) override { thread.tell([this, label] { give_focus(label); }); }
     void close(const std::string& label) override {
-        thread.tell([this, label] { if (find(label) && listener->may_close(label)) destroy(label); });
+        thread.tell([this, label] {
+            if (!find(label)) return;
+            if (listener->may_close(label)) destroy(label);
+            else emit("close-requested", "null", label);
+        });
     }
     void destroy(const std::string& label) override {
         thread.tell([this, label] {

@@ -59,9 +59,9 @@ void TrayActions::steer_downloads(std::string_view action) const {
     open_page(LibrarySection::downloads);
 }
 
-// Who is signed in may have a download running: the page asks then.
+// A download may run, or a text in Friends & Chat not be sent yet: the page asks then.
 void TrayActions::quit() const {
-    if (!is_signed_in(store)) shell.quit();
+    if (!is_signed_in(store) && !shell.window(community::ChatWindow::label)) shell.quit();
     else if (reveal_main_window(shell)) shell.emit("tolvu-request-quit");
 }
 

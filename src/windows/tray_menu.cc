@@ -118,8 +118,13 @@ Result<TrayMenu::Model> TrayMenu::model() {
 }
 
 Result<> TrayMenu::present(std::string_view ticket, std::uint32_t height) {
-    if (!shell.window(window)) return fail("Tray window unavailable.");
+    const auto shown = shell.window(window);
+    if (!shown) return fail("Tray window unavailable.");
     if (height < least_height || height > most_height) return fail("Invalid tray dimensions.");
+    if (shown->visible && !shown->focused) {                  // the player is elsewhere
+        close();
+        return fail("This tray menu has closed.");
+    }
     auto menu = TRY(state.lock());
     if (!menu->is_current(ticket)) return fail("This tray menu has closed.");
     const auto [x, y] = std::pair(menu->x, menu->y);

@@ -47,6 +47,9 @@ TEST_CASE("Friends & Chat is one window, which turns to whom it is opened for") 
     CHECK(it.player.launcher->event("tolvu-social-route") == "null");
     CHECK(it.context().contains(R"("target":{"screen":"messages","handle":"mira-lund"},"revision":2)"));
 
+    it.player.launcher->look(R"("close":"friends-chat")");    // its page may have a text that is not sent
+    CHECK(it.player.launcher->event("close-requested") == "null");
+    CHECK(it.window() != "");
     CHECK(it.player("close_friends_chat") == "! Close the Friends & Chat window from its own controls.");
     CHECK(it.player("close_friends_chat", "{}", chat) == "null");
     CHECK(it.window() == "");

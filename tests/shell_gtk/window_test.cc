@@ -182,6 +182,18 @@ TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
     CHECK(comes([] { return run("return window.isAsked") == "true"; }));
 }
 
+TEST_CASE("what a page holds with a lock is known in the other windows until its own is gone") {
+    auto& [home, bus, core, shell] = desktop();
+    REQUIRE(loads());
+    REQUIRE(shell->open_window({.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html"}));
+    REQUIRE(comes([] { return run_script(find_view("Chat"), "return typeof __tolvu") == "object"; }));
+    run_script(find_view("Chat"), "navigator.locks.request('a text', () => new Promise(() => {}))");
+    const auto held = [] { return run("return String((await navigator.locks.query()).held.map(({name}) => name))"); };
+    CHECK(comes([&] { return held() == "a text"; }));
+    shell->destroy("friends-chat");
+    CHECK(comes([&] { return held() == ""; }));
+}
+
 TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in one") {
     auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());

@@ -1,7 +1,10 @@
 #include "catalogue/games.h"
 #include "json/read.h"
 #include "preferences/download_window.h"
+#include "support/desktop.h"
 #include "support/player.h"
+#include "support/profile.h"
+#include "windows/tray_menu.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -86,6 +89,22 @@ TEST_CASE("the tray's menu opens beside the click, closes with its focus, and ou
     CHECK(tray.window(menu) == "396,392 304x400");
 }
 
+TEST_CASE("a tray menu that shows without the focus closes when its page asks again") {
+    Desktop desktop;                                          // which does not tell that the focus is lost
+    Profile profile;
+    community::LibraryPages pages(*desktop.shell, std::nullopt);
+    community::ChatWindow chat(*desktop.shell, profile.folder / "place.json");
+    windows::TrayMenu menu({*desktop.shell, profile.store, pages, chat});
+    menu.clicked({shell::TrayClick::Button::right, 900, 900});
+    const std::string ticket = menu.model()->ticket;
+    CHECK(menu.present(ticket, 300));
+    CHECK(menu.present(ticket, 400));
+    desktop.shell->focus("another program's");
+    CHECK(menu.present(ticket, 400).error().text == "This tray menu has closed.");
+    CHECK_FALSE(desktop.shell->window(menu.window)->visible);
+    CHECK_FALSE(menu.model()->active);
+}
+
 TEST_CASE("who is signed out finds their way back from the tray, and quits there without a question") {
     TemporaryFolder home;
     Launcher launcher(home);
@@ -130,6 +149,9 @@ TEST_CASE("the rows of the tray's menu lead to their pages and steer the downloa
     const std::string answers = launcher.answer(one) + launcher.answer(other);
     CHECK((answers == "null" + std::string(closed) || answers == std::string(closed) + "null"));
 
+    CHECK(tray.open_and_choose("tolvu-quit") == "null");
+    CHECK(launcher.event("tolvu-request-quit") == "null");
+    player("native_auth_sign_out");                           // Friends & Chat is still open
     CHECK(tray.open_and_choose("tolvu-quit") == "null");
     CHECK(launcher.event("tolvu-request-quit") == "null");
     CHECK(launcher.ask("quit_launcher") == "null");

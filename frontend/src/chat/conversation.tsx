@@ -11,7 +11,9 @@ import type {Person, Post} from './answers';
 import {Avatar} from './avatar';
 import {gameTitle} from './people';
 import {Standing} from './relation';
-import {change, chosen, conversationOf, drafts, failed, personOf, send, sending, write} from './talk';
+import {
+    change, chosen, conversationOf, drafts, drop, outgoing, personOf, send, sendAgain, write, type Message,
+} from './talk';
 import './conversation.css';
 
 /// Back to the person in the list, which a narrow window shows in place of the conversation.
@@ -79,6 +81,25 @@ function Posts({posts, news, other}: {posts: Post[]; news: number; other: string
     });
 }
 
+/// On its way, or refused: then the player decides what becomes of it.
+function Outgoing({message}: {message: Message}) {
+    const {text, refusal} = message;
+    return (
+        <li class={`mine ${refusal ? 'refused' : 'waiting'}`}>
+            <Text text={text} />
+            {refusal && (
+                <>
+                    <small class="reason" role="alert">{refusal}</small>
+                    <div class="buttons">
+                        <Button kind="quiet" onClick={() => drop(message)}>Remove</Button>
+                        <Button act={() => sendAgain(message)}>Send again</Button>
+                    </div>
+                </>
+            )}
+        </li>
+    );
+}
+
 /// Stays at the newest, unless the player reads what was before.
 function useNewest(...grown: unknown[]) {
     const list = useRef<HTMLOListElement>(null), isAtEnd = useRef(true);
@@ -98,7 +119,7 @@ function useNewest(...grown: unknown[]) {
 
 /// Enter sends; with Shift it begins a new line.
 function Composer({to, name}: {to: string; name: string}) {
-    const field = useRef<HTMLTextAreaElement>(null), text = drafts.value[to] ?? '', refused = failed.value[to];
+    const field = useRef<HTMLTextAreaElement>(null), text = drafts.value[to] ?? '';
     useLayoutEffect(() => field.current!.focus(), []);
     useLayoutEffect(() => {
         const {style} = field.current!;
@@ -113,7 +134,6 @@ function Composer({to, name}: {to: string; name: string}) {
     };
     return (
         <footer>
-            {refused && <p class="reason" role="alert">{refused.reason}</p>}
             <textarea ref={field} rows={1} value={text} placeholder="Write a message" aria-label={`Write to ${name}`}
                 onInput={event => write(to, event.currentTarget.value)} onKeyDown={press} />
             <Button kind="quiet" icon="send" aria-label="Send" disabled={!text.trim()} onClick={() => {
@@ -126,7 +146,7 @@ function Composer({to, name}: {to: string; name: string}) {
 
 function With({person}: {person: Person}) {
     const {handle, name, relation} = person, thread = conversationOf.value.get(handle), posts = thread?.posts ?? [];
-    const waiting = sending.value.filter(({to}) => to === handle);
+    const waiting = outgoing.value.filter(({to}) => to === handle);
     /// Where the player had read to when the conversation opened, until they answer.
     const readTo = useSignal(thread?.unread ? posts.length - thread.unread : -1).value;
     const news = posts.slice(readTo).every(({author}) => author === handle) ? readTo : -1;
@@ -139,9 +159,7 @@ function With({person}: {person: Person}) {
             <ol class="scroller" aria-label={`Messages with ${name}`} {...useNewest(posts.length, waiting.length)}>
                 {!posts.length && !waiting.length && <li class="begin">Say hello to {name}.</li>}
                 <Posts posts={posts} news={news} other={handle} />
-                {waiting.map(({requestKey, text}) => (
-                    <li key={requestKey} class="mine waiting"><Text text={text} /></li>
-                ))}
+                {waiting.map(message => <Outgoing key={message.requestKey} message={message} />)}
             </ol>
             {relation !== 'blocked' && <Composer to={handle} name={name} />}
         </main>

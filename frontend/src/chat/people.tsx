@@ -7,7 +7,7 @@ import type {Person} from './answers';
 import {Avatar} from './avatar';
 import {Steps} from './relation';
 import {isSharing, share} from './sharing';
-import {chosen, conversationOf, drafts, find, open, people, personOf} from './talk';
+import {chosen, conversationOf, drafts, find, open, outgoing, people, personOf} from './talk';
 import './people.css';
 
 const isOnline = ({status}: Person) => status !== 'offline';
@@ -31,8 +31,9 @@ export const gameTitle = (person: Person) =>
 /// What is worth knowing at a glance: a text that waits, news, the game, else what was written last, or who it is.
 function lineOf(person: Person): string {
     const {handle, about} = person, {posts = [], unread} = conversationOf.value.get(handle) ?? {}, last = posts.at(-1);
-    const draft = chosen.value !== handle && drafts.value[handle]?.trim();
-    if (draft) return `Not sent: ${draft}`;
+    const refused = outgoing.value.find(one => one.to === handle && one.refusal);
+    const unsent = chosen.value !== handle && (refused?.text ?? drafts.value[handle]?.trim());
+    if (unsent) return `Not sent: ${unsent}`;
     return !unread && gameTitle(person) || (last ? `${last.author === handle ? '' : 'You: '}${last.text}` : about);
 }
 

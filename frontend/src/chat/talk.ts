@@ -4,8 +4,8 @@ import {invoke, listen} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
-import {joined} from '../core/words';
 import {askConversation, askConversations, askFriends, askPeople, type Conversation, type Person} from './answers';
+import {markUnsent} from './unsent';
 
 /// Everybody with a relation to the player; null until the service has answered.
 export const people = signal<Person[] | null>(null);
@@ -15,18 +15,24 @@ export const refusal = signal('');
 /// Whose conversation is open.
 export const chosen = signal('');
 
-/// What is being sent, and what was not, by the other's handle.
-interface Unsent {
+/// What the player has sent and the service has not confirmed yet.
+export interface Message {
+    /// A handle.
     to: string;
     text: string;
     /// Tells the service that a second try is no second message.
     requestKey: string;
+    /// Why the last try failed, in the core's words. The next one is up to the player.
+    refusal?: string;
 }
-export const sending = signal<Unsent[]>([]);
-export const failed = signal<Record<string, Unsent & {reason: string}>>({});
-/// What the player has written and not sent yet.
+export const outgoing = signal<Message[]>([]);
+/// What the player is writing, by the other's handle.
 export const drafts = signal<Record<string, string>>({});
 export const write = (to: string, text: string) => void (drafts.value = {...drafts.value, [to]: text});
+
+/// Somebody to whom the player has written what is not sent yet, or not for certain.
+export const unreached = computed(() =>
+    outgoing.value[0]?.to ?? Object.keys(drafts.value).find(to => drafts.value[to].trim()));
 
 export const conversationOf = computed(() => new Map(conversations.value.map(one => [one.id, one])));
 
@@ -104,37 +110,42 @@ export function open(handle: string) {
     void look(() => (personOf.value.has(handle) ? lookAtChosen() : find({handle})));
 }
 
-/// One after the other, so that they arrive in the order in which they were written.
-let turn: Promise<unknown> = Promise.resolve();
+/// With each person one after the other, so that messages arrive in the order in which they were written.
+const turns = new Map<string, Promise<unknown>>();
 
-export function send(to: string): Promise<unknown> {
-    const text = (drafts.value[to] ?? '').trim(), before = failed.value[to];
-    if (!text) return turn;
-    const one = {to, text, requestKey: before?.text === text ? before.requestKey : crypto.randomUUID()};
-    write(to, '');
-    failed.value = without(failed.value, to);
-    sending.value = [...sending.value, one];
-    return (turn = turn.then(() => post(one)));
+function enqueue(message: Message): Promise<unknown> {
+    outgoing.value = [...outgoing.value, message];
+    const turn = (turns.get(message.to) ?? Promise.resolve()).then(() => post(message));
+    turns.set(message.to, turn);
+    return turn;
 }
 
-async function post(one: Unsent) {
-    const {to, text, requestKey} = one, isOurs = () => sending.value.includes(one);    // the account may change
+export async function send(to: string) {
+    const text = (drafts.value[to] ?? '').trim();
+    if (!text) return;
+    write(to, '');
+    await enqueue({to, text, requestKey: crypto.randomUUID()});
+}
+
+export const drop = (message: Message) => void (outgoing.value = outgoing.value.filter(one => one !== message));
+
+export function sendAgain(message: Message) {
+    drop(message);
+    return enqueue({...message, refusal: undefined});
+}
+
+async function post(message: Message) {
+    const {to, text, requestKey} = message, isOurs = () => outgoing.value.includes(message);  // the account may change
     if (!isOurs()) return;
     try {
         const thread = await askConversation('send', {id: to, text, requestKey});
         ++changes;
         keep(thread);
+        drop(message);
     } catch (refused) {
-        if (!isOurs()) return;
-        write(to, joined('\n', text, drafts.value[to]));
-        failed.value = {...failed.value, [to]: {...one, reason: (refused as Error).message}};
+        const refusal = (refused as Error).message;
+        outgoing.value = outgoing.value.map(one => (one === message ? {...one, refusal} : one));
     }
-    sending.value = sending.value.filter(other => other !== one);
-}
-
-function without<Value>(record: Record<string, Value>, key: string) {
-    const {[key]: _, ...rest} = record;
-    return rest;
 }
 
 /// Makes friends, and no longer: "accept", "block" and the like.
@@ -145,8 +156,8 @@ export async function change(action: string, handle: string) {
 
 function forget() {
     people.value = null;
-    conversations.value = sending.value = [];
-    drafts.value = failed.value = met.value = {};
+    conversations.value = outgoing.value = [];
+    drafts.value = met.value = {};
     chosen.value = '';
 }
 
@@ -161,6 +172,8 @@ async function turnToTarget() {
 
 /// Follows the service while somebody is signed in and the window shows.
 export function follow() {
+    const isUnsent = computed(() => unreached.value !== undefined);
+    effect(() => (isUnsent.value ? markUnsent() : undefined));
     const turnAround = () => look(turnToTarget);
     listen('tolvu-social-route', turnAround);
     listen('tolvu-community-connection', turnAround);

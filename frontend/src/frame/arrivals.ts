@@ -8,7 +8,7 @@ import {sync} from '../library/layout-sync';
 import {tell} from '../parts/toast';
 import {addGame} from '../views/add-game';
 import {showPart} from '../views/library';
-import {closeWindow, quit} from './title-bar';
+import {closeWindow, quit} from './quit';
 
 const sections: Record<string, () => void> = {
     'library': () => go('/'),

@@ -2,7 +2,7 @@ import {render} from 'preact';
 import {Conversation} from '../chat/conversation';
 import {People} from '../chat/people';
 import {close, shareGames} from '../chat/sharing';
-import {chosen, drafts, follow, personOf, refusal} from '../chat/talk';
+import {chosen, follow, personOf, refusal, unreached} from '../chat/talk';
 import {listen} from '../core/api';
 import '../core/keyboard';
 import '../core/links';
@@ -17,9 +17,9 @@ import './friends-chat.css';
 
 /// What was written is not lost by accident.
 async function closeWindow() {
-    const unsent = Object.entries(drafts.value).find(([, text]) => text.trim());
-    if (!unsent) return close();
-    const name = personOf.value.get(unsent[0])?.name ?? unsent[0];
+    const handle = unreached.value;
+    if (!handle) return close();
+    const name = personOf.value.get(handle)?.name ?? handle;
     confirm('Close Friends & Chat', `What you wrote to ${name} is not sent yet.`, 'Close', close);
 }
 
@@ -53,6 +53,7 @@ function App() {
 
 void refreshAccount();
 listen('tolvu-native-account', refreshAccount);
+listen('close-requested', closeWindow);
 void loadProjects();
 follow();
 shareGames();

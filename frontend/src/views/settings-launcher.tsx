@@ -1,5 +1,6 @@
 import {invoke} from '../core/api';
 import {saveSettings, settings} from '../core/state';
+import {quit} from '../frame/quit';
 import {Button} from '../parts/button';
 import {Setting, Switch} from '../parts/controls';
 
@@ -13,7 +14,7 @@ export function LauncherSettings() {
             </Setting>
             <div class="buttons">
                 <Button kind="quiet" act={() => invoke('open_privacy')}>Privacy notice</Button>
-                <Button kind="quiet" act={() => invoke('quit_launcher')}>Quit Tolvu</Button>
+                <Button kind="quiet" act={quit}>Quit Tolvu</Button>
             </div>
         </section>
     );
