@@ -26,7 +26,7 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
 }
 
 // Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back
-// from this very version before, also those of its retained copy.
+// from this very version before, also those of its retained copy. A restored one has exactly what he wanted back.
 std::vector<GameFiles> replaced_copies(const library::Entry& entry, const InstalledVersion& next) {
     const auto files_of = [](const InstalledVersion& version) {
         return GameFiles{version.root, version.executable, version.files};
@@ -35,22 +35,12 @@ std::vector<GameFiles> replaced_copies(const library::Entry& entry, const Instal
     if (!replaced) return {};
     std::vector<GameFiles> copies = {files_of(*replaced)};
     const auto* installed = library::installation(entry);
-    if (!installed || is_same_version(*replaced, next)) return copies;
+    if (!installed || replaced->restored || is_same_version(*replaced, next)) return copies;
     const auto again =
         std::ranges::find_if(installed->previous, [&](auto& version) { return is_same_version(version, next); });
     if (again != installed->previous.end() && files::kind_of(again->root) == files::Kind::folder)
         copies.push_back(files_of(*again));
     return copies;
-}
-
-// What must not stay when this is broken off: the new version until the library has it, and those that it forgets.
-storage::Leftovers unfinished_folders(const library::Entry* entry, const InstalledVersion& next) {
-    using enum storage::Leftover::Kind;
-    storage::Leftovers folders = {{next.root, {version}}};
-    if (entry)
-        for (InstalledVersion& forgotten : library::versions_to_forget(*entry, next))
-            folders[forgotten.root] = {original, std::move(forgotten.files)};
-    return folders;
 }
 
 // Under the library lock, so that nobody sees the game between the rename and the record.
@@ -110,7 +100,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     }
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
-    const auto listed = TRY(storage::Unfinished::list(run.store, unfinished_folders(entry.get(), version)));
+    const auto listed = TRY(storage::Unfinished::list(run.store, storage::folders_of_activation(entry.get(), version)));
     TRY(activate(run, folder, payload, std::move(version)));
     for (const Path& path : paths) (void)files::remove(path);
     return {};

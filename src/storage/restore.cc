@@ -23,8 +23,10 @@ Result<Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t by
 
 Result<std::string> activate_restored_installation(Store& store, const std::string& game, const Path& folder,
                                                    const Path& staged, InstalledVersion package) {
-    const Path root = folder / fmt::format("release-{}-{}", package.asset_id, Uuid::random().text());
-    const Unfinished listed = TRY(Unfinished::list(store, {{root, {Leftover::Kind::version}}}));
+    const Path root = package.root = folder / fmt::format("release-{}-{}", package.asset_id, Uuid::random().text());
+    package.restored = true;
+    const auto before = TRY(store.lock())->library->share(game);
+    const Unfinished listed = TRY(Unfinished::list(store, folders_of_activation(before.get(), package)));
     auto core = TRY(store.lock());
     if (TRY(downloads::game_install_folder(*core, game)) != folder)
         return fail("The destination library changed. Choose Restore again.");
@@ -39,8 +41,6 @@ Result<std::string> activate_restored_installation(Store& store, const std::stri
     const auto program = files::path_inside(staged, package.executable);
     if (!program || program->empty()) return fail("The restored executable lies outside the staged installation.");
     package.executable = TRY(files::join_archive_entry(root, TRY(slash_path(*program))));
-    package.root = root;
-    package.restored = true;
     if (files::rename_without_replace(staged, root)) return fail("Could not activate the restored game folder.");
     (void)files::flush_folder(folder);
     auto recorded = library::record_managed_installation(*core->library, game, project->title, std::move(package));

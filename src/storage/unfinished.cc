@@ -4,6 +4,7 @@
 #include "files/guards.h"
 #include "launch/profiles.h"
 #include "library/document.h"
+#include "library/installation.h"
 #include "storage/busy.h"
 #include "storage/state.h"
 #include "store/state_files.h"
@@ -148,6 +149,14 @@ std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
     store::Document<LeftoverDocument> stored(data_folder / name, limit, validate, std::move(*document));
     return std::make_shared<Guarded<LeftoverList>>(Rank::leaf, "Library busy.",
                                                    LeftoverList{std::move(stored), std::move(earlier)});
+}
+
+Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next) {
+    Leftovers folders = {{next.root, {Kind::version}}};
+    if (entry)
+        for (auto& forgotten : library::versions_to_forget(*entry, next))
+            folders[forgotten.root] = {Kind::original, std::move(forgotten.files)};
+    return folders;
 }
 
 Result<Unfinished> Unfinished::list(Store& store, Leftovers items) {

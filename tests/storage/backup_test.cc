@@ -36,6 +36,30 @@ TEST_CASE("a backup brings a lost save back, with its date, and going back finds
     for (auto& entry : fs::directory_iterator(player.home.path)) CHECK(!entry.path().filename().native().starts_with("tolvu-"));
 }
 
+TEST_CASE("an update after a restore keeps the save that was brought back, and old copies free their room") {
+    Keeper player;
+    if (!player.has_sample) return;
+    const auto update = [&] {
+        const auto release = json::read<json::Value>(player("check_release", R"({"gameId":"paper-boats"})")).value();
+        const auto asset = *std::get<json::Array>(*release.find("assets"))[0].find("id")->whole();
+        player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset));
+        player.wait_for([](const json::Value& now) {
+            return *now.find<json::Array>("entries")->at(0).find<std::string>("versionLabel") == "v1.1.0";
+        });
+    };
+    write_text(player.current() / "boats.sav", "good");
+    REQUIRE(player.back_up(player.backup).starts_with("\"Backed up"));
+    update();
+    write_text(player.current() / "boats.sav", "broken");
+    for (int i = 0; i < 5; ++i) CHECK(player.restore(player.backup).starts_with("\"Restored"));
+    CHECK(save_in(player.current()) == "good");
+    int copies = 0;
+    for (auto& entry : fs::directory_iterator(player.games)) copies += fs::exists(entry.path() / "PaperBoats.exe");
+    CHECK(copies == 4);                                       // the current one and the three retained
+    update();
+    CHECK(save_in(player.current()) == "good");
+}
+
 TEST_CASE("what somebody changed in a backup reaches no game") {
     Keeper player;
     if (!player.has_sample) return;

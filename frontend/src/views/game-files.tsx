@@ -115,9 +115,16 @@ function Place({gameId}: {gameId: string}) {
         await invoke('move_library_game', {gameId, location});
         await look();
     };
+    const here = locations.find(({id}) => id === location);
     return (
         <>
-            <Setting label="Library folder" hint={path(locations.find(({id}) => id === location)?.path ?? '')}>
+            {here?.available === false && (
+                <Row label="Its disk is not connected"
+                    hint="Connect it again, or take the game out of the library: then a backup can bring it back elsewhere.">
+                    <Button act={() => invoke('remove_game', {gameId})}>Take it out of the library</Button>
+                </Row>
+            )}
+            <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && locations.length > 1 && (
                     <Select label="Move to" value={location} change={move}
                         options={locations.map(one => [one.id, nameOf(one)] as const)} />
