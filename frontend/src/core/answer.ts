@@ -2,8 +2,9 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {keepEqual} from './equal';
 
-/// What the core answers to a page's own question, or why it does not. Nothing is there until `look` has asked.
-export function useAnswer<Value>(ask: () => Promise<Value>) {
+/// What the core answers to a page's own question, or why it does not. It is asked by `look`, and with `about` also at
+/// once and whenever something of that changes.
+export function useAnswer<Value>(ask: () => Promise<Value>, about?: unknown[]) {
     const answer = useSignal<Value | null>(null), refusal = useSignal('');
     const look = async () => {
         try {
@@ -14,6 +15,7 @@ export function useAnswer<Value>(ask: () => Promise<Value>) {
             refusal.value = (refused as Error).message;
         }
     };
+    useEffect(() => void (about && look()), about);
     return {answer, refusal, look};
 }
 

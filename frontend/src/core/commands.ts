@@ -79,7 +79,8 @@ export type Commands = {
         tagExcludedProjects?: string[];
     }) => null;
     save_discovery_preferences: (args: Pick<Discovery,
-        'includeDevelopment' | 'useLibraryInterests' | 'managedOnly' | 'platform' | 'excludedGenres' | 'systems' | 'genres'
+        'includeDevelopment' | 'useLibraryInterests' | 'managedOnly' | 'platform' | 'excludedGenres' | 'systems'
+        | 'genres'
     > & {expectedOwner: string; excludedTags?: string[]; tagExcludedProjects?: string[]}) => null;
     chart_request: (args: {
         action: 'history' | 'document'; kind: ChartKind; period: ChartPeriod; snapshot?: string;

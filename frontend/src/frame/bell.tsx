@@ -26,7 +26,7 @@ function Row({notice}: {notice: Notice}) {
     return (
         <li class={readAt ? '' : 'unread'}>
             <a href={`#/game/${gameId}`} onClick={() => void (readAt || read(id))}>
-                <Cover id={gameId} title={game?.title ?? gameId} category={game?.category ?? ''} />
+                <Cover id={gameId} title={game.title} category={game.category} />
                 <span>
                     <strong>{title}</strong>
                     <small>{message}</small>
@@ -83,9 +83,10 @@ export function Bell() {
                         </Button>
                     )}
                 </header>
-                {(noticesWarning.value || notices.value.length === 0) && (
-                    <p>{noticesWarning.value
-                        ?? 'Nothing yet. Achievements, downloads that end and new releases of your games will stand here.'}</p>
+                {noticesWarning.value ? <p>{noticesWarning}</p> : notices.value.length === 0 && (
+                    <p>
+                        Nothing yet. Achievements, downloads that end and new releases of your games will stand here.
+                    </p>
                 )}
                 {isOpen.value && notices.value.length > 0 && <div><Days /></div>}
             </div>

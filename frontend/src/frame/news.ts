@@ -28,20 +28,20 @@ function tellOfPreparation(one: Preparation) {
     tell(`${gameOf(one.gameId).title}: ${one.message}`, {word: 'Show', act: () => go(pageOf(one))});
 }
 
-/// Calls `changed` for each item that is new or in another state than before.
-function watch<Item>(
-    items: () => Item[], nameOf: (item: Item) => string, stateOf: (item: Item) => unknown, changed: (item: Item) => void,
+/// Tells of each item that is new or in another state than before.
+function tellChanges<Item>(
+    items: () => Item[], nameOf: (item: Item) => string, stateOf: (item: Item) => unknown, tellOf: (item: Item) => void,
 ) {
     let before: Map<string, unknown> | null = null;
     effect(() => {
         const now = isLoaded.value ? items() : null;
-        for (const item of now ?? []) if (before && before.get(nameOf(item)) !== stateOf(item)) changed(item);
+        for (const item of now ?? []) if (before && before.get(nameOf(item)) !== stateOf(item)) tellOf(item);
         before = now && new Map(now.map(item => [nameOf(item), stateOf(item)]));
     });
 }
 
 export function watchNews() {
-    watch(() => downloads.value, job => job.id, job => job.status, tellOfEnd);
-    watch(() => notices.value, notice => notice.id, () => true, tellOfNotice);
-    watch(() => preparations.value, one => one.gameId, one => one.status, tellOfPreparation);
+    tellChanges(() => downloads.value, job => job.id, job => job.status, tellOfEnd);
+    tellChanges(() => notices.value, notice => notice.id, () => true, tellOfNotice);
+    tellChanges(() => preparations.value, one => one.gameId, one => one.status, tellOfPreparation);
 }

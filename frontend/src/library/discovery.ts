@@ -4,6 +4,7 @@ import {invoke} from '../core/api';
 import {list, received, record, text} from '../core/received';
 import type {Discovery, ProjectTag} from '../core/records';
 import {discovery, discoveryOwner, inTurn} from '../core/state';
+import {joined} from '../core/words';
 import {projectOf, type Project} from './catalogue';
 
 /// The community's tags; none while they are not known.
@@ -49,6 +50,6 @@ export const systemOf = ({system, original}: Project) => system ?? original;
 /// Why a game was picked.
 export function reasonFor(project: Project): string {
     const match = discovery.value?.matches[project.id];
-    const shared = [match?.genre && project.genre, match?.system && systemOf(project)].filter(Boolean).join(' and ');
+    const shared = joined(' and ', match?.genre && project.genre, match?.system && systemOf(project));
     return shared ? `${shared}, like others in your library` : 'Something you have not met yet';
 }

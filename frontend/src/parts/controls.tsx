@@ -48,8 +48,10 @@ interface SwitchProps {
 const flip = ({isOn, change}: SwitchProps) => ({currentTarget: control}: TargetedEvent<HTMLInputElement>) =>
     save(control, () => change(control.checked), () => (control.checked = isOn));
 
-export const Switch = (one: SwitchProps) =>
-    <input type="checkbox" role="switch" class="switch" aria-label={one.label} checked={one.isOn} onChange={flip(one)} />;
+export const Switch = (one: SwitchProps) => (
+    <input type="checkbox" role="switch" class="switch" aria-label={one.label} checked={one.isOn}
+        onChange={flip(one)} />
+);
 
 /// A box to tick, with what it stands for beside it.
 export function Tick({children, ...one}: SwitchProps & {children: ComponentChildren}) {

@@ -1,4 +1,3 @@
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {entryOf} from '../core/state';
@@ -7,6 +6,7 @@ import {backUp, backUpPortable, restore, storing} from '../library/backups';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {Progress, Row} from '../parts/controls';
+import './backups.css';
 
 export const RestoreButton = () => <Button act={restore} disabled={!!storing.value}>Restore a backup…</Button>;
 
@@ -18,7 +18,9 @@ export function BackupProgress() {
         <div class="movement">
             <div class="job-progress">
                 <Progress label="Backup" share={total ? done / total : undefined} />
-                <small>{gameOf(gameId).title}: {total ? `${size(done)} of ${size(total)}` : 'looking at its files'}</small>
+                <small>
+                    {gameOf(gameId).title}: {total ? `${size(done)} of ${size(total)}` : 'looking at its files'}
+                </small>
             </div>
             <Button act={() => invoke('cancel_library_move', {gameId})}>Cancel</Button>
         </div>
@@ -26,8 +28,8 @@ export function BackupProgress() {
 }
 
 export function Backups({gameId}: {gameId: string}) {
-    const {answer: storage, look} = useAnswer(() => invoke('game_library_storage', {gameId}));
-    useEffect(() => void look(), [gameId, entryOf.value.get(gameId)?.versionLabel]);
+    const {answer: storage} = useAnswer(() => invoke('game_library_storage', {gameId}),
+        [gameId, entryOf.value.get(gameId)?.versionLabel]);
     const isPortable = storage.value?.portableBackup;
     return (
         <>

@@ -1,4 +1,3 @@
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {count} from '../core/words';
 import {isSame, lookAtAccount, ownCollections, sync, type Collections} from '../library/layout-sync';
@@ -32,8 +31,7 @@ function Side({title, own, other, keep}: SideProps) {
 }
 
 function Sides() {
-    const {answer, refusal, look} = useAnswer(lookAtAccount);
-    useEffect(() => void look(), []);
+    const {answer, refusal, look} = useAnswer(lookAtAccount, []);
     const here = ownCollections.value, there = answer.value?.collections;
     const keep = (side: 'use-device' | 'use-cloud') => async () => {
         const {state} = await sync(side, answer.value!.stamp);

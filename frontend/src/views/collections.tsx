@@ -54,7 +54,9 @@ export function Collections() {
             <header class="page-head">
                 <h1>Collections</h1>
                 <small />
-                <Button icon="plus" onClick={newCollection}>New collection</Button>
+                {collections.value.length > 0 && (
+                    <Button icon="plus" onClick={newCollection}>New collection</Button>
+                )}
             </header>
             {collections.value.length ? (
                 <ul class="collections">
@@ -63,6 +65,7 @@ export function Collections() {
             ) : (
                 <Empty title="No collections yet">
                     <p>Group your games as you like, or let rules do it.</p>
+                    <Button kind="primary" icon="plus" onClick={newCollection}>New collection</Button>
                 </Empty>
             )}
         </div>

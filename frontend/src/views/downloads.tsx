@@ -2,7 +2,7 @@ import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Entry, Job} from '../core/records';
 import {downloads, entries, entryOf, jobOf, refresh, releases, runningOf} from '../core/state';
-import {count, size} from '../core/words';
+import {count, joined, size} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
 import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
@@ -26,7 +26,7 @@ const controlAll = (action: 'pause_all' | 'resume_all') => () => invoke('control
 const installUpdates = (updates: Entry[]) => async () => {
     await Promise.all(updates.map(({gameId}) => newestRelease(gameId)));
     const {queued, skipped, held} = await invoke('queue_updates');
-    const left = [skipped && `${skipped} busy`, held && `${held} held`].filter(Boolean).join(', ');
+    const left = joined(', ', skipped > 0 && `${skipped} busy`, held > 0 && `${held} held`);
     tell(`${count(queued, 'update')} in the queue${left && `; ${left}`}.`);
 };
 

@@ -4,6 +4,7 @@ import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {entryOf, inTurn} from '../core/state';
+import {watch} from '../core/watch';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
 import {importProgram} from '../library/play';
@@ -12,7 +13,6 @@ import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import {Backups} from './backups';
-import './game-files.css';
 
 const modes = [
     ['manual', 'When I ask'], ['on-launch', 'When I start the game'], ['automatic', 'By itself'],
@@ -23,12 +23,12 @@ const duringPlay = [
     ['inherit', 'As in the settings'], ['allow', 'Goes on'], ['pause', 'Pauses'],
 ] as const;
 
+const changePolicy = (gameId: string, change: Partial<UpdatePolicy>) => inTurn(() =>
+    invoke('set_game_update_policy', {gameId, value: {...entryOf.value.get(gameId)!.updates, ...change}}));
+
 function Updates({game}: {game: Game}) {
     const {updates} = game.entry!;
-    const change = (change: Partial<UpdatePolicy>) => inTurn(() =>
-        invoke('set_game_update_policy', {
-            gameId: game.id, value: {...entryOf.value.get(game.id)!.updates, ...change},
-        }));
+    const change = (change: Partial<UpdatePolicy>) => changePolicy(game.id, change);
     return (
         <section class="settings">
             <h2>Update policy</h2>
@@ -101,11 +101,7 @@ function Measure({gameId, installedBytes}: {gameId: string; installedBytes: numb
 function Place({gameId}: {gameId: string}) {
     const {answer: storage, refusal, look} = useAnswer(() => invoke('game_library_storage', {gameId}));
     const isMoving = storage.value?.movement?.state === 'moving';
-    useEffect(() => {
-        void look();
-        const again = isMoving && setInterval(look, 700);
-        return () => clearInterval(again || undefined);
-    }, [gameId, isMoving]);
+    useEffect(() => (isMoving ? watch(0.7, look) : void look()), [gameId, isMoving]);
     if (!storage.value) return refusal.value ? <Row label="Library folder" hint={refusal} /> : null;
     const {location, locations, movement} = storage.value;
     const {bytesCopied, totalBytes} = movement ?? {bytesCopied: 0, totalBytes: 0};
@@ -120,7 +116,8 @@ function Place({gameId}: {gameId: string}) {
         <>
             {here?.available === false && (
                 <Row label="Its disk is not connected"
-                    hint="Connect it again, or take the game out of the library: then a backup can bring it back elsewhere.">
+                    hint={'Connect it again, or take the game out of the library: '
+                        + 'then a backup can bring it back elsewhere.'}>
                     <Button act={() => invoke('remove_game', {gameId})}>Take it out of the library</Button>
                 </Row>
             )}
@@ -164,16 +161,14 @@ function Leave({game}: {game: Game}) {
         if (earlier === entry!.versionLabel) return;          // another copy of the same one
         confirm(`Stay at ${earlier}?`,
             'The newer version is not installed again until you turn off "Hold this version" in Update policy.', 'Stay',
-            () => inTurn(() => invoke('set_game_update_policy', {
-                gameId: id, value: {...entryOf.value.get(id)!.updates, hold: true},
-            })));
+            () => changePolicy(id, {hold: true}));
     };
     return (
         <>
             {earlier && (
                 <Row label="Installed before"
                     hint={isHeld ? `${earlier}. The version that you have is held.`
-                        : `${earlier}. What was saved in the game's folder since then stays with this version.`}>
+                        : `${earlier}. What was saved in the game’s folder since then stays with this version.`}>
                     {!isHeld && <Button icon="back" act={goBack}>Go back to it</Button>}
                 </Row>
             )}

@@ -1,5 +1,4 @@
 import {useSignal, type Signal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../core/records';
@@ -89,8 +88,8 @@ function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}
 
 export function GameLaunch({game}: {game: Game}) {
     const {id} = game, {dataPrepared, managed, versionLabel, workingDirectory} = game.entry!;
-    const {answer: view, refusal, look} = useAnswer(() => invoke('game_launch_profiles', {gameId: id}));
-    useEffect(() => void look(), [id, game.entry]);
+    const {answer: view, refusal, look} =
+        useAnswer(() => invoke('game_launch_profiles', {gameId: id}), [id, game.entry]);
     if (!view.value) return refusal.value && <p class="reason" role="alert">{refusal}</p>;
     const save = (what: {arguments?: string; version?: string}) => inTurn(async () => {
         const version = entryOf.value.get(id)!.versionLabel;

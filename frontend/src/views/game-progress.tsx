@@ -52,7 +52,9 @@ function Achievements({game}: {game: Game}) {
             <section class={coming.length ? '' : 'complete'}>
                 <header class="achieved">
                     <strong>{reached.length}</strong>
-                    <span>{coming.length ? `of ${all} achievements` : 'achievements, and none is left. Well played!'}</span>
+                    <span>
+                        {coming.length ? `of ${all} achievements` : 'achievements, and none is left. Well played!'}
+                    </span>
                 </header>
                 <Progress share={reached.length / all} label="Achievements" />
                 {reached.length > 0 && <ReachedOnes game={game} reached={reached} />}
@@ -76,10 +78,11 @@ function Sources({game}: {game: Game}) {
         <section class="settings">
             <h2>Where they come from</h2>
             <p class="soft">
-                Tolvu looks at the game's saves every few seconds, and never changes them: {joined(', ', ...series.saves)}.
+                Tolvu looks at the game’s saves every few seconds, and never changes
+                them: {joined(', ', ...series.saves)}.
             </p>
             <Row label="Save folder" hint={source ? path(source)
-                : game.entry ? "The game's own folders" : 'Choose it to see what you have achieved.'}>
+                : game.entry ? 'The game’s own folders' : 'Choose it to see what you have achieved.'}>
                 <span class="buttons">
                     {source && <Button act={choose(true)}>Forget</Button>}
                     <Button icon="folder" kind={source || game.entry ? 'plain' : 'primary'} act={choose(false)}>

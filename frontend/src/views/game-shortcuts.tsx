@@ -1,16 +1,16 @@
-import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {useAnswer} from '../core/answer';
 import type {ShortcutLocation} from '../core/records';
 import {Button} from '../parts/button';
 
-const places: [ShortcutLocation, string][] = [['desktop', 'On the desktop'], ['start-menu', 'In the applications menu']];
+const places: [ShortcutLocation, string][] = [
+    ['desktop', 'On the desktop'], ['start-menu', 'In the applications menu'],
+];
 
-/// Two ticks in a game's menu: from where else it can be started. A shortcut that somebody changed counts as none; a new
-/// one then lies beside it.
+/// Two ticks in a game's menu: from where else it can be started. A shortcut that somebody changed counts as none; a
+/// new one then lies beside it.
 export function GameShortcuts({gameId}: {gameId: string}) {
-    const {answer: statuses, look} = useAnswer(() => invoke('library_shortcut_status', {gameId}));
-    useEffect(() => void look(), [gameId]);
+    const {answer: statuses, look} = useAnswer(() => invoke('library_shortcut_status', {gameId}), [gameId]);
     const toggle = (location: ShortcutLocation, isThere: boolean) => async () => {
         await invoke('change_library_shortcut', {gameId, location, action: isThere ? 'remove' : 'create'});
         await look();

@@ -2,6 +2,7 @@ import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {account} from '../core/state';
+import {watch} from '../core/watch';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
 import {play} from '../library/play';
@@ -14,11 +15,7 @@ import {SignInForm, signOut} from './sign-in';
 export function Offline() {
     const {answer: games, refusal, look} = useAnswer(() => invoke('native_offline_library'));
     const who = account.value;
-    useEffect(() => {
-        void look();
-        const again = setInterval(look, 3000);
-        return () => clearInterval(again);
-    }, []);
+    useEffect(() => watch(3, look), []);
     return (
         <main class="scroller">
             <div class="page">

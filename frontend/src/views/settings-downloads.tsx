@@ -1,5 +1,4 @@
 import {useSignal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {account, saveSettings, settings} from '../core/state';
@@ -11,8 +10,7 @@ const limits = [0, 1, 2, 5, 10, 20, 50].map(speed =>
 
 /// Offers this computer on the website, by a name that the player recognises there.
 function WebsiteInstalls() {
-    const {answer, refusal, look} = useAnswer(() => invoke('remote_install_status'));
-    useEffect(() => void look(), []);
+    const {answer, refusal, look} = useAnswer(() => invoke('remote_install_status'), []);
     const chosen = useSignal<string | null>(null), now = answer.value;
     const name = chosen.value ?? now?.label ?? now?.default_label ?? '';
     const configure = (enabled: boolean, label: string) =>

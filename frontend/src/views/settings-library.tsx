@@ -1,4 +1,3 @@
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {SyncStatus} from '../core/records';
@@ -44,8 +43,7 @@ const hints: Partial<Record<SyncStatus['state'], string>> = {
 };
 
 function Sync() {
-    const {refusal, look} = useAnswer(() => sync('inspect'));
-    useEffect(() => void look(), []);
+    const {refusal} = useAnswer(() => sync('inspect'), []);
     const {state = 'off', active = false} = syncStatus.value ?? {};
     return (
         <Row label="The same on all your computers"

@@ -21,7 +21,9 @@ export function NotificationSettings() {
     return (
         <section class="settings">
             <h2>Notifications</h2>
-            <p class="soft">What you are told at once, while you look at something else. The bell keeps what happened to your games.</p>
+            <p class="soft">
+                What you are told at once, while you look at something else. The bell keeps what happened to your games.
+            </p>
             {categories.map(([category, label, hint]) => (
                 <Setting key={category} label={label} hint={hint}>
                     <Switch isOn={alerts.value[category]} change={enabled => choose(category, enabled)} />

@@ -1,5 +1,4 @@
 import {useSignal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Account} from '../core/records';
@@ -30,8 +29,7 @@ export async function signOut() {
 
 /// For a browser that the launcher cannot open. Copying works only right at the click, so the address is there by then.
 export function CopyAddress() {
-    const {answer: address, look} = useAnswer(() => invoke('native_auth_link'));
-    useEffect(() => void look(), []);
+    const {answer: address} = useAnswer(() => invoke('native_auth_link'), []);
     const copy = async () => {
         await navigator.clipboard.writeText(address.value!);
         tell('The address is copied. Open it in any browser on this computer.');

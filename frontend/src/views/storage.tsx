@@ -1,4 +1,3 @@
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {StorageLocation} from '../core/records';
@@ -26,8 +25,7 @@ function Drive({location}: {location: StorageLocation}) {
 const nameOf = ({id, path}: StorageLocation) => (id === 'app' ? 'Main library' : path.split('/').at(-2) || path);
 
 export function Storage() {
-    const {answer: overview, refusal, look} = useAnswer(() => invoke('library_storage'));
-    useEffect(() => void look(), []);
+    const {answer: overview, refusal, look} = useAnswer(() => invoke('library_storage'), []);
     const add = () => invoke('choose_library_storage');
     const andLook = (change: () => Promise<unknown>) => async () => {
         await change();
