@@ -15,7 +15,7 @@ async function goOn() {
     const before = syncStatus.value?.state, {state} = await sync('auto');
     if (state === before) return;
     if (state === 'conflict')
-        tell('Your library was changed here and on another computer.', {word: 'Choose…', act: chooseLayout});
+        tell('Your library was changed here and on another PC.', {word: 'Choose…', act: chooseLayout});
     if (state === 'cleared') tell('The copy of your library on your account is gone, so it is no longer synced.');
 }
 

@@ -45,7 +45,7 @@ function Sides() {
             {refusal.value && <p role="alert">{refusal}</p>}
             {there && (
                 <div class="sides">
-                    <Side title="This computer" own={here} other={there} keep={keep('use-device')} />
+                    <Side title="This PC" own={here} other={there} keep={keep('use-device')} />
                     <Side title="Your account" own={there} other={here} keep={keep('use-cloud')} />
                 </div>
             )}

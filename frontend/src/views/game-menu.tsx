@@ -47,7 +47,7 @@ export function GameMenu({game}: {game: Game}) {
             )}
             <Menu label="More" icon="more" kind="plain">
                 {(web || project?.browser) && (
-                    <Button act={() => playInBrowser(id, true)} title="Leaves no trace on this computer">
+                    <Button act={() => playInBrowser(id, true)} title="Leaves no trace on this PC">
                         Play in a private session
                     </Button>
                 )}

@@ -151,7 +151,7 @@ function Welcome() {
     return (
         <>
             <header class="page-head"><h1>Pick your first game</h1></header>
-            <p class="soft">Install something from the catalogue, or add a game that is on this computer already.</p>
+            <p class="soft">Install something from the catalogue, or add a game that is on this PC already.</p>
             <div class="buttons">
                 <a class="button primary" href="#/catalogue">Open the catalogue</a>
                 <Button icon="plus" onClick={addGame}>Add a game</Button>

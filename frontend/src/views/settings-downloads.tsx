@@ -23,11 +23,11 @@ function WebsiteInstalls() {
     const canStay = account.value!.remembered;
     return (
         <Row label="Installs from the website"
-            hint={refusal.value || (canStay ? 'Choose a game there, and this computer installs it.'
+            hint={refusal.value || (canStay ? 'Choose a game there, and this PC installs it.'
                 : 'For this, Tolvu has to remember you: see Account.')}>
             {now && canStay && (
                 <span class="buttons">
-                    <Text label="This computer’s name on the website" value={name} limit={48} change={rename} />
+                    <Text label="This PC’s name on the website" value={name} limit={48} change={rename} />
                     <Switch label="Installs from the website" isOn={now.enabled} change={flip} />
                 </span>
             )}

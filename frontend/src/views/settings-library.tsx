@@ -39,19 +39,19 @@ async function startSync() {
 const hints: Partial<Record<SyncStatus['state'], string>> = {
     'offline': 'Waits until offline mode is off.',
     'unavailable': 'Your account does not offer this.',
-    'conflict': 'Your library was changed here and on another computer.',
+    'conflict': 'Your library was changed here and on another PC.',
 };
 
 function Sync() {
     const {refusal} = useAnswer(() => sync('inspect'), []);
     const {state = 'off', active = false} = syncStatus.value ?? {};
     return (
-        <Row label="The same on all your computers"
+        <Row label="The same on all your PCs"
             hint={refusal.value || hints[state] || 'Collections, shelves and view follow your account.'}>
             <span class="buttons">
                 {state === 'conflict' && <Button onClick={chooseLayout}>Choose…</Button>}
                 {state !== 'unavailable' && (
-                    <Switch isOn={active} label="The same on all your computers"
+                    <Switch isOn={active} label="The same on all your PCs"
                         change={isOn => (isOn ? startSync() : sync('pause'))} />
                 )}
             </span>
@@ -72,7 +72,7 @@ export function LibrarySettings() {
                 </span>
             </Row>
             <Row label="Arrangement of the library"
-                hint="Collections, shelves and view, for another computer of yours.">
+                hint="Collections, shelves and view, for another PC of yours.">
                 <span class="buttons">
                     <Button act={saveLayout}>Save…</Button>
                     <Button act={openLayout}>Open one…</Button>

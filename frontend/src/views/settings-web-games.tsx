@@ -35,7 +35,7 @@ export function WebGameSettings() {
         <section class="settings">
             <h2>Web games</h2>
             <Flip name="highPerformanceGpu" label="Draw on the fast graphics card"
-                hint="Of two in a computer. Needs more power." />
+                hint="Of two in a PC. Needs more power." />
             <Flip name="webgpuEnabled" label="WebGPU" hint="Newer 3D games draw with it." />
             <Flip name="unlockFrameRate" label="No limit on pictures a second"
                 hint="Smoother on quick screens, and warmer." />

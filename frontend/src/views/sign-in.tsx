@@ -32,7 +32,7 @@ export function CopyAddress() {
     const {answer: address} = useAnswer(() => invoke('native_auth_link'), []);
     const copy = async () => {
         await navigator.clipboard.writeText(address.value!);
-        tell('The address is copied. Open it in any browser on this computer.');
+        tell('The address is copied. Open it in any browser on this PC.');
     };
     return <Button kind="quiet" disabled={!address.value} act={copy}>Copy the address</Button>;
 }

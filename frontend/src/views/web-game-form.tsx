@@ -66,7 +66,7 @@ function UnpinForm({game}: {game: WebGame}) {
             <p>It leaves your library too.</p>
             <Tick isOn={clearSiteData.value} change={isOn => (clearSiteData.value = isOn)}>
                 Delete what it saved
-                <small>Sign-ins and scores on this computer. Else they are there when you pin it again.</small>
+                <small>Sign-ins and scores on this PC. Else they are there when you pin it again.</small>
             </Tick>
             <footer>
                 <Button autofocus onClick={closeDialog}>Cancel</Button>

@@ -35,7 +35,7 @@ function AddressBar() {
             <Button icon="star" onClick={() => pinWebGame({url: typed.value})}>Pin…</Button>
             <Tick isOn={isPrivate.value} change={isOn => (isPrivate.value = isOn)}>
                 Private session
-                <small>Leaves no trace on this computer.</small>
+                <small>Leaves no trace on this PC.</small>
             </Tick>
         </form>
     );
