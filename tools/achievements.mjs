@@ -32,6 +32,6 @@ function achievementForPages({id, title, description, spoiler, rule: {metric, gt
 export async function achievementsForPages(folder) {
     const {series} = JSON.parse(await readFile(join(folder, 'achievements.json'), 'utf8'));
     return Object.fromEntries(series.filter(({achievements}) => achievements.length).map(
-        ({gameId, adapter, achievements}) =>
-            [gameId, {saves: adapter.patterns, note: adapter.note, achievements: achievements.map(achievementForPages)}]));
+        ({gameId, adapter: {patterns, note}, achievements}) =>
+            [gameId, {saves: patterns, note, achievements: achievements.map(achievementForPages)}]));
 }

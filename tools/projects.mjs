@@ -27,8 +27,8 @@ import {join} from 'node:path';
 export const companionFor = (recipe, tag) =>
     recipe.historicalDependencies?.find(({requiredTag}) => requiredTag === tag) ?? recipe.dependency;
 
-/// Whether only one release has the companion package, and the others go without. Where the index names the release that
-/// is installed, none does without it.
+/// Whether only one release has the companion package, and the others go without. Where the index names the release
+/// that is installed, none does without it.
 export const isForOneRelease = ({release, companion}) => companion.requiredTag && !release;
 
 /// What no package has in its name: builds for other processors, and data for debuggers. Each recipe adds its own.
@@ -53,7 +53,8 @@ export async function projectsForPages(folder) {
         const {mode, notes, recipe} = installers[game.id] ?? {};
         const {homepage, license} = published.get(game.id) ?? {};
         const {
-            id, title, category, status, kind, genre, original, discoverySystem, requirements, developer, source, sample,
+            id, title, category, status, kind, genre, original, discoverySystem, requirements, developer, source,
+            sample,
         } = game;
         return {
             id, title, category, status, kind, genre, original, system: discoverySystem,

@@ -3,8 +3,8 @@
 //   node sample.mjs PACKAGES OFFERED DOCUMENTS ABOUT…
 //
 // PACKAGES is the folder that holds the file of each release and the free episodes, and OFFERED the one that the local
-// service offers. Each ABOUT tells of games of our own, or of stand-ins for games of the catalogue. Of each the launcher
-// knows the first release beforehand, and finds the others when it asks.
+// service offers. Each ABOUT tells of games of our own, or of stand-ins for games of the catalogue. Of each the
+// launcher knows the first release beforehand, and finds the others when it asks.
 import {createHash} from 'node:crypto';
 import {mkdir, readFile, writeFile} from 'node:fs/promises';
 import {basename, dirname, join} from 'node:path';
@@ -29,7 +29,8 @@ async function edit(name, change) {
 const publish = (gameId, repository) => async ({tag, file: name, ...release}, at) => {
     const content = await readFile(join(packages, name));
     const asset = {
-        id: at + 1, name, size: content.length, url: `https://github.com/${repository}/releases/download/${tag}/${name}`,
+        id: at + 1, name, size: content.length,
+        url: `https://github.com/${repository}/releases/download/${tag}/${name}`,
         sha256: digestOf(content),
     };
     const {url, sha256, ...file} = asset;

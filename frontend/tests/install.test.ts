@@ -8,7 +8,8 @@ const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
 
 /// An emulator that is built anew day by day, always under the same tag.
 const build = (id: number, checkedAt: number) => ({
-    gameId: 'duckstation', releaseId: 1, tag: 'latest', checkedAt, assets: [{id, sha256: `of build ${id}`, managed: true}],
+    gameId: 'duckstation', releaseId: 1, tag: 'latest', checkedAt,
+    assets: [{id, sha256: `of build ${id}`, managed: true}],
 }) as Release;
 
 /// A host that has the second build, cannot be reached, or says nothing; and what the core is asked.
@@ -37,8 +38,8 @@ test('what was known for long is looked up again before it is installed', async 
     for (const [age, host, expected] of cases) {
         const asked = core(host);
         releases.value = {duckstation: build(1, minutesAgo(age))};
-        if (host === 'is silent')
-            Object.assign(globalThis, {setTimeout: (act: (value: unknown) => void, _: number, value: unknown) => act(value)});
+        const atOnce = (act: (value: unknown) => void, _: number, value: unknown) => act(value);
+        if (host === 'is silent') Object.assign(globalThis, {setTimeout: atOnce});
         await install('duckstation');
         Object.assign(globalThis, {setTimeout});
         deepEqual(asked, expected, `${age} minutes, ${host}`);

@@ -7,7 +7,8 @@ type Asked = {action: string; data: {id: string; text: string; requestKey: strin
 
 /// A service that has one conversation. It refuses with a sentence, and never answers what is sent to somebody.
 function service() {
-    const mira: Conversation = {id: 'mira', title: 'Mira', unread: 0, posts: []}, sent: string[] = [], now = {refuse: '', hang: ''};
+    const mira: Conversation = {id: 'mira', title: 'Mira', unread: 0, posts: []};
+    const sent: string[] = [], now = {refuse: '', hang: ''};
     const answer = ({action, data}: Asked): [number, unknown] => {
         if (action === 'lookup') return [200, {people: []}];
         if (action !== 'send') return [200, {thread: structuredClone(mira)}];

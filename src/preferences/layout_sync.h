@@ -35,8 +35,8 @@ struct SyncStatus {
     static const json::Record table;
 };
 
-// "auto" goes on where sync is on; "pause" turns it off here; "inspect" only looks. "use-cloud" and "use-device" turn it
-// on with one side's layout, as long as the account's copy is still what the player saw.
+// "auto" goes on where sync is on; "pause" turns it off here; "inspect" only looks. "use-cloud" and "use-device" turn
+// it on with one side's layout, as long as the account's copy is still what the player saw.
 Result<SyncStatus> run_library_sync(Store& store, net::Client& client, SyncLock& lock, const std::string& action,
                                     const std::optional<Stamp>& expected = {});
 

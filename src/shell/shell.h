@@ -87,7 +87,7 @@ public:
     virtual ~Shell() = default;
 
     virtual void listen(Listener& listener) = 0;              // before `run`
-    virtual void serve(std::string scheme, MediaHandler handler) = 0;       // or a folder beside the pages; before `run`
+    virtual void serve(std::string scheme, MediaHandler handler) = 0;      // or a folder beside the pages; before `run`
     virtual int run() = 0;                                    // the window thread's loop, until `quit`
     virtual void quit(int code = 0) = 0;
     virtual void post(std::function<void()> job) = 0;         // runs it on the window thread

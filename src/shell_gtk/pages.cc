@@ -59,15 +59,16 @@ MediaAnswer answer_call(Result<Reply> result) {
     return {200, {{"content-type", result->bytes ? "application/octet-stream" : "application/json"}}, std::move(result->content)};
 }
 
-// A window shows its own page and nothing else; links go to the player's browser by a call. A foreign address is refused
-// before it is asked, for that would tell it things. Frames ask here too and cannot be told from the window: their site
-// passes, until its answer turns out to be for the window.
+// A window shows its own page and nothing else; links go to the player's browser by a call. A foreign address is
+// refused before it is asked, for that would tell it things. Frames ask here too and cannot be told from the window:
+// their site passes, until its answer turns out to be for the window.
 gboolean decide(WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type, gpointer) {
     WebKitURIRequest* request = nullptr;
     bool may_be_frame = false;
     if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) {
-        auto* navigation = WEBKIT_NAVIGATION_POLICY_DECISION(decision);
-        request = webkit_navigation_action_get_request(webkit_navigation_policy_decision_get_navigation_action(navigation));
+        auto* navigation =
+            webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+        request = webkit_navigation_action_get_request(navigation);
         may_be_frame = true;
     } else if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) {
         auto* response = WEBKIT_RESPONSE_POLICY_DECISION(decision);
@@ -77,7 +78,8 @@ gboolean decide(WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolic
     const std::string_view address = request ? webkit_uri_request_get_uri(request) : "";
     auto* own = static_cast<const char*>(g_object_get_data(G_OBJECT(view), "page"));
     if (address.substr(0, address.find_first_of("?#")) == own) return FALSE;
-    if (may_be_frame && (address.starts_with(std::string(framed_site) + "/") || address.starts_with("about:"))) return FALSE;
+    if (may_be_frame && (address.starts_with(std::string(framed_site) + "/") || address.starts_with("about:")))
+        return FALSE;
     return webkit_policy_decision_ignore(decision), TRUE;
 }
 

@@ -45,14 +45,16 @@ GVariant* picture(GdkPixbuf* icon) {
 bool has_panel_for_windows() {
     const int screen = gdk_x11_screen_get_screen_number(gdk_screen_get_default());
     Display* display = gdk_x11_get_default_xdisplay();
-    return XGetSelectionOwner(display, XInternAtom(display, fmt::format("_NET_SYSTEM_TRAY_S{}", screen).c_str(), False)) != None;
+    const Atom panel = XInternAtom(display, fmt::format("_NET_SYSTEM_TRAY_S{}", screen).c_str(), False);
+    return XGetSelectionOwner(display, panel) != None;
 }
 
 }
 
 G_GNUC_BEGIN_IGNORE_DEPRECATIONS                              // nothing has taken its place for panels of this kind
 Tray::Tray(std::string text, GdkPixbuf* picture, std::function<void(TrayClick)> handler)
-    : tooltip(std::move(text)), icon(picture ? GDK_PIXBUF(g_object_ref(picture)) : nullptr), clicked(std::move(handler)),
+    : tooltip(std::move(text)), icon(picture ? GDK_PIXBUF(g_object_ref(picture)) : nullptr),
+      clicked(std::move(handler)),
       embedded(icon ? gtk_status_icon_new_from_pixbuf(icon.get()) : gtk_status_icon_new()) {
     gtk_status_icon_set_tooltip_text(embedded.get(), tooltip.c_str());
     gtk_status_icon_set_name(embedded.get(), identity.program.data());
@@ -83,7 +85,9 @@ Tray::~Tray() {
 void Tray::watch_panels_on_bus() {
     bus.reset(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
     if (!bus) return;
-    auto appeared = [](GDBusConnection*, const char*, const char*, gpointer self) { static_cast<Tray*>(self)->ask_for_host(); };
+    auto appeared = [](GDBusConnection*, const char*, const char*, gpointer self) {
+        static_cast<Tray*>(self)->ask_for_host();
+    };
     auto vanished = [](GDBusConnection*, const char*, gpointer self) {
         static_cast<Tray*>(self)->has_host = false;
         static_cast<Tray*>(self)->choose_way();
@@ -91,7 +95,8 @@ void Tray::watch_panels_on_bus() {
     auto told = [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant*, gpointer self) {
         static_cast<Tray*>(self)->ask_for_host();
     };
-    watcher_name = g_bus_watch_name_on_connection(bus.get(), watcher, G_BUS_NAME_WATCHER_FLAGS_NONE, appeared, vanished, this, nullptr);
+    watcher_name = g_bus_watch_name_on_connection(bus.get(), watcher, G_BUS_NAME_WATCHER_FLAGS_NONE, appeared, vanished,
+                                                  this, nullptr);
     host_signals = g_dbus_connection_signal_subscribe(bus.get(), watcher, watcher, nullptr, watcher_path, nullptr,
                                                       G_DBUS_SIGNAL_FLAGS_NONE, told, this, nullptr);
 }
@@ -105,7 +110,8 @@ void Tray::ask_for_host() {
         if (is_over) return;
         g_autoptr(GVariant) value = nullptr;
         if (answer) g_variant_get(answer, "(v)", &value);
-        static_cast<Tray*>(self)->has_host = value && g_variant_is_of_type(value, G_VARIANT_TYPE_BOOLEAN) && g_variant_get_boolean(value);
+        static_cast<Tray*>(self)->has_host =
+            value && g_variant_is_of_type(value, G_VARIANT_TYPE_BOOLEAN) && g_variant_get_boolean(value);
         static_cast<Tray*>(self)->choose_way();
     };
     g_dbus_connection_call(bus.get(), watcher, watcher_path, "org.freedesktop.DBus.Properties", "Get",
@@ -140,17 +146,21 @@ void Tray::announce() {
             if (name == "Status") return g_variant_new_string("Active");
             return g_variant_new_string(name == "Id" ? identity.program.data() : identity.name.data());
         }};
-    std::unique_ptr<GDBusNodeInfo, decltype(&g_dbus_node_info_unref)> node(g_dbus_node_info_new_for_xml(description, nullptr), g_dbus_node_info_unref);
-    item = g_dbus_connection_register_object(bus.get(), "/StatusNotifierItem", node->interfaces[0], &answers, this, nullptr, nullptr);
+    std::unique_ptr<GDBusNodeInfo, decltype(&g_dbus_node_info_unref)> node(
+        g_dbus_node_info_new_for_xml(description, nullptr), g_dbus_node_info_unref);
+    item = g_dbus_connection_register_object(bus.get(), "/StatusNotifierItem", node->interfaces[0], &answers, this,
+                                             nullptr, nullptr);
     if (!item) return;
 
     // Panels forget the item with its name.
     auto acquired = [](GDBusConnection* bus, const char* name, gpointer) {
-        g_dbus_connection_call(bus, watcher, watcher_path, watcher, "RegisterStatusNotifierItem", g_variant_new("(s)", name),
-                               nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+        g_dbus_connection_call(bus, watcher, watcher_path, watcher, "RegisterStatusNotifierItem",
+                               g_variant_new("(s)", name), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr,
+                               nullptr);
     };
     const std::string name = fmt::format("org.kde.StatusNotifierItem-{}-1", getpid());
-    item_name = g_bus_own_name_on_connection(bus.get(), name.c_str(), G_BUS_NAME_OWNER_FLAGS_NONE, acquired, nullptr, nullptr, nullptr);
+    item_name = g_bus_own_name_on_connection(bus.get(), name.c_str(), G_BUS_NAME_OWNER_FLAGS_NONE, acquired, nullptr,
+                                             nullptr, nullptr);
 }
 
 void Tray::withdraw() {

@@ -6,7 +6,8 @@
 namespace shell {
 
 // The icon beside the clock. Panels take it in one of two ways: as a small window inside them, or by drawing an object
-// on the session bus themselves. Panels may come and go; each gets the icon in one way only, the first where it knows both.
+// on the session bus themselves. Panels may come and go; each gets the icon in one way only, the first where it knows
+// both.
 class Tray {
 public:
     Tray(std::string tooltip, GdkPixbuf* icon, std::function<void(TrayClick)> clicked);

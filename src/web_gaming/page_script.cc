@@ -99,7 +99,8 @@ std::string page_script(std::string_view home) {
     return fmt::format("({})({{isTolvuBrowser: true, upscalerTier: {}, qualityPreset: {}, renderScale: {:.2f}, "
                        "nativeUpscalerAttached: {}}}, {});",
                        script, json::compact(told(tier).value_or("auto")),
-                       json::compact(told(preset).value_or("quality")), render_scale(told(scale)) / 100.0, told(is_upscaled) == "1", json::compact(std::string(home)));
+                       json::compact(told(preset).value_or("quality")), render_scale(told(scale)) / 100.0,
+                       told(is_upscaled) == "1", json::compact(std::string(home)));
 }
 
 std::string core_script(std::string_view page, std::string_view core) {

@@ -4,10 +4,11 @@
 
 namespace windows {
 
-// The launcher's icon in the desktop's tray and the menu that a right click on it opens: a small window of its own, made
-// at the first click and kept. Its page asks for the rows, measures itself and then asks to be shown.
+// The launcher's icon in the desktop's tray and the menu that a right click on it opens: a small window of its own,
+// made at the first click and kept. Its page asks for the rows, measures itself and then asks to be shown.
 //
-// Each opening has a ticket. What the page says with that of an earlier one, or after the menu has closed, does nothing.
+// Each opening has a ticket. What the page says with that of an earlier one, or after the menu has closed, does
+// nothing.
 class TrayMenu {
 public:
     explicit TrayMenu(TrayActions actions) : actions(actions) {}

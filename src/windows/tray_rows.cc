@@ -38,7 +38,8 @@ std::string menu_title(std::string_view title) {
 
 TrayRow recently_played(const TraySnapshot& now) {
     TrayRow row{"tolvu-recent", "Recently played", now.signed_in};
-    for (auto& game : now.recent) row.children.push_back({std::string(recent_prefix) + game.id, menu_title(game.title)});
+    for (auto& game : now.recent)
+        row.children.push_back({std::string(recent_prefix) + game.id, menu_title(game.title)});
     if (row.children.empty()) row.children.push_back({"tolvu-no-recent", "No recently played games", false});
     return row;
 }

@@ -10,7 +10,9 @@ TEST_CASE("a call goes out, and its answer counts, only while the same account i
     Profile profile;
     Store& store = profile.store;
     auto& sessions = *(*store.lock())->sessions;              // nothing else uses them
-    auto sign_in = [&](const char* token) { sessions.account = {{token, SleeplessClock::now() + std::chrono::minutes(1)}}; };
+    auto sign_in = [&](const char* token) {
+        sessions.account = {{token, SleeplessClock::now() + std::chrono::minutes(1)}};
+    };
     auto call = [&](Caller caller, auto&& meanwhile) {
         auto result = for_same_caller(store, caller, account_changed_listing_error, [&]() -> Result<std::string> {
             const std::string sent = "sent with " + caller.token.value_or("nothing");

@@ -28,7 +28,8 @@ TEST_CASE("a snapshot holds every part of the library, releases only when they a
     CHECK_FALSE(jobs.contains("/games/a"));
 
     const auto ask = [&](const std::string& known) {
-        auto told = json::read<json::Object>(profile("snapshot", R"({"preferencesRevision":")" + known + "\"}")).value();
+        auto told =
+            json::read<json::Object>(profile("snapshot", R"({"preferencesRevision":")" + known + "\"}")).value();
         return std::pair(std::holds_alternative<json::Object>(told.at("preferences")),
                          std::get<std::string>(told.at("preferencesRevision")));
     };

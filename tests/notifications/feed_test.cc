@@ -10,7 +10,8 @@ using namespace notifications;
 namespace {
 
 struct Player {
-    Events events{.releases = std::make_shared<catalogue::Releases>(), .journal = std::make_shared<achievements::Journal>()};
+    Events events{.releases = std::make_shared<catalogue::Releases>(),
+                  .journal = std::make_shared<achievements::Journal>()};
     library::Document library;
     preferences::PreferencesDocument preferences;
     achievements::Registry registry;
@@ -65,7 +66,8 @@ TEST_CASE("releases concern whoever has the game, wants it or follows it") {
 
 TEST_CASE("achievements that saves have shown are told when the game still has them") {
     Player player;
-    player.registry = json::read<achievements::Registry>(R"({"series": [{"gameId": "a", "title": "Aria", "achievements": [
+    player.registry = json::read<achievements::Registry>(R"({"series": [{
+        "gameId": "a", "title": "Aria", "achievements": [
         {"id": "one", "title": "The first", "description": "Begin."}, {"id": "two"}]}]})").value();
     achievements::Journal journal;
     journal.unlocked = {{"a", {{"gone", {}}, {"one", {.detected_at = 9}}, {"two", {}}}}, {"z", {{"one", {}}}}};

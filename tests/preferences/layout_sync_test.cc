@@ -25,7 +25,8 @@ struct Cloud : TemporaryFolder, support::LocalService {
     std::function<void()> meanwhile = [] {};                  // happens while the next request is under way
 
     Cloud() : LocalService({path}) {
-        script("GET /api/hub/snapshot", [this](const Asked&) { return Reply{200, json::compact(json::Value(account))}; });
+        script("GET /api/hub/snapshot",
+               [this](const Asked&) { return Reply{200, json::compact(json::Value(account))}; });
         script("GET /api/hub/library-preferences", [this](const Asked& asked) {
             return reply(json::Object{{"accountKey", asked.field("accountKey")}});
         });
@@ -40,7 +41,8 @@ struct Cloud : TemporaryFolder, support::LocalService {
     }
     // A computer that nobody else is.
     void change(std::string view) {
-        auto now = std::get<json::Object>(layouts.answer(json::Object{{"accountKey", account_key}}, account_key).value());
+        auto now =
+            std::get<json::Object>(layouts.answer(json::Object{{"accountKey", account_key}}, account_key).value());
         auto layout = std::get<json::Object>(now["layout"]);
         layout["view"] = std::move(view);
         now["layout"] = std::move(layout);

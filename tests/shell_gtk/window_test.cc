@@ -238,8 +238,8 @@ TEST_CASE("panels that draw the tray icon themselves are told of it whenever the
     constexpr char name[] = "org.kde.StatusNotifierWatcher";
     GDBusNodeInfo* node = g_dbus_node_info_new_for_xml(
         "<node><interface name='org.kde.StatusNotifierWatcher'><method name='RegisterStatusNotifierItem'>"
-        "<arg type='s' direction='in'/></method><property name='IsStatusNotifierHostRegistered' type='b' access='read'/>"
-        "</interface></node>", nullptr);
+        "<arg type='s' direction='in'/></method>"
+        "<property name='IsStatusNotifierHostRegistered' type='b' access='read'/></interface></node>", nullptr);
     static constexpr GDBusInterfaceVTable registered = {
         .method_call = [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* arguments,
                           GDBusMethodInvocation* call, gpointer panel) {
@@ -248,27 +248,33 @@ TEST_CASE("panels that draw the tray icon themselves are told of it whenever the
             static_cast<Panel*>(panel)->item = name;
             g_dbus_method_invocation_return_value(call, nullptr);
         },
-        .get_property = [](GDBusConnection*, const char*, const char*, const char*, const char*, GError**, gpointer panel) {
+        .get_property = [](GDBusConnection*, const char*, const char*, const char*, const char*, GError**,
+                           gpointer panel) {
             return g_variant_new_boolean(static_cast<Panel*>(panel)->shows_items);
         }};
     constexpr char path[] = "/StatusNotifierWatcher";
-    g_dbus_connection_register_object(panel.bus.get(), path, node->interfaces[0], &registered, &panel, nullptr, nullptr);
+    g_dbus_connection_register_object(panel.bus.get(), path, node->interfaces[0], &registered, &panel, nullptr,
+                                      nullptr);
     g_dbus_node_info_unref(node);
-    const guint owned = g_bus_own_name_on_connection(panel.bus.get(), name, G_BUS_NAME_OWNER_FLAGS_NONE, nullptr, nullptr, nullptr, nullptr);
+    const guint owned = g_bus_own_name_on_connection(panel.bus.get(), name, G_BUS_NAME_OWNER_FLAGS_NONE, nullptr,
+                                                     nullptr, nullptr, nullptr);
     for (int i = 0; i < 100; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
     CHECK(!shell->has_tray());                                // it only keeps the list
     panel.shows_items = true;
-    g_dbus_connection_emit_signal(panel.bus.get(), nullptr, path, name, "StatusNotifierHostRegistered", nullptr, nullptr);
+    g_dbus_connection_emit_signal(panel.bus.get(), nullptr, path, name, "StatusNotifierHostRegistered", nullptr,
+                                  nullptr);
     REQUIRE(comes([&] { return !panel.item.empty(); }));
     CHECK(shell->has_tray());
     for (auto [method, x] : {std::pair("Activate", 10), std::pair("ContextMenu", 20)})
-        g_dbus_connection_call(panel.bus.get(), panel.item.c_str(), "/StatusNotifierItem", "org.kde.StatusNotifierItem", method,
-                               g_variant_new("(ii)", x, 5), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+        g_dbus_connection_call(panel.bus.get(), panel.item.c_str(), "/StatusNotifierItem", "org.kde.StatusNotifierItem",
+                               method, g_variant_new("(ii)", x, 5), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+                               nullptr, nullptr);
     CHECK(comes([&] { return core.told.size() == 2; }));
     CHECK(core.told == std::vector<std::string>{"left click at 10, 5", "right click at 20, 5"});
 
     struct Read { GVariant* properties = nullptr; } read;
-    g_dbus_connection_call(panel.bus.get(), panel.item.c_str(), "/StatusNotifierItem", "org.freedesktop.DBus.Properties", "GetAll",
+    g_dbus_connection_call(
+        panel.bus.get(), panel.item.c_str(), "/StatusNotifierItem", "org.freedesktop.DBus.Properties", "GetAll",
         g_variant_new("(s)", "org.kde.StatusNotifierItem"), G_VARIANT_TYPE("(a{sv})"), G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
         [](GObject* bus, GAsyncResult* result, gpointer read) {
             static_cast<Read*>(read)->properties = g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr);

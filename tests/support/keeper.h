@@ -11,7 +11,8 @@ struct Keeper : Player {
 
     fs::path current() {
         const auto now = wait_for([](auto&) { return true; });
-        return fs::path(std::get<std::string>(*now.find<json::Array>("entries")->at(0).find("executable"))).parent_path();
+        const json::Value& entry = now.find<json::Array>("entries")->at(0);
+        return fs::path(*entry.find<std::string>("executable")).parent_path();
     }
     std::string with_dialog(const fs::path& chosen, std::string_view command, std::string_view arguments = "{}") {
         launcher->say(fmt::format(R"({{"dialog":"{}"}})", chosen.native()));

@@ -4,8 +4,8 @@
 
 namespace support {
 
-// The website's side of the installs that a player asks for there: the computers that are offered, and the requests with
-// how far each is. Kept in a file.
+// The website's side of the installs that a player asks for there: the computers that are offered, and the requests
+// with how far each is. Kept in a file.
 class RemoteInstalls {
 public:
     struct Game {

@@ -41,7 +41,7 @@ TEST_CASE("a window opens where the player left it, also after a restart") {
     CHECK(desktop.open(file) == left);
 
     for (auto [text, place] : {std::pair("[10,20,500,600]", Rectangle{10, 20, 500, 600}),
-                               {R"({"x":1500,"y":0,"width":500,"height":600})", unmoved},           // its monitor is gone
+                               {R"({"x":1500,"y":0,"width":500,"height":600})", unmoved},         // its monitor is gone
                                {R"({"x":0,"y":0,"width":500,"height":600,"z":0})", unmoved},
                                {R"({"x":0,"y":0,"width":500})", unmoved}}) {
         write_text(file, text);

@@ -24,7 +24,9 @@ TEST_CASE("a window opens again only where one monitor shows all of it") {
 
 TEST_CASE("a menu opens above and left of its click, inside the monitor that holds it") {
     const shell::Monitor plain{{0, 0, 1920, 1080}, {0, 0, 1920, 1040}, 1, true},
-        sharp{{1920, 0, 2880, 1620}, {1920, 60, 2880, 1560}, 1.5, false}, low{{0, 0, 800, 300}, {0, 0, 800, 300}, 1, false};
+        sharp{{1920, 0, 2880, 1620}, {1920, 60, 2880, 1560}, 1.5, false},
+        low{{0, 0, 800, 300}, {0, 0, 800, 300}, 1, false};
+    constexpr int least = std::numeric_limits<int>::min(), most = std::numeric_limits<int>::max();
     struct Case { int x, y; const shell::Monitor* monitor; shell::Rectangle place; };
     for (auto& [x, y, monitor, place] : {Case{1000, 900, &plain, {696, 492, 304, 400}},
                                          Case{1910, 1070, &plain, {1606, 632, 304, 400}},
@@ -32,7 +34,7 @@ TEST_CASE("a menu opens above and left of its click, inside the monitor that hol
                                          Case{1920, 0, &sharp, {1932, 72, 456, 600}},
                                          Case{4800, 1620, &sharp, {4332, 1008, 456, 600}},
                                          Case{700, 290, &low, {396, 14, 304, 268}},
-                                         Case{std::numeric_limits<int>::min(), std::numeric_limits<int>::max(), &plain, {8, 632, 304, 400}}}) {
+                                         Case{least, most, &plain, {8, 632, 304, 400}}}) {
         CAPTURE(x);
         CHECK(windows::place_menu(x, y, 304, 400, *monitor) == place);
     }

@@ -11,7 +11,8 @@
 namespace {
 
 constexpr std::string_view menu = "tolvu-tray-menu";
-constexpr std::string_view closed = "! This tray menu has closed.", absent = "! That tray action is not currently available.";
+constexpr std::string_view closed = "! This tray menu has closed.",
+                           absent = "! That tray action is not currently available.";
 
 // What the player does at the icon, and what the menu's page asks then.
 struct Tray {
@@ -20,8 +21,12 @@ struct Tray {
     void click(std::string_view button, int x = 1900, int y = 1060) {
         launcher.look(fmt::format(R"("tray":{{"click":"{}","x":{},"y":{}}})", button, x, y));
     }
-    std::string ask(std::string_view command, std::string_view arguments = "{}") { return launcher.ask(command, arguments, menu); }
-    std::string ticket() { return *json::read<json::Value>(ask("tray_menu_model")).value().find<std::string>("ticket"); }
+    std::string ask(std::string_view command, std::string_view arguments = "{}") {
+        return launcher.ask(command, arguments, menu);
+    }
+    std::string ticket() {
+        return *json::read<json::Value>(ask("tray_menu_model")).value().find<std::string>("ticket");
+    }
     std::string present(std::string_view ticket, int height = 400) {
         return ask("tray_menu_present", fmt::format(R"({{"ticket":"{}","height":{}}})", ticket, height));
     }
@@ -38,8 +43,9 @@ struct Tray {
         for (auto& it : windows) {
             if (*it.find<std::string>("label") != label) continue;
             const auto number = [&](const char* key) { return json::compact(*it.find(key)); };
-            return fmt::format("{}{}{},{} {}x{}", number("visible") == "true" ? "visible " : "", number("focused") == "true" ? "focused " : "",
-                               number("x"), number("y"), number("width"), number("height"));
+            return fmt::format("{}{}{},{} {}x{}", number("visible") == "true" ? "visible " : "",
+                               number("focused") == "true" ? "focused " : "", number("x"), number("y"),
+                               number("width"), number("height"));
         }
         return "";
     }
@@ -113,7 +119,8 @@ TEST_CASE("who is signed out finds their way back from the tray, and quits there
     CHECK(tray.window("main") == "0,0 1280x840");
     tray.click("left");
     CHECK(tray.window("main") == "visible focused 0,0 1280x840");
-    for (auto row : {"tolvu-friends", "tolvu-pause", "tolvu-recent", "tolvu-no-recent", "tolvu-updates", "", "tolvu-else"}) {
+    for (auto row :
+         {"tolvu-friends", "tolvu-pause", "tolvu-recent", "tolvu-no-recent", "tolvu-updates", "", "tolvu-else"}) {
         CHECK(tray.open_and_choose(row) == absent);
         CHECK(tray.ask("tray_menu_dismiss") == "null");
     }
@@ -132,8 +139,8 @@ TEST_CASE("the rows of the tray's menu lead to their pages and steer the downloa
     Player player;
     Launcher& launcher = *player.launcher;
     Tray tray{launcher};
-    for (auto [row, page] : {std::pair("tolvu-library", R"("library")"), {"tolvu-mods", R"("mods")"}, {"tolvu-downloads", R"("downloads")"},
-                             {"tolvu-settings", R"("settings")"}}) {
+    for (auto [row, page] : {std::pair("tolvu-library", R"("library")"), {"tolvu-mods", R"("mods")"},
+                             {"tolvu-downloads", R"("downloads")"}, {"tolvu-settings", R"("settings")"}}) {
         launcher.ask("close_launcher_window");
         CHECK(tray.open_and_choose(row) == "null");
         CHECK(tray.window("main").starts_with("visible focused"));
@@ -145,7 +152,8 @@ TEST_CASE("the rows of the tray's menu lead to their pages and steer the downloa
     // Both of two quick clicks are under way at once.
     tray.click("right");
     const std::string choice = fmt::format(R"({{"ticket":"{}","id":"tolvu-library"}})", tray.ticket());
-    const int one = launcher.begin("tray_menu_action", choice, menu), other = launcher.begin("tray_menu_action", choice, menu);
+    const int one = launcher.begin("tray_menu_action", choice, menu);
+    const int other = launcher.begin("tray_menu_action", choice, menu);
     const std::string answers = launcher.answer(one) + launcher.answer(other);
     CHECK((answers == "null" + std::string(closed) || answers == std::string(closed) + "null"));
 
@@ -164,11 +172,12 @@ TEST_CASE("downloads are paused and resumed from the tray, which opens their pag
     Tray tray{*player.launcher};
     // The queue waits for its hour.
     const unsigned start = (preferences::minute_of_day() + 600) % 1440;
-    player("save_settings", fmt::format(R"({{"value":{{"offline":false,"downloadSchedule":true,"downloadStart":{},"downloadEnd":{}}}}})",
-                                        start, (start + 60) % 1440));
+    player("save_settings", fmt::format(R"({{"value":{{"offline":false,"downloadSchedule":true,)"
+                                        R"("downloadStart":{},"downloadEnd":{}}}}})", start, (start + 60) % 1440));
     const auto release = json::read<json::Value>(player("check_release", R"({"gameId":"paper-boats"})")).value();
     const auto asset = json::compact(*std::get<json::Array>(*release.find("assets"))[0].find("id"));
-    REQUIRE(player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset)).starts_with("\"download-"));
+    const std::string wanted = fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset);
+    REQUIRE(player("queue_install", wanted).starts_with("\"download-"));
 
     CHECK(tray.open_and_choose("tolvu-resume") == absent);
     tray.ask("tray_menu_dismiss");

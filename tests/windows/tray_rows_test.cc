@@ -24,7 +24,8 @@ TEST_CASE("the tray offers the five games that were played last") {
     Profile profile;
     auto core = profile.store.lock().value();
     auto add = [&](std::string id, std::string title, std::uint64_t last_played) {
-        REQUIRE(library::put_library_entry(*core->library, {.game_id = id, .title = title, .sha256 = std::string(64, '0')}));
+        REQUIRE(library::put_library_entry(*core->library,
+                                           {.game_id = id, .title = title, .sha256 = std::string(64, '0')}));
         REQUIRE(core->preferences->change([&](auto& next) { next.activity[id].last_played = last_played; }));
     };
     const std::string long_title(64, 'x');
@@ -44,12 +45,15 @@ TEST_CASE("the tray offers the five games that were played last") {
 
 TEST_CASE("the tray offers only what can be done now") {
     struct Case { TraySnapshot now; std::string open, recent, friends, pause, resume; };
-    const std::string none = "Recently played: (No recently played games)", none_yet = "(Recently played): (No recently played games)";
+    const std::string none = "Recently played: (No recently played games)",
+                      none_yet = "(Recently played): (No recently played games)";
     for (auto& [now, open, recent, friends, pause, resume] : {
              Case{{}, "Sign in to Tolvu", none_yet, "(Friends & Chat)", "(Pause downloads)", "(Resume downloads)"},
              Case{{.signed_in = true}, "Open Tolvu", none, "Friends & Chat", "(Pause downloads)", "(Resume downloads)"},
-             Case{{.active_jobs = 1, .paused_jobs = 1, .signed_in = true}, "Open Tolvu", none, "Friends & Chat", "Pause downloads", "Resume downloads"},
-             Case{{.paused_jobs = 1, .signed_in = true, .offline = true}, "Open Tolvu", none, "Friends & Chat", "(Pause downloads)", "(Resume downloads)"},
+             Case{{.active_jobs = 1, .paused_jobs = 1, .signed_in = true},
+                  "Open Tolvu", none, "Friends & Chat", "Pause downloads", "Resume downloads"},
+             Case{{.paused_jobs = 1, .signed_in = true, .offline = true},
+                  "Open Tolvu", none, "Friends & Chat", "(Pause downloads)", "(Resume downloads)"},
          }) {
         const auto rows = tray_rows(now);
         CHECK(told(rows[0]) == open);
@@ -65,7 +69,8 @@ TEST_CASE("downloads count for the tray by what they do, and for nobody who is s
     auto core = profile.store.lock().value();
     using enum downloads::Status;
     core->downloads->stored.touch([](downloads::Document& now) {
-        for (auto status : {queued, scheduled, downloading, verifying, extracting, activating, paused, complete, cancelled, failed})
+        for (auto status : {queued, scheduled, downloading, verifying, extracting, activating, paused, complete,
+                            cancelled, failed})
             now.jobs.push_back({.status = status});
     });
     auto now = take_tray_snapshot(*core);
