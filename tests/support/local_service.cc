@@ -6,10 +6,10 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "json/read.h"
-#include "support/charts.h"
 #include "support/cloud_saves.h"
 #include "support/community.h"
 #include "support/folder.h"
+#include "support/public_answers.h"
 #include "support/remote_installs.h"
 #include "support/site.h"
 #include "support/synced_layouts.h"
@@ -486,7 +486,8 @@ std::string exchange(std::uint16_t port, std::string_view bytes) {
         ::send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         char piece[4096];
         ssize_t count;
-        while ((count = ::recv(socket, piece, sizeof piece, 0)) > 0) answer.append(piece, static_cast<std::size_t>(count));
+        while ((count = ::recv(socket, piece, sizeof piece, 0)) > 0)
+            answer.append(piece, static_cast<std::size_t>(count));
         if (count < 0) answer.clear();                        // browsers show nothing of a line that was cut
     }
     ::close(socket);

@@ -1,4 +1,4 @@
-#include "support/charts.h"
+#include "support/public_answers.h"
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/embedded.h"
