@@ -27,11 +27,13 @@ std::optional<Secret> read_key(const files::Path& file) {
     return Secret(std::move(*key));
 }
 
-std::optional<Secret> make_key(const files::Path& file) {
+// Only a missing key is made. One that cannot be read stays, for nothing else opens what it sealed.
+std::optional<Secret> read_or_make_key(const files::Path& file) {
+    if (auto kept = read_key(file)) return kept;
     Secret key(random_text(key_size));
-    if (files::make_folders(file.parent_path()) || files::replace(file, key, files::Path(file) += ".tmp", 0600))
-        return std::nullopt;
-    return key;
+    if (files::make_folders(file.parent_path())) return std::nullopt;
+    if (!files::place(file, key, files::Path(file) += "." + random_hex_token().substr(0, 6), 0600)) return key;
+    return read_key(file);                                    // another launcher may have made it just now
 }
 
 }
@@ -39,8 +41,7 @@ std::optional<Secret> make_key(const files::Path& file) {
 Secret::~Secret() { OPENSSL_cleanse(text.data(), text.size()); }
 
 std::optional<std::string> Vault::seal(std::string_view secret, std::string_view purpose) const {
-    auto kept = read_key(key_file);
-    const auto key = kept ? std::move(kept) : make_key(key_file);
+    const auto key = read_or_make_key(key_file);
     if (!key) return std::nullopt;
 
     std::string sealed = random_text(nonce_size);

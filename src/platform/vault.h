@@ -16,7 +16,8 @@ private:
 };
 
 // Seals secrets for this player on this computer. The key lies in a file of its own, apart from the data, and is made
-// with the first secret. What was sealed opens only for the purpose that it was sealed for.
+// with the first secret; while one is there that cannot be read, nothing is sealed. What was sealed opens only for the
+// purpose that it was sealed for.
 class Vault {
 public:
     explicit Vault(files::Path key_file) : key_file(std::move(key_file)) {}
