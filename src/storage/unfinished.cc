@@ -8,6 +8,7 @@
 #include "storage/busy.h"
 #include "storage/state.h"
 #include "store/state_files.h"
+#include <fmt/format.h>
 #include <sys/stat.h>
 
 namespace storage {
@@ -123,11 +124,13 @@ bool finish(Store& store, const Path& path, const Leftover& item, const files::G
     core->release();
 
     if (!files::check_library_folder(path)) return true;      // a link: not what was listed
+    // A single file may lie anywhere; every folder that is listed lies in its game's.
+    const bool is_in_game_folder = item.kind != Kind::scratch || files::kind_of(path) == files::Kind::folder;
     if (item.kind == Kind::original && !clear_original(path, item, *disk, go_on)) return false;
     if (item.kind == Kind::version && is_used_since(path, item.listed_at)) return true;
     if (item.kind != Kind::original && files::remove_tree(path)) return false;
     const Path folder = path.parent_path();
-    if (folder != *disk) (void)files::remove(folder);         // the game's, if it is empty
+    if (is_in_game_folder && folder != *disk) (void)files::remove(folder);       // if it is empty
     return true;
 }
 
@@ -143,10 +146,16 @@ Leftovers finish(Store& store, const Leftovers& items, const files::GoOn& go_on)
 
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
     const auto& [name, limit] = store::unfinished_file;
-    auto document = store::load_state_file<LeftoverDocument>(data_folder / name, limit);
-    if (!document || !validate(*document)) return nullptr;
+    const Path file = data_folder / name;
+    auto document = store::load_state_file<LeftoverDocument>(file, limit);
+    if (!document || !validate(*document)) {
+        const bool is_damaged = files::read_whole(file, limit).has_value();      // and not only out of reach for now
+        if (!is_damaged || files::rename_without_replace(file, fmt::format("{}.{}", file.native(), now_unix_ms())))
+            return nullptr;
+        document.emplace();
+    }
     Leftovers earlier = document->items;
-    store::Document<LeftoverDocument> stored(data_folder / name, limit, validate, std::move(*document));
+    store::Document<LeftoverDocument> stored(file, limit, validate, std::move(*document));
     return std::make_shared<Guarded<LeftoverList>>(Rank::leaf, "Library busy.",
                                                    LeftoverList{std::move(stored), std::move(earlier)});
 }

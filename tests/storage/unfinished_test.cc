@@ -118,9 +118,33 @@ TEST_CASE("what lies on a disk that is away waits for it, and another disk in it
     CHECK(std::filesystem::exists(library));
 }
 
-TEST_CASE("a damaged list stops nothing and stays as it is") {
+TEST_CASE("what a player's own folder was to receive goes, and the folder stays") {
     Killed player;
-    write_text(player / "unfinished-v1.json", "{");
+    const Path own = player / "games/My backups";
+    write_file(own / "tolvu-backup-abcdef", "half");
+    player.list(own / "tolvu-backup-abcdef", Kind::scratch);
+    CHECK(player.start() == 0);
+    CHECK(std::filesystem::is_empty(own));
+}
+
+TEST_CASE("a damaged list is set aside, and a new one begins") {
+    Killed player;
+    const Path list = player / "unfinished-v1.json";
+    for (auto damaged : {"{", R"({"version": 2, "items": {}})"}) {
+        write_text(list, damaged);
+        Store store{Rank::core, "Library busy.", app::load(player.path).value()};
+        finish_leftovers(store);
+        const auto scratch = Scratch::make(store, player.game, "stage-");
+        REQUIRE(scratch);
+        CHECK(store::read_state_file<LeftoverDocument>(list, 1'000'000)->items.contains(scratch->path));
+        CHECK(std::ranges::any_of(std::filesystem::directory_iterator(player.path),
+                                  [&](auto& file) { return file.path() != list && text_in(file.path()) == damaged; }));
+    }
+}
+
+TEST_CASE("a list that is out of reach stops nothing and stays as it is") {
+    Killed player;
+    std::filesystem::create_directory(player / "unfinished-v1.json");
     Store store{Rank::core, "Library busy.", app::load(player.path).value()};
     finish_leftovers(store);
     std::optional<Path> used;
@@ -131,5 +155,5 @@ TEST_CASE("a damaged list stops nothing and stays as it is") {
         CHECK(std::filesystem::is_empty(*used));
     }
     CHECK_FALSE(std::filesystem::exists(*used));
-    CHECK(text_in(player / "unfinished-v1.json") == "{");
+    CHECK(std::filesystem::is_directory(player / "unfinished-v1.json"));
 }
