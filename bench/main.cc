@@ -3,6 +3,7 @@
 #include <exception>
 #include <string_view>
 
+void achievement_benchmarks();
 void chart_benchmarks();
 void document_benchmarks();
 void install_benchmarks();
@@ -19,6 +20,7 @@ int main(int count, char** words) try {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
     if (count == 3 && words[1] == std::string_view("storage")) return store_once(words[2]);
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
+    achievement_benchmarks();
     chart_benchmarks();
     document_benchmarks();
     json_benchmarks();
