@@ -9,6 +9,7 @@ import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {placeBeside} from '../parts/place';
 import {tell} from '../parts/toast';
+import {placeOf} from './news';
 import './bell.css';
 
 async function read(id: string) {
@@ -25,7 +26,7 @@ function Row({notice}: {notice: Notice}) {
     const turn = readAt ? 'Mark as unread' : 'Mark as read';
     return (
         <li class={readAt ? '' : 'unread'}>
-            <a href={`#/game/${gameId}`} onClick={() => void (readAt || read(id))}>
+            <a href={`#${placeOf(notice)}`} onClick={() => void (readAt || read(id))}>
                 <Cover id={gameId} title={game.title} category={game.category} />
                 <span>
                     <strong>{title}</strong>

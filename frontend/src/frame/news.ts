@@ -1,7 +1,7 @@
 // Tells at once what has happened while the player looked at something else, as far as they want to be told.
 import {effect} from '@preact/signals';
 import type {Job, Notice, Preparation} from '../core/records';
-import {go, page} from '../core/route';
+import {go, page, path} from '../core/route';
 import {alerts, downloads, isLoaded, notices, preparations} from '../core/state';
 import {gameOf} from '../library/games';
 import {play} from '../library/play';
@@ -18,9 +18,16 @@ function tellOfEnd(job: Job) {
         tell(`${title} is installed.`, {word: 'Play', act: () => play(gameId)});
 }
 
-function tellOfNotice(notice: Notice) {
-    if (notice.category === 'downloads' || !alerts.peek()[notice.category] || page.peek() === pageOf(notice)) return;
-    tell(notice.title, {word: 'Show', act: () => go(pageOf(notice))});
+/// Where the player sees what a notice tells of.
+export const placeOf = (notice: Notice) => pageOf(notice) + (notice.category === 'achievements' ? '/progress' : '');
+
+/// A save can show many achievements at once: these are told together.
+function tellOfNotice(notice: Notice, news: Notice[]) {
+    const {category, gameId, title} = notice, place = placeOf(notice);
+    if (category === 'downloads' || !alerts.peek()[category] || `${path.peek()}/`.startsWith(`${place}/`)) return;
+    const together = news.filter(other => other.category === 'achievements' && other.gameId === gameId).length;
+    tell(together > 1 ? `${gameOf(gameId).title}: ${together} achievements unlocked` : title,
+        {word: 'Show', act: () => go(place)});
 }
 
 function tellOfPreparation(one: Preparation) {
@@ -28,14 +35,16 @@ function tellOfPreparation(one: Preparation) {
     tell(`${gameOf(one.gameId).title}: ${one.message}`, {word: 'Show', act: () => go(pageOf(one))});
 }
 
-/// Tells of each item that is new or in another state than before.
+/// Tells of each item that is new or in another state than before; `tellOf` is given all of these too.
 function tellChanges<Item>(
-    items: () => Item[], nameOf: (item: Item) => string, stateOf: (item: Item) => unknown, tellOf: (item: Item) => void,
+    items: () => Item[], nameOf: (item: Item) => string, stateOf: (item: Item) => unknown,
+    tellOf: (item: Item, news: Item[]) => void,
 ) {
     let before: Map<string, unknown> | null = null;
     effect(() => {
         const now = isLoaded.value ? items() : null;
-        for (const item of now ?? []) if (before && before.get(nameOf(item)) !== stateOf(item)) tellOf(item);
+        const news = before && now ? now.filter(item => before!.get(nameOf(item)) !== stateOf(item)) : [];
+        for (const item of news) tellOf(item, news);
         before = now && new Map(now.map(item => [nameOf(item), stateOf(item)]));
     });
 }
