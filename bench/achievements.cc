@@ -1,6 +1,7 @@
 #include "achievements/check.h"
 #include "achievements/registry.h"
 #include "measure.h"
+#include "net/endpoints.h"
 #include "support/profile.h"
 #include <fmt/format.h>
 

@@ -169,8 +169,11 @@ void run_progress_check(Store& store, net::Client& client, std::stop_token stop)
 
 void watch_progress(Store& store, net::Client& client, std::stop_token stop) {
     Bell never;
-    do run_progress_check(store, client, stop);
-    while (never.wait(stop, std::chrono::seconds(5)));
+    do {
+        try {
+            run_progress_check(store, client, stop);
+        } catch (const std::exception&) {}                    // such as a save that is too much for the memory now
+    } while (never.wait(stop, std::chrono::seconds(5)));
 }
 
 Result<> set_progress_source(Store& store, const std::string& game, const std::optional<Path>& folder) {

@@ -176,6 +176,7 @@ TEST_CASE("cards drop for the session that is really played, and are claimed for
     CHECK(claim("x", session).starts_with(changed));
 
     CHECK(sent("connect", "{}") == "! Sign in with your browser from your Tolvu account.");
+    CHECK(sent("progress-sync", R"({"observations":["mine"]})") == R"({"observations":[]})");
     CHECK(sent("progress", "{}") == "! Achievements unlock from game progress. Manual claims are no longer accepted.");
     CHECK(sent("Craft", "{}") == "! Unknown collection action.");
 }

@@ -25,8 +25,9 @@ export const placeOf = (notice: Notice) => pageOf(notice) + (notice.category ===
 function tellOfNotice(notice: Notice, news: Notice[]) {
     const {category, gameId, title} = notice, place = placeOf(notice);
     if (category === 'downloads' || !alerts.peek()[category] || `${path.peek()}/`.startsWith(`${place}/`)) return;
-    const together = news.filter(other => other.category === 'achievements' && other.gameId === gameId).length;
-    tell(together > 1 ? `${gameOf(gameId).title}: ${together} achievements unlocked` : title,
+    const together = news.filter(other => other.category === category && other.gameId === gameId).length;
+    const areMany = category === 'achievements' && together > 1;
+    tell(areMany ? `${gameOf(gameId).title}: ${together} achievements unlocked` : title,
         {word: 'Show', act: () => go(place)});
 }
 

@@ -50,12 +50,12 @@ function Achievements({game}: {game: Game}) {
     return (
         <div>
             <section class={coming.length ? '' : 'complete'}>
-                <header class="achieved">
+                <h2 class="achieved">
                     <strong>{reached.length}</strong>
                     <span>
                         {coming.length ? `of ${all} achievements` : 'achievements, and none is left. Well played!'}
                     </span>
-                </header>
+                </h2>
                 <Progress share={reached.length / all} label="Achievements" />
                 {reached.length > 0 && <ReachedOnes game={game} reached={reached} />}
             </section>
