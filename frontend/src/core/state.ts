@@ -3,6 +3,7 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
 import type {Account, ArtworkRole, GamePreferences, Job, Release, Settings, Snapshot} from './records';
+import {watch} from './watch';
 import {isFinished, isGoing} from '../library/jobs';
 
 export const account = signal<Account | null>(null);
@@ -136,22 +137,20 @@ export async function checkRelease(gameId: string): Promise<Release> {
 const isMoving = computed(() => running.value.length > 0 || downloads.value.some(isGoing)
     || preparations.value.some(({status}) => status === 'preparing'));
 
+const installed = computed(() => downloads.value.filter(job => job.status === 'complete').length);
+
 /// The core sends no event for the library, so the pages ask: every second while something moves, else now and then.
+/// Releases are many and change little: they come at first, and again whenever something was installed.
 function watchLibrary(): () => void {
     libraryRefusal.value = '';
-    void refresh(true);
-    let finished = 0;
-    const again = async () => {
-        if (document.hidden) return;
-        await refresh();
-        const complete = downloads.value.filter(job => job.status === 'complete').length;
-        if (complete !== finished) void refresh(true);
-        finished = complete;
-    };
-    return effect(() => {
-        const timer = setInterval(again, isMoving.value ? 1000 : 4000);
-        return () => clearInterval(timer);
-    });
+    const ends = [
+        effect(() => {
+            void installed.value;
+            void refresh(true);
+        }),
+        effect(() => watch(isMoving.value ? 1 : 4, refresh)),
+    ];
+    return () => ends.forEach(end => end());
 }
 
 /// Follows the account from its first check on, and the library while somebody is signed in.
