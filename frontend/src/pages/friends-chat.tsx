@@ -5,13 +5,13 @@ import {close, shareGames} from '../chat/sharing';
 import {chosen, follow, personOf, refusal, unreached} from '../chat/talk';
 import {listen} from '../core/api';
 import '../core/keyboard';
-import '../core/links';
 import {account, refreshAccount} from '../core/state';
 import {WindowBar} from '../frame/window-bar';
 import {loadProjects} from '../library/catalogue';
 import {Empty} from '../parts/controls';
 import {confirm, Dialog} from '../parts/dialog';
 import {Hint} from '../parts/hint';
+import '../parts/links';
 import {Refusal} from '../parts/refusal';
 import './friends-chat.css';
 

@@ -1,7 +1,6 @@
 import {render, type ComponentType} from 'preact';
 import {useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
 import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
-import '../core/links';
 import {leaveAt, page, place, returnTo} from '../core/route';
 import {account, follow, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
 import {receive} from '../frame/arrivals';
@@ -15,6 +14,7 @@ import {Button} from '../parts/button';
 import {Dialog} from '../parts/dialog';
 import {Empty} from '../parts/controls';
 import {Hint} from '../parts/hint';
+import '../parts/links';
 import {Refusal, unsay} from '../parts/refusal';
 import {Toasts} from '../parts/toast';
 import {Catalogue} from '../views/catalogue';

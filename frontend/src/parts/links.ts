@@ -1,6 +1,6 @@
 // Links out of the launcher open in the player's browser.
-import {attempt} from '../parts/refusal';
-import {invoke} from './api';
+import {invoke} from '../core/api';
+import {attempt} from './refusal';
 
 addEventListener('click', event => {
     const link = (event.target as Element).closest<HTMLAnchorElement>('a[href^="http"]');
