@@ -1,22 +1,6 @@
 #include "base/public_address.h"
 #include "base/text.h"
 #include <arpa/inet.h>
-#include <unicode/uchar.h>
-#include <unicode/utf8.h>
-
-namespace {
-
-bool has_white_space(std::string_view text) {
-    auto bytes = reinterpret_cast<const std::uint8_t*>(text.data());
-    for (std::size_t at = 0; at < text.size();) {
-        UChar32 character;
-        U8_NEXT_OR_FFFD(bytes, at, text.size(), character);
-        if (u_isUWhiteSpace(character)) return true;
-    }
-    return false;
-}
-
-}
 
 bool is_blocked_host(std::string_view given) {
     while (given.ends_with('.')) given.remove_suffix(1);

@@ -74,6 +74,10 @@ std::string single_spaced(std::string_view text) {
     return line;
 }
 
+bool has_white_space(std::string_view text) {
+    return !all_characters(text, [](char32_t character) { return !u_isUWhiteSpace(UChar32(character)); });
+}
+
 std::string lower_case(std::string_view text) {
     if (is_ascii(text)) return ascii_lower(text);
     std::string lower;

@@ -10,6 +10,7 @@
 // Rules for texts. All text is UTF-8; "characters" are Unicode scalar values, white space and letter case are Unicode's.
 std::string_view trim(std::string_view text);
 std::string single_spaced(std::string_view text);             // trimmed, each white space inside it one space
+bool has_white_space(std::string_view text);
 std::string lower_case(std::string_view text);                // full Unicode lower-casing, root locale
 std::string ascii_lower(std::string_view text);
 bool same_ignoring_ascii_case(std::string_view a, std::string_view b);
