@@ -90,9 +90,8 @@ Result<bool> has_episode(const Path& target, const DiabloEpisode& episode) {
 }
 
 Result<> place_episode(Store& store, const Path& target, std::string_view content) {
-    const Path temporary = target.parent_path() / (".tmp" + random_hex_token().substr(0, 6));
-    const auto listed = storage::Unfinished::list(store, {{temporary, {}}});
-    const auto failed = listed ? files::place(target, content, temporary) : files::Step::create;
+    const auto temporary = storage::Scratch::reserve(store, target.parent_path(), ".tmp");
+    const auto failed = temporary ? files::place(target, content, temporary->path) : files::Step::create;
     if (!failed) return {};
     if (failed == files::Step::create) return fail("Could not stage the shareware data.");
     if (failed != files::Step::rename) return fail("Could not save the shareware data.");

@@ -44,9 +44,8 @@ Result<std::string> add_installed_file(const ZipWriter& archive, ZipWriter::Memb
 
 Result<> write_backup(Store& store, const Path& folder, const Path& chosen, const BackupWords& words,
                       const FillBackup& fill, const ProveBackup& prove) {
-    const Path temporary = folder / (words.prefix + random_hex_token().substr(0, 6));
-    const Unfinished listed = TRY(Unfinished::list(store, {{temporary, {}}}));
-    auto file = files::create(temporary, true);
+    const Scratch temporary = TRY(Scratch::reserve(store, folder, words.prefix));
+    auto file = files::create(temporary.path, true);
     if (!file) return fail(words.uncreated);
     ZipWriter archive([&](std::uint64_t offset, std::string_view bytes) {
         return !file->write_at(offset, bytes_of(bytes));
@@ -55,10 +54,10 @@ Result<> write_backup(Store& store, const Path& folder, const Path& chosen, cons
     if (!archive.finish()) return fail(words.unfinished);
     if (file->flush()) return fail(words.unflushed);
     file->forget_cached();                                    // the disk is to be proven, not the memory
-    TRY(prove(temporary));
+    TRY(prove(temporary.path));
 
     TRY(files::check_library_folder(chosen));
-    if (files::rename_without_replace(temporary, folder / chosen.filename()) || files::flush_folder(folder))
+    if (files::rename_without_replace(temporary.path, folder / chosen.filename()) || files::flush_folder(folder))
         return fail(words.unnamed);
     return {};
 }

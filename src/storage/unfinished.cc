@@ -3,9 +3,9 @@
 #include "base/digest.h"
 #include "files/guards.h"
 #include "launch/profiles.h"
+#include "launch/tracking.h"
 #include "library/document.h"
 #include "library/installation.h"
-#include "storage/busy.h"
 #include "storage/state.h"
 #include "store/state_files.h"
 #include <fmt/format.h>
@@ -62,8 +62,7 @@ bool is_needed(const Core& core, const Path& version) {
 }
 
 bool is_played_in(const Core& core, const Path& version) {
-    const auto busy = who_is_busy(core, version.parent_path().filename().native());
-    return (busy && busy->with == Busy::With::play) || platform::find_program_in(version);
+    return launch::running_game(core, version.parent_path().filename().native()) || platform::find_program_in(version);
 }
 
 // A whole copy looks like a game, and somebody may have played it since.
@@ -182,14 +181,18 @@ void Unfinished::finish() {
     items.clear();
 }
 
+Result<Scratch> Scratch::reserve(Store& store, const Path& parent, std::string_view prefix) {
+    Path path;
+    do path = parent / (std::string(prefix) + random_hex_token().substr(0, 6));
+    while (files::kind_of(path) != files::Kind::missing);
+    Unfinished listed = TRY(Unfinished::list(store, {{path, {}}}));
+    return Scratch(std::move(path), std::move(listed));
+}
+
 Result<Scratch> Scratch::make(Store& store, const Path& parent, std::string_view prefix) {
-    while (true) {
-        Path path = parent / (std::string(prefix) + random_hex_token().substr(0, 6));
-        if (files::kind_of(path) != files::Kind::missing) continue;
-        Unfinished listed = TRY(Unfinished::list(store, {{path, {}}}));
-        if (files::make_folders(path)) return fail("Could not create a folder for unfinished work.");
-        return Scratch(std::move(path), std::move(listed));
-    }
+    Scratch folder = TRY(reserve(store, parent, prefix));
+    if (files::make_folders(folder.path)) return fail("Could not create a folder for unfinished work.");
+    return folder;
 }
 
 void finish_leftovers(Store& store, std::stop_token stop) {

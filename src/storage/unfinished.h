@@ -57,10 +57,12 @@ private:
     Leftovers items;
 };
 
-// A new folder for what is not finished, gone with the value.
+// A place for what is not finished, free again when the value goes.
 class Scratch {
 public:
-    // Its name is the prefix and six random characters. The parent is made where it is missing.
+    // For a file, which the caller makes there. Its name is the prefix and six random characters.
+    static Result<Scratch> reserve(Store& store, const Path& parent, std::string_view prefix);
+    // A new folder. The parent is made where it is missing.
     static Result<Scratch> make(Store& store, const Path& parent, std::string_view prefix);
     const Path path;
 
