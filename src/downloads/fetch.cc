@@ -139,8 +139,7 @@ Result<PackageStream> receive(JobRun& run, DownloadPart& part, const Path& path,
 // The companion package's file as the installed version has it, if that is still what its package brought.
 std::optional<Path> installed_dependency_file(const JobRun& run, const catalogue::Dependency& dependency) {
     auto core = run.store.lock();
-    const auto* entry = core ? (*core)->library->find(run.job.game_id) : nullptr;
-    const auto* installation = entry ? library::installation(*entry) : nullptr;
+    const auto* installation = core ? (*core)->library->installation(run.job.game_id) : nullptr;
     if (!installation) return std::nullopt;
     const library::InstalledVersion& version = installation->current;
     const auto path = files::join_archive_entry(version.executable.parent_path(), dependency.module);

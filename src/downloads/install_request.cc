@@ -60,8 +60,7 @@ Result<std::string> queue_game_install(Core& core, const std::string& game, std:
 Result<std::string> repair_recorded_package(Core& core, const std::string& game) {
     TRY(storage::ensure_game_not_busy(core, game));
     if (core.preferences->is_offline()) return fail("Enable online features to repair the recorded package.");
-    const auto* entry = core.library->find(game);
-    const auto* installed = entry ? library::installation(*entry) : nullptr;
+    const auto* installed = core.library->installation(game);
     if (!installed) return fail("This copy is managed outside Tolvu.");
     TRY(game_install_folder(core, game));
 

@@ -13,7 +13,7 @@ namespace {
 
 using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
 using library::Entry, library::UpdateMode;
-using enum storage::Busy::With;
+using storage::Busy;
 
 bool is_testing(const Entry& entry) { return entry.testing && entry.testing->selected; }
 
@@ -77,7 +77,8 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     const Entry* entry = core.library->find(game);
     const auto release = core.releases->find(game);
     const auto busy = storage::who_is_busy(core, game);
-    if (core.preferences->is_offline() || (busy && busy->with != play) || !entry || entry->updates.hold || !release) return false;
+    if (core.preferences->is_offline() || (busy && busy != Busy::play) || !entry || entry->updates.hold || !release)
+        return false;
     const UpdateMode mode = entry->updates.mode;
     if (origin == Origin::automatic && mode != UpdateMode::automatic && mode != UpdateMode::priority) return false;
     if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || is_testing(*entry) || is_in_use(core, game)))
@@ -139,7 +140,7 @@ Result<> require_reviewed_update_before_play(Store& store, net::Client& client, 
 
 bool is_in_use(const Core& core, std::string_view game) {
     const auto busy = storage::who_is_busy(core, game);
-    return busy && (busy->with == play || busy->with == original_data);
+    return busy == Busy::play || busy == Busy::original_data;
 }
 
 bool downloads_pause_for_play(const Core& core) {

@@ -24,7 +24,7 @@ const Job* pick(const Core& core) {
     const auto can_run = [&](const Job& job) {
         if (!is_waiting(job.status) || job.retry.next_at > now_unix_ms() || job_hold_reason(core, job)) return false;
         const auto busy = storage::who_has_files(core, job.game_id);
-        return !busy || busy->with == storage::Busy::With::download;
+        return !busy || busy == storage::Busy::download;
     };
     auto found = std::ranges::find_if(jobs, [&](const Job& job) {
         const auto* entry = core.library->find(job.game_id);

@@ -20,7 +20,7 @@ namespace {
 // starts while files are put in place. Whatever else downloads can be cancelled first, but not offline.
 Result<> check_playable(const Core& core, std::string_view game) {
     using enum downloads::Status;
-    if (auto busy = storage::who_is_busy(core, game)) return fail(busy->sentence());
+    if (auto busy = storage::who_is_busy(core, game)) return fail(storage::sentence_of(*busy));
     const bool installs = std::ranges::any_of(core.downloads->jobs(), [&](const downloads::Job& job) {
         return job.game_id == game && (job.status == extracting || job.status == activating);
     });

@@ -49,6 +49,11 @@ std::shared_ptr<const Entry> State::share(std::string_view game) const {
     return found == stored->entries.end() ? nullptr : found->second;
 }
 
+const ManagedInstallation* State::installation(std::string_view game) const {
+    const Entry* entry = find(game);
+    return entry ? library::installation(*entry) : nullptr;
+}
+
 bool is_named(const State& state, const files::Path& folder) {
     const auto is_inside = [&](const files::Path& path) { return files::path_inside(folder, path).has_value(); };
     const auto starts_there = [&](const auto& target) {

@@ -12,6 +12,7 @@ struct State {
     const Entry* find(std::string_view game) const;           // nothing when the game is not in the library
     // The same, for work that goes on without the lock.
     std::shared_ptr<const Entry> share(std::string_view game) const;
+    const ManagedInstallation* installation(std::string_view game) const;        // that the launcher made, if any
 };
 
 // Whether any game of the library needs something in the folder: an installed version, a program, a working folder, or

@@ -6,10 +6,20 @@
 
 namespace storage {
 
-using enum Busy::With;
+using enum Busy;
 
-const char* Busy::sentence() const {
-    switch (with) {
+namespace {
+
+// Whoever started it.
+bool is_program_in_files(const Core& core, std::string_view game) {
+    const auto* installed = core.library->installation(game);
+    return installed && platform::find_program_in(installed->current.root);
+}
+
+}
+
+const char* sentence_of(Busy busy) {
+    switch (busy) {
         case storage: return "Wait for the library storage operation to finish.";
         case original_data: return "Wait for original-data preparation to finish, or cancel it first.";
         case play: return "Close the tracked game before changing its files.";
@@ -19,34 +29,26 @@ const char* Busy::sentence() const {
 }
 
 std::optional<Busy> who_is_busy(const Core& core, std::string_view game) {
-    if (core.storage->operations.contains(game) || core.storage->moves.contains(game)) return Busy{storage, {}};
-    const auto& preparations = core.launch->preparations;
-    if (auto found = preparations.find(game); found != preparations.end())
-        return Busy{original_data, found->second.process.id()};
-    if (auto* running = launch::running_game(core, game)) return Busy{play, running->process.id()};
+    if (core.storage->operations.contains(game) || core.storage->moves.contains(game)) return storage;
+    if (core.launch->preparations.contains(game)) return original_data;
+    if (launch::running_game(core, game)) return play;
     return std::nullopt;
 }
 
 std::optional<Busy> who_has_files(const Core& core, std::string_view game) {
     if (auto busy = who_is_busy(core, game)) return busy;
-    const library::Entry* entry = core.library->find(game);
-    const auto* installed = entry ? library::installation(*entry) : nullptr;
-    if (installed)
-        if (auto program = platform::find_program_in(installed->current.root)) return Busy{play, program};
-    if (downloads::has_active_download(*core.downloads, game)) return Busy{download, {}};
+    if (is_program_in_files(core, game)) return play;
+    if (downloads::has_active_download(*core.downloads, game)) return download;
     return std::nullopt;
 }
 
 Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
-    if (auto busy = who_has_files(core, game)) return fail(busy->sentence());
+    if (auto busy = who_has_files(core, game)) return fail(sentence_of(*busy));
     return {};
 }
 
 Result<> ensure_game_not_played(const Core& core, std::string_view game) {
-    const auto* entry = core.library->find(game);
-    const auto* installed = entry ? library::installation(*entry) : nullptr;
-    if (launch::running_game(core, game) || (installed && platform::find_program_in(installed->current.root)))
-        return fail(Busy{play, {}}.sentence());
+    if (launch::running_game(core, game) || is_program_in_files(core, game)) return fail(sentence_of(play));
     return {};
 }
 

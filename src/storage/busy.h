@@ -1,16 +1,11 @@
 #pragma once
 #include "core/core.h"
-#include "platform/processes.h"
 
 namespace storage {
 
 // What somebody is busy with for a game.
-struct Busy {
-    enum class With : std::uint8_t { storage, original_data, play, download } with;
-    std::optional<platform::ProgramId> program;               // that is played, or sets the game up
-
-    const char* sentence() const;                             // for a player who has to wait for it
-};
+enum class Busy : std::uint8_t { storage, original_data, play, download };
+const char* sentence_of(Busy busy);                           // for a player who has to wait for it
 
 // What the launcher does with the game, and what it started for it, also before its own restart. Downloads count only
 // for `who_has_files`: most of them wait.

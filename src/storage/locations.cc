@@ -14,8 +14,8 @@ constinit const json::Record Document::table = {"Document", json::strict, {
 
 namespace {
 
-// A library that is being added. Between its marker and the list a killed program would leave a folder that nobody could
-// ever add: markers of others are refused.
+// A library that is being added. Between its marker and the list a killed program would leave a folder that nobody
+// could ever add: markers of others are refused.
 struct NewLibrary {
     std::string id;
     Path root;
@@ -45,8 +45,7 @@ Result<const Document*> document(const Locations& locations) {
 }
 
 Result<> save(Locations& locations, Document next) {
-    const Path path = locations.main_root.parent_path() / store::storage_locations_file.name;
-    if (store::is_redirected(path)) return fail("Tolvu cannot save library locations to a linked file.");
+    if (locations.stored->is_redirected()) return fail("Tolvu cannot save library locations to a linked file.");
     return locations.stored->replace(std::move(next));
 }
 
@@ -136,8 +135,7 @@ Result<Path> resolve_installation_root(const Locations& locations, std::string_v
 
 Result<Path> resolve_install_root(const Core& core, std::string_view game) {
     const Locations& locations = core.storage->locations;
-    const library::Entry* entry = core.library->find(game);
-    if (const auto* installed = entry ? library::installation(*entry) : nullptr)
+    if (const auto* installed = core.library->installation(game))
         return resolve_installation_root(locations, game, installed->current);
     return resolve_location(locations, TRY(document(locations))->default_location);
 }
