@@ -1,10 +1,12 @@
 #include "storage/backup.h"
 #include "base/parallel.h"
 #include "downloads/checks.h"
+#include "downloads/install_request.h"
 #include "files/installed_files.h"
 #include "json/read.h"
 #include "library/document.h"
 #include "storage/new_backup.h"
+#include "storage/restore.h"
 #include "storage/state.h"
 #include <fmt/format.h>
 
@@ -99,6 +101,33 @@ Result<std::string> create_game_file_backup(const BackupWork& work, const std::s
             return TRY(BackupArchive::open(std::move(*file), work.vault)).check_files(go_on);
         }));
     return fmt::format("Backed up and verified {} game files.", backup.files.size());
+}
+
+Result<std::string> restore_game_file_backup(const BackupWork& work, const Path& chosen) {
+    TRY(files::check_library_folder(chosen));
+    auto file = files::open(chosen);
+    if (!file) return fail("Could not open the game backup.");
+    const BackupArchive backup = TRY(BackupArchive::open(std::move(*file), work.vault));
+    const std::string& game = backup.manifest.game;
+
+    const auto operation = TRY(Operation::begin(work.store, game));
+    const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
+    const auto staging = TRY(stage_restore(work.store, folder, backup.bytes(),
+                                           {.prefix = "tolvu-restore-",
+                                            .what = "the restored game",
+                                            .unmade = "Could not create a staging folder for the restored game."}));
+    const Path staged = staging.path / "game";
+    if (files::make_folders(staged)) return fail("Could not create the restored game folder.");
+    const auto go_on =
+        reported(work.shell, *operation, backup.bytes(), work.ending, "The game restore was interrupted.");
+    TRY(backup.check_files(go_on, &staged));
+
+    InstalledVersion package = backup.manifest.package;
+    package.executable = TRY(files::join_archive_entry(staged, TRY(slash_path(package.executable))));
+    const std::string title =
+        TRY(activate_restored_installation(work.store, game, folder, staged, std::move(package)));
+    return fmt::format("Restored {} and verified {} game files. Existing game folders were kept.", title,
+                       backup.manifest.files.size());
 }
 
 }

@@ -1,11 +1,11 @@
+#include "storage/restore.h"
 #include "catalogue/games.h"
 #include "catalogue/update_policy.h"
 #include "downloads/install_request.h"
 #include "library/document.h"
 #include "library/installation.h"
-#include "storage/backup.h"
-#include "storage/restore.h"
-#include "storage/state.h"
+#include "storage/backup_archive.h"
+#include "storage/busy.h"
 #include <fmt/format.h>
 
 namespace storage {
@@ -48,33 +48,6 @@ Result<std::string> activate_restored_installation(Store& store, const std::stri
     if (files::rename_without_replace(root, staged))
         return fail("The original installation was kept. The unlinked restored files remain in the library folder.");
     return std::unexpected(std::move(recorded.error()));
-}
-
-Result<std::string> restore_game_file_backup(const BackupWork& work, const Path& chosen) {
-    TRY(files::check_library_folder(chosen));
-    auto file = files::open(chosen);
-    if (!file) return fail("Could not open the game backup.");
-    const BackupArchive backup = TRY(BackupArchive::open(std::move(*file), work.vault));
-    const std::string& game = backup.manifest.game;
-
-    const auto operation = TRY(Operation::begin(work.store, game));
-    const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
-    const auto staging = TRY(stage_restore(work.store, folder, backup.bytes(),
-                                           {.prefix = "tolvu-restore-",
-                                            .what = "the restored game",
-                                            .unmade = "Could not create a staging folder for the restored game."}));
-    const Path staged = staging.path / "game";
-    if (files::make_folders(staged)) return fail("Could not create the restored game folder.");
-    const auto go_on =
-        reported(work.shell, *operation, backup.bytes(), work.ending, "The game restore was interrupted.");
-    TRY(backup.check_files(go_on, &staged));
-
-    InstalledVersion package = backup.manifest.package;
-    package.executable = TRY(files::join_archive_entry(staged, TRY(slash_path(package.executable))));
-    const std::string title =
-        TRY(activate_restored_installation(work.store, game, folder, staged, std::move(package)));
-    return fmt::format("Restored {} and verified {} game files. Existing game folders were kept.", title,
-                       backup.manifest.files.size());
 }
 
 }
