@@ -79,8 +79,9 @@ constexpr const char* unreadable = "The installer could not be unpacked.";
 
 // It warns of a wrong checksum, and of versions that it may misread, and goes on: so nothing may be said at all.
 Result<> unpack_inno(const Path& installer, const Path& into, const char* folder, const Ask& go_on) {
-    const Said said = TRY(run({"innoextract", {"-q", "--collisions", "error", "-I", fmt::format("/{}", folder), "-d", into,
-                                               installer}}, "innoextract", into.parent_path(), go_on));
+    const platform::Command command{
+        "innoextract", {"-q", "--collisions", "error", "-I", fmt::format("/{}", folder), "-d", into, installer}};
+    const Said said = TRY(run(command, "innoextract", into.parent_path(), go_on));
     const std::string_view errors = said.errors, slice = "could not open slice ";
     if (said.output.contains("\" - encrypted")) return fail("Encrypted installers are not supported for extraction");
     if (said.code == 0 && errors.empty()) return {};

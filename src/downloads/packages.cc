@@ -232,8 +232,9 @@ Result<StagedInstall> unpack_shadps4(const Recipe& recipe, const Job& job, const
     const Path core_path = staging / launch::shadps4_core;
     StagedInstall launcher = TRY(extract_managed_package(packages[1], staging, recipe.executable, recipe.format,
                                                          job.game_id, first_half(progress)));
-    StagedInstall core = TRY(extract_managed_package(packages[0], core_path.parent_path(), core_path.filename().native(),
-                                                     "zip", job.game_id, second_half(progress)));
+    StagedInstall core = TRY(extract_managed_package(packages[0], core_path.parent_path(),
+                                                     core_path.filename().native(), "zip", job.game_id,
+                                                     second_half(progress)));
     if (launcher.executable != staging / recipe.executable || core.executable != core_path)
         return fail("Unexpected shadPS4 component executable location.");
     TRY(files::validate_windows_executable(launcher.executable));

@@ -77,7 +77,7 @@ struct Admission {
 
 constinit const json::Record Admission::table = {"Admission", lenient, {required("request", &Admission::request)}};
 
-constexpr std::int64_t lease = 7'200'000;                    // ms from one look to the next
+constexpr std::int64_t lease = 7'200'000;                     // ms from one look to the next
 
 std::int64_t now() { return static_cast<std::int64_t>(now_unix_ms()); }
 
@@ -211,10 +211,11 @@ void RemoteInstalls::start() {
 }
 
 std::chrono::seconds RemoteInstalls::pause() const {
-    return store.read([](const Core& core) {
+    constexpr std::chrono::seconds busy{10}, offered{18}, idle{300};
+    return store.read([&](const Core& core) {
         const auto& offer = *core.downloads->offer;
-        return std::chrono::seconds(has_active_remote_job(*core.downloads) ? 10 : offer && now() < offer->until ? 18 : 300);
-    }).value_or(std::chrono::seconds(300));
+        return has_active_remote_job(*core.downloads) ? busy : offer && now() < offer->until ? offered : idle;
+    }).value_or(idle);
 }
 
 Result<> RemoteInstalls::look() {

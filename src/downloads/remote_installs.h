@@ -3,8 +3,8 @@
 #include "core/core.h"
 #include "net/client.h"
 
-// Installs that the player asks for on the website. This computer takes them up while it is offered there, and tells how
-// far they are. Only what was reviewed for this launcher goes into the queue, whatever the website says.
+// Installs that the player asks for on the website. This computer takes them up while it is offered there, and tells
+// how far they are. Only what was reviewed for this launcher goes into the queue, whatever the website says.
 namespace downloads {
 
 // What the website answers to a change, and pages are told.

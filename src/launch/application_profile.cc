@@ -185,7 +185,8 @@ Result<> add_application_profile(platform::Command& command, const library::Entr
                                  const platform::Runner& runner) {
     const Path folder = TRY(application_profile_folder(data_folder, entry.game_id));
     const auto add = [&](const Path& place) {
-        command.arguments.insert(command.arguments.end(), {std::string(option_of(kind)->spellings[0]), runner.spell(place)});
+        command.arguments.emplace_back(option_of(kind)->spellings[0]);
+        command.arguments.push_back(runner.spell(place));
     };
     switch (kind) {
     case stella: case ymir: case pcsx2: case dolphin: add(folder); return {};

@@ -80,7 +80,8 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
     if (entry.managed) {
         const auto& installed = entry.managed->current;
         TRY(ensure_portable_settings(entry, program_folder));
-        if (entry.game_id == "doukutsu-rs" && !entry.working_directory && installed.dependency) add_cave_story(command, runner);
+        if (entry.game_id == "doukutsu-rs" && !entry.working_directory && installed.dependency)
+            add_cave_story(command, runner);
         set_switches(command, entry.game_id, installed.asset_id);
     }
     if (recipe && recipe->managed_profile && !chooses_profile(*recipe->managed_profile, entry.arguments))

@@ -152,7 +152,8 @@ Result<SelectionJournal> read_journal(std::string_view text) {
 Result<> enter_version(json::Array& versions, bool is_known, const std::string& version, const std::string& path) {
     const auto ours = std::ranges::count_if(versions, is_reserved);
     if (ours > 1 || (ours == 1 && !is_known))
-        return fail("The reserved Tolvu engine entry is occupied. Rename it in shadPS4 before using the managed entry.");
+        return fail(
+            "The reserved Tolvu engine entry is occupied. Rename it in shadPS4 before using the managed entry.");
     const auto earlier = std::ranges::find_if(versions, is_reserved);
     json::Value& entry = earlier == versions.end() ? versions.emplace_back() : *earlier;
     entry = json::Object{{"codename", version}, {"date", "Tolvu managed"}, {"name", reserved_name}, {"path", path},

@@ -2,8 +2,8 @@
 #include "platform/processes.h"
 
 // Windows programs start through another program, the runner. It is `wine`, unless `runner.json` in the configuration
-// folder names one: {"command": ["/path/to/runner", "first argument"]}. The program's path and arguments follow. A script
-// that hands them to Wine says so by "paths": "wine".
+// folder names one: {"command": ["/path/to/runner", "first argument"]}. The program's path and arguments follow. A
+// script that hands them to Wine says so by "paths": "wine".
 namespace platform {
 
 struct Runner {

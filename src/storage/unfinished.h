@@ -38,8 +38,8 @@ struct LeftoverList {
 // is cleared then, and the work goes on without it.
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder);
 
-// What must not stay when the next version's activation is broken off: its folder until the library has it, and what the
-// package brought of those that the library forgets for it.
+// What must not stay when the next version's activation is broken off: its folder until the library has it, and what
+// the package brought of those that the library forgets for it.
 Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next);
 
 // Things that are listed while this lives. When it ends, nobody on its thread may hold the library lock.

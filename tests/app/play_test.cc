@@ -49,7 +49,8 @@ TEST_CASE("a newcomer installs the sample game, plays it, and finds the play tim
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
     };
     play();
-    player.wait_for([](const Value& now) { return *now.find<json::Array>("running")->at(0).find("seconds")->whole() > 0; });
+    player.wait_for(
+        [](const Value& now) { return *now.find<json::Array>("running")->at(0).find("seconds")->whole() > 0; });
     std::filesystem::remove(player.home / "window");
     auto activity = boats(player.wait_for([](const Value& now) { return !is_running(now); }));
     CHECK(activity.find("launches")->whole() == 1);

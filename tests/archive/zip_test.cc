@@ -11,9 +11,12 @@ namespace {
 
 std::string written(int members, ZipWriter::Sizes sizes) {
     std::string text;
-    ZipWriter writer(
-        [&](std::uint64_t offset, std::string_view bytes) { return text.resize(std::max(text.size(), offset + bytes.size())), text.replace(offset, bytes.size(), bytes), true; },
-        sizes);
+    const auto put = [&](std::uint64_t offset, std::string_view bytes) {
+        text.resize(std::max(text.size(), offset + bytes.size()));
+        text.replace(offset, bytes.size(), bytes);
+        return true;
+    };
+    ZipWriter writer(put, sizes);
     for (int i = 0; i < members; ++i) writer.add("folder/" + std::to_string(i), "one two");
     CHECK(writer.finish());
     return text;

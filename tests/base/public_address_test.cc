@@ -32,7 +32,8 @@ TEST_CASE("the source of a medium is a plain link") {
           std::string("https://example.org/#part"), std::string("https://127.0.0.1/"), std::string("https://0x7f.1/"),
           std::string("https://example/"), std::string("http://example.org/"), std::string("https://example.org/a b"),
           std::string("https://example.org/\n"),
-          std::string("https://example.org/\u0085v"), std::string("https://example.org/\u00a0v"), std::string("clip"), longest + "a"}) {
+          std::string("https://example.org/\u0085v"), std::string("https://example.org/\u00a0v"),
+          std::string("clip"), longest + "a"}) {
         INFO(text);
         CHECK_FALSE(is_media_source_url(text));
     }

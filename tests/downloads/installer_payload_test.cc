@@ -19,7 +19,8 @@ struct Installer : TemporaryFolder {
                         const archive::Progress& progress = {}) const {
         write_text(path / "setup.exe", setup);
         std::filesystem::remove_all(staging);
-        const auto staged = extract_installer_payload(kind, path / "setup.exe", staging, "Game.exe", "v0.9.3", progress);
+        const auto staged =
+            extract_installer_payload(kind, path / "setup.exe", staging, "Game.exe", "v0.9.3", progress);
         if (!staged) return "! " + staged.error().text;
         std::string told = staged->executable.lexically_relative(staging).native() + ":";
         for (auto& file : staged->files) {

@@ -145,7 +145,8 @@ TEST_CASE("shadPS4 comes below its launcher, both as they were reviewed, or not 
         return told;
     };
     const auto as_reviewed = [](Job&) {};
-    CHECK(stage(core, as_reviewed) == "shadPS4QtLauncher.exe: Qt6Core.dll core/readme core/shadPS4.exe shadPS4QtLauncher.exe");
+    CHECK(stage(core, as_reviewed) ==
+          "shadPS4QtLauncher.exe: Qt6Core.dll core/readme core/shadPS4.exe shadPS4QtLauncher.exe");
     CHECK(stage(core, [](Job& job) { job.asset.dependency.reset(); }) ==
           "! shadPS4 needs its reviewed Qt launcher component.");
     CHECK(stage(core, [](Job& job) { job.asset.dependency->required_tag = "v2"; }) ==

@@ -115,7 +115,8 @@ TEST_CASE("where one earlier version has a file and another a folder, the newer 
         again.write("save.bak", "mine");
         const auto date = std::filesystem::last_write_time(old.root / "save");
         std::filesystem::last_write_time(again.root / "Save/slot1", date - std::chrono::hours(2));
-        std::filesystem::last_write_time(again.root / "Save/slot2", date + std::chrono::hours(is_folder_newer ? 1 : -1));
+        std::filesystem::last_write_time(again.root / "Save/slot2",
+                                         date + std::chrono::hours(is_folder_newer ? 1 : -1));
         const auto carried = is_folder_newer ? carry_user_files({old.files(), again.files()}, next.files())
                                              : carry_user_files({again.files(), old.files()}, next.files());
         CHECK(carried == (is_folder_newer ? 3 : 2));

@@ -83,7 +83,8 @@ TEST_CASE("a profile that cannot be prepared whole gets no configuration") {
 TEST_CASE("what a killed preparation leaves keeps RetroArch from nothing, and the next start removes it") {
     for (const std::string moment : {"menu.png", "retroarch.cfg"}) {
         RetroArch retroarch;
-        const Path &folder = retroarch.player.folder.path, list = folder / "unfinished-v1.json", killed = folder / "killed";
+        const Path &folder = retroarch.player.folder.path, list = folder / "unfinished-v1.json",
+                   killed = folder / "killed";
         files::interfere([&](files::Step step, const Path& path) {
             if (step == files::Step::create && path.filename() == moment) {
                 std::filesystem::copy(retroarch.profile, killed, std::filesystem::copy_options::recursive);

@@ -63,14 +63,16 @@ TEST_CASE("what the player has in shadPS4's launcher stays") {
           "[version_manager]\nversionselected=x\n\n" + chosen(emulator.engine("v1")) + "[gui]\nsize = 1\n");
     CHECK(emulator.versions().contains("    \"extra\": [\n      1.0,\n      null\n    ],\n    \"name\": \"Mine\""));
 
-    const std::string own = "[other]\nversionSelected=a\n[version_manager]\nversionSelected = \"C:\\\\own\\\\shadPS4.exe\"";
+    const std::string own =
+        "[other]\nversionSelected=a\n[version_manager]\nversionSelected = \"C:\\\\own\\\\shadPS4.exe\"";
     write_text(emulator.files / "qt_ui.ini", own);
     CHECK(emulator.prepare(emulator.install("v2")) == "");
     CHECK(emulator.settings() == own);
     CHECK(emulator.versions().contains(emulator.engine("v2")));
 
     // The launcher may write our choice in its own way.
-    write_text(emulator.files / "qt_ui.ini", fmt::format("[version_manager]\nversionSelected=\"//?/{}\"", emulator.engine("v1")));
+    write_text(emulator.files / "qt_ui.ini",
+               fmt::format("[version_manager]\nversionSelected=\"//?/{}\"", emulator.engine("v1")));
     CHECK(emulator.prepare(emulator.install("v2")) == "");
     CHECK(emulator.settings() == "[version_manager]\n" + chosen(emulator.engine("v2")));
 }
@@ -93,8 +95,10 @@ TEST_CASE("files that shadPS4's launcher could not have written are left for the
     };
     const std::string reserved = R"(,{"name": "Tolvu managed shadPS4"})", journal = R"({"version": 1, "paths": ["a"]})",
                       odd_list = "Unexpected shadPS4 version list.",
-                      taken = "The reserved Tolvu engine entry is occupied. Rename it in shadPS4 before using the managed entry.",
-                      odd_file = "A shadPS4 profile file is linked, occupied or exceeds its limit. Keep a copy before repairing it.";
+                      taken = "The reserved Tolvu engine entry is occupied. Rename it in shadPS4 before using the "
+                              "managed entry.",
+                      odd_file = "A shadPS4 profile file is linked, occupied or exceeds its limit. Keep a copy before "
+                                 "repairing it.";
     CHECK(refusal("versions.json", " ") == "Keep a copy of the invalid shadPS4 version list before repairing it.");
     CHECK(refusal("versions.json", "[1]") == odd_list);
     CHECK(refusal("versions.json", versions(201)) == odd_list);

@@ -114,7 +114,8 @@ TEST_CASE("a game that its wizard builds keeps both, and Play starts what the pl
     Installed library;
     const auto select = [&](bool wizard) { return Installed::told(select_setup_target(*library.state, game, wizard)); };
     const auto import = [&](const Path& program) {
-        return Installed::told(import_executable(*library.state, game, "Doom", files::validate_windows_executable(program).value()));
+        return Installed::told(import_executable(*library.state, game, "Doom",
+                                                 files::validate_windows_executable(program).value()));
     };
     CHECK(select(true) == "Add this game first.");
     CHECK(library.install(1) == "");

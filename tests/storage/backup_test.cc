@@ -33,7 +33,8 @@ TEST_CASE("a backup brings a lost save back, with its date, and going back finds
     CHECK(save_in(player.current()) == "9");
     CHECK(std::distance(fs::directory_iterator(player.games), {}) == 2);
 
-    for (auto& entry : fs::directory_iterator(player.home.path)) CHECK(!entry.path().filename().native().starts_with("tolvu-"));
+    for (auto& entry : fs::directory_iterator(player.home.path))
+        CHECK(!entry.path().filename().native().starts_with("tolvu-"));
 }
 
 TEST_CASE("an update after a restore keeps the save that was brought back, and old copies free their room") {
@@ -73,7 +74,8 @@ TEST_CASE("what somebody changed in a backup reaches no game") {
         return player.restore(player.home / "bad.tolvu-backup");
     };
     CHECK(changed(good, "no archive") == "! This file is not a supported Tolvu game backup.");
-    CHECK(changed(R"("game":"paper-boats")", R"("game":"paper-goats")") == "! The game backup record could not be read.");
+    CHECK(changed(R"("game":"paper-boats")", R"("game":"paper-goats")") ==
+          "! The game backup record could not be read.");
     CHECK(changed("MZ='", "MZ=\"") == "! A game file could not be read.");
     write_text(Launcher::configuration(player.home) / "sealing.key", std::string(32, 'k'));
     CHECK(player.restore(player.backup) == "! Use the Windows user and PC that created this Tolvu backup.");
