@@ -195,11 +195,18 @@ TEST_CASE("a click on the website installs the sample game at home") {
     Player player;
     REQUIRE(player("remote_install_configure", R"({"enabled":true,"label":"Desk"})").contains("Desk"));
     const auto site = player.service.endpoints()->site.substr(std::strlen("http://"));
-    const auto page = player.service.answer({.method = "GET", .host = site, .path = "/installs"}).body;
-    const auto at = page.find("name=\"computer\" value=\"") + std::strlen("name=\"computer\" value=\"");
-    const auto click = "computer=" + page.substr(at, 36) + "&game=paper-boats";
-    CHECK(player.service.answer({.method = "POST", .host = site, .path = "/installs", .body = click}).status == 303);
+    const auto page = [&] { return player.service.answer({.method = "GET", .host = site, .path = "/installs"}).body; };
+    const auto at = page().find("name=\"computer\" value=\"") + std::strlen("name=\"computer\" value=\"");
+    const auto form = "computer=" + page().substr(at, 36) + "&game=paper-boats";
+    const auto click = [&] {
+        return player.service.answer({.method = "POST", .host = site, .path = "/installs", .body = form}).status;
+    };
+    CHECK(click() == 303);
     REQUIRE(player("remote_install_configure", R"({"enabled":true,"label":"Desk"})").contains("Desk"));  // looks at once
+    for (int i = 0; i < 3000 && page().contains("Waiting for the computer"); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    CHECK(click() == 303);
+    CHECK_FALSE(page().contains("Waiting for the computer")); // what is under way is not asked for again
     for (int i = 0; i < 3000; ++i) {
         if (player("snapshot", R"({"includeReleases":false})").contains(R"("versionLabel":"v1.1.0")")) return;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -34,6 +34,9 @@ constexpr Word words[] = {
 
 bool is_over(std::string_view status) { return status == "installed" || status == "cancelled-local"; }
 
+// While the computer is at it, another click asks for nothing new.
+bool is_going(std::string_view status) { return !is_over(status) && status != "asked" && status != "failed"; }
+
 }
 
 RemoteInstalls::RemoteInstalls(std::filesystem::path path) : file(std::move(path)) {
@@ -74,7 +77,9 @@ Result<json::Value> RemoteInstalls::answer(std::string_view action, const json::
 
 bool RemoteInstalls::request(const std::string& computer, const Game& game) {
     if (std::ranges::find(known.computers, computer, &Computer::id) == known.computers.end()) return false;
-    std::erase_if(known.installs, [&](auto& one) { return one.computer == computer && one.game == game.id; });
+    const auto is_same = [&](auto& one) { return one.computer == computer && one.game == game.id; };
+    if (std::ranges::any_of(known.installs, [&](auto& one) { return is_same(one) && is_going(one.status); })) return true;
+    std::erase_if(known.installs, is_same);
     const auto id = Uuid::random().text();
     known.installs.push_back({id, computer, game.id, "asked", json::Object{
         {"id", id}, {"deviceId", computer}, {"gameId", game.id}, {"releaseTag", game.tag}, {"assetId", game.asset_id},
