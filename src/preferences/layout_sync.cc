@@ -23,7 +23,9 @@ constinit const json::Record SyncStatus::table = {"LibrarySyncStatus", json::str
 
 Result<SyncRecord> read_sync_record(const Core& core) {
     const auto& [name, limit] = store::library_sync_file;
-    return store::load_state_file<SyncRecord>(core.data_folder / name, limit);
+    auto record = store::load_state_file<SyncRecord>(core.data_folder / name, limit);
+    if (!record) record.error().code = "no_sync_record";
+    return record;
 }
 
 Result<> write_sync_record(const Core& core, const SyncRecord& record) {

@@ -11,6 +11,7 @@ struct SyncRecord {
     bool needs_review = false;                                // the player has to choose a side before it goes on
     static const json::Record table;
 };
+// A refusal has the code "no_sync_record": "pause" begins a new one.
 Result<SyncRecord> read_sync_record(const Core& core);
 Result<> write_sync_record(const Core& core, const SyncRecord& record);
 

@@ -5,6 +5,7 @@
 #include "preferences/document.h"
 #include "preferences/layout.h"
 #include "preferences/layout_backup.h"
+#include "store/state_files.h"
 #include "support/local_service.h"
 #include "support/profile.h"
 #include "support/synced_layouts.h"
@@ -197,6 +198,17 @@ TEST_CASE("an account that cannot or may not sync changes nothing") {
     one.change([](auto& next) { next.settings.offline = false; });
     (*one.store.lock())->sessions->account.reset();
     CHECK(one("inspect") == "signed-out");
+}
+
+TEST_CASE("a damaged record refuses with its code until sync is turned off, and then on again") {
+    Cloud cloud;
+    Computer one(cloud);
+    REQUIRE(one.choose("use-device") == "on +");
+    write_text(one.folder / store::library_sync_file.name, "{");
+    for (auto action : {"inspect", "auto"})
+        CHECK(run_library_sync(one.store, one.client, one.sync, action).error().code == "no_sync_record");
+    CHECK(one("pause") == "off");
+    CHECK(one.choose("use-cloud") == "on +");
 }
 
 TEST_CASE("a service that is silent, lies or starts anew never changes the layout") {

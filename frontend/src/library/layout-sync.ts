@@ -1,6 +1,6 @@
 // The library's layout follows the player's account, as long as sync is on.
 import {computed, signal} from '@preact/signals';
-import {invoke} from '../core/api';
+import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {list, orNone, received, record, text, wholeList} from '../core/received';
 import type {Layout, SyncAction, SyncStamp, SyncStatus} from '../core/records';
@@ -38,9 +38,16 @@ const layoutOfAccount = record<Layout>({
     collections: wholeList(record<Collections[number]>({id: text, name: text, games: list(text)})),
 });
 
+/// Without a readable record of what both sides last agreed on, the player starts as on a new PC.
+async function beginAnew(refusal: Refusal) {
+    if (refusal.code !== 'no_sync_record') throw refusal;
+    await sync('pause');
+    return sync('inspect');
+}
+
 /// What the account keeps, and the stamp by which the core knows that the player saw just that.
 export async function lookAtAccount(): Promise<{stamp: SyncStamp; collections: Collections}> {
-    const {stamp} = await sync('inspect');
+    const {stamp} = await sync('inspect').catch(beginAnew);
     if (!stamp) throw new Error('Your account cannot be asked now.');
     const data = {accountKey: stamp.accountKey};
     const {layout} = received<{layout: Layout | null}>(

@@ -1,6 +1,7 @@
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {SyncStatus} from '../core/records';
+import {settings} from '../core/state';
 import {isSame, lookAtAccount, ownCollections, sync, syncStatus} from '../library/layout-sync';
 import {Button} from '../parts/button';
 import {Row, Switch} from '../parts/controls';
@@ -43,7 +44,11 @@ const hints: Partial<Record<SyncStatus['state'], string>> = {
 };
 
 function Sync() {
-    const {refusal} = useAnswer(() => sync('inspect'), []);
+    const {refusal} = useAnswer(() => sync('inspect'), [settings.value?.offline]);
+    const turn = async (isOn: boolean) => {
+        await (isOn ? startSync() : sync('pause'));
+        refusal.value = '';
+    };
     const {state = 'off', active = false} = syncStatus.value ?? {};
     return (
         <Row label="The same on all your PCs"
@@ -51,8 +56,7 @@ function Sync() {
             <span class="buttons">
                 {state === 'conflict' && <Button onClick={chooseLayout}>Choose…</Button>}
                 {state !== 'unavailable' && (
-                    <Switch isOn={active} label="The same on all your PCs"
-                        change={isOn => (isOn ? startSync() : sync('pause'))} />
+                    <Switch isOn={active} label="The same on all your PCs" change={turn} />
                 )}
             </span>
         </Row>
