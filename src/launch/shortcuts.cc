@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "platform/desktop_entry.h"
 #include "platform/folders.h"
+#include "platform/processes.h"
 #include "shell/configuration.h"
 #include "store/state_files.h"
 #include <algorithm>
@@ -121,9 +122,8 @@ Result<> create_shortcut(const Path& data_folder, const std::string& game, std::
     const Path folder = TRY(folder_of(location));
     Record record{.token = Uuid::random(), .name = {}, .sha256 = {}};
     const Path path = TRY(free_path(folder, title, record.token));
-    files::Failure failure;
-    const Path program = std::filesystem::read_symlink("/proc/self/exe", failure);
-    if (failure) return fail("Could not find the current Tolvu executable.");
+    const Path& program = platform::own_program();
+    if (program.empty()) return fail("Could not find the current Tolvu executable.");
     const std::string link = platform::write_desktop_entry(
         {std::string(title), program, {"--play-library-shortcut", record.token.text()},
          std::string(shell::identity.program)});

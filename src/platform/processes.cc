@@ -100,7 +100,15 @@ bool runs(const ProgramId& program) {
     return status && status->program == program && !status->has_ended;
 }
 
+// Read before anything else happens: of a file that was replaced, the system says "… (deleted)".
+const files::Path program_at_start = [] {
+    files::Failure failure;
+    return std::filesystem::read_symlink("/proc/self/exe", failure);
+}();
+
 }
+
+const files::Path& own_program() { return program_at_start; }
 
 bool is_installed(std::string_view program) {
     const char* path = std::getenv("PATH");

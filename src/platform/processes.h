@@ -17,6 +17,10 @@ struct Command {
     bool shares_session = false;                              // with us; it has only a group of its own
 };
 
+// This program's own file, where it lay at the start: an update may have put another in its place since. Empty when the
+// system does not tell.
+const files::Path& own_program();
+
 // Whether a program of that name is in the PATH.
 bool is_installed(std::string_view program);
 

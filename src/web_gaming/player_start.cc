@@ -20,10 +20,8 @@ constexpr int scales[] = {100, 77, 67, 58, 50};
 
 // Nothing when this program or the browser cannot be found.
 std::optional<platform::Command> player_command(const GpuProfile& profile, std::string_view target, bool is_private) {
-    files::Failure failure;
-    platform::Command command{std::filesystem::read_symlink("/proc/self/exe", failure),
-                              {"--tolvu-browser-game", std::string(target)}};
-    if (failure || !platform::is_installed(browser_program)) return std::nullopt;
+    platform::Command command{platform::own_program(), {"--tolvu-browser-game", std::string(target)}};
+    if (command.program.empty() || !platform::is_installed(browser_program)) return std::nullopt;
     auto& environment = command.environment;
     if (const auto switches = browser_flags_for_profile(profile); !switches.empty())
         environment[variables::switches] = switches;

@@ -72,6 +72,20 @@ TEST_CASE("a shortcut on the desktop starts its game, as long as the library kno
     CHECK(status(player) == R"({"desktop":"ready","start-menu":"ready"})");
 }
 
+TEST_CASE("a shortcut that is made after an update names the program, not the file that the update replaced") {
+    Player player;
+    const auto program = player.home / "launcher", update = player.home / "update";
+    for (auto& copy : {program, update}) std::filesystem::copy_file(Launcher::built(), copy);
+    player.start(program);
+    std::filesystem::rename(update, program);
+    player.launcher->say(fmt::format(R"({{"dialog":"{}"}})",
+                                     write_program(player.home / "games/openttd.exe").string()));
+    player("import_executable", R"({"gameId":"openttd"})");
+    CHECK(change(player, "create", "start-menu") == "null");
+    CHECK(text_in(player.home / "data/applications/OpenTTD (Tolvu Rarozuv).desktop")
+              .contains(fmt::format("\nExec=\"{}\" ", program.native())));
+}
+
 TEST_CASE("a list of shortcuts that somebody edited leads to no other files") {
     Player player;
     std::filesystem::create_directory(player.home / "Desktop");

@@ -36,10 +36,14 @@ std::string text_of(std::string_view line) {
 std::filesystem::path Launcher::data(const TemporaryFolder& home) { return home / "data" / identifier; }
 std::filesystem::path Launcher::configuration(const TemporaryFolder& home) { return home / "config" / identifier; }
 
-Launcher::Launcher(const TemporaryFolder& home, const std::vector<std::string>& arguments) {
+std::filesystem::path Launcher::built() {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "launcher-headless";
+}
+
+Launcher::Launcher(const TemporaryFolder& home, const std::vector<std::string>& arguments,
+                   const std::filesystem::path& program) {
     static int starts = 0;
     error_file = home / fmt::format("errors-{}", ++starts);
-    const auto program = (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "launcher-headless").native();
     std::vector<const char*> command{program.c_str()};
     for (auto& argument : arguments) command.push_back(argument.c_str());
     command.push_back(nullptr);

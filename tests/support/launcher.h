@@ -8,10 +8,12 @@
 // which several starts may share. Whatever does not come within half a minute fails the test.
 class Launcher {
 public:
-    explicit Launcher(const TemporaryFolder& home, const std::vector<std::string>& arguments = {});
+    explicit Launcher(const TemporaryFolder& home, const std::vector<std::string>& arguments = {},
+                      const std::filesystem::path& program = built());
     Launcher(const Launcher&) = delete;
     ~Launcher();
 
+    static std::filesystem::path built();                     // the program
     static std::filesystem::path data(const TemporaryFolder& home);
     static std::filesystem::path configuration(const TemporaryFolder& home);
 

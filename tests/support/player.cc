@@ -33,9 +33,9 @@ Player::Player(const std::filesystem::path& releases)
     wait_for_account(*launcher);
 }
 
-void Player::start() {
+void Player::start(const std::filesystem::path& program) {
     launcher.reset();
-    launcher.emplace(home);
+    launcher.emplace(home, std::vector<std::string>(), program);
     wait_for_account(*launcher);
 }
 

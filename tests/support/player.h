@@ -11,7 +11,7 @@ class Player {
 public:
     explicit Player(const std::filesystem::path& releases = sample_releases());
     static std::filesystem::path sample_releases();
-    void start();                                             // once more; what ran is killed
+    void start(const std::filesystem::path& program = Launcher::built());     // once more; what ran is killed
     std::string operator()(std::string_view command, std::string_view arguments = "{}",
                            std::string_view window = "main") {
         return launcher->ask(command, arguments, window);
