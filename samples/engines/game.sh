@@ -16,7 +16,7 @@ case "$(basename "$0")" in
     devilutionx.exe) engine=DevilutionX data=spawn.mpq ;;
     RigelEngine.exe) engine=RigelEngine data=$(plain "$1")/NUKEM2.CMP ;;
 esac
-exec python3 - "$engine" "$(cat "$data" 2>/dev/null || echo 'There is no game for it yet.')" <<'END'
+exec python3 - "$engine" "$(head -c 200 "$data" 2>/dev/null || echo 'There is no game for it yet.')" <<'END'
 from ctypes import CDLL, CFUNCTYPE, c_char_p, c_int, c_ulong, c_void_p
 from sys import argv
 

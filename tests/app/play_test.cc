@@ -79,7 +79,7 @@ TEST_CASE("a newcomer gets the free episodes, and prepares a disc image for the 
           R"("Duke Nukem II shareware is ready. Launch RigelEngine to play episode one.")");
 
     const std::string disc = player.home / "disc.iso", game = R"({"gameId":"jak-and-daxter-opengoal"})";
-    write_text(disc, "disc");
+    write_text(disc, std::string(200'000, 'd'));              // more than a program takes as a word
     CHECK(player("launch_game", game) ==
           "! Prepare your original PS2 ISO before launching this managed OpenGOAL copy.");
     player.launcher->say(R"({"dialog":null})");
@@ -99,4 +99,5 @@ TEST_CASE("a newcomer gets the free episodes, and prepares a disc image for the 
     prepare();
     wait_for_end("complete");
     CHECK(std::atoi(player("launch_game", game).c_str()) > 0);
+    player.wait_for([&](const Value&) { return std::filesystem::exists(player.home / "window"); });
 }
