@@ -1,5 +1,6 @@
 #include "web_gaming/private_folder.h"
 #include "base/clock.h"
+#include "platform/processes.h"
 #include <cstdlib>
 #include <fcntl.h>
 #include <sys/file.h>
@@ -17,8 +18,17 @@ files::File open_folder(const files::Path& path) {
     return files::File(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-void remove_abandoned(const files::Path& parent) {
+// Whoever is killed removes nothing. So a program of its own waits until neither the player nor its browser holds the
+// folder, and deletes what there still is.
+void leave_to_heir(const files::Path& folder) {
+    (void)platform::Process::start({"flock", {folder, "rm", "-rf", folder}});
+}
+
+}
+
+void remove_abandoned_private_folders() {
     files::Failure failure;
+    const files::Path parent = std::filesystem::temp_directory_path(failure);
     for (std::filesystem::directory_iterator entry(parent, failure), end; entry != end; entry.increment(failure)) {
         if (!entry->path().filename().native().starts_with(prefix)) continue;
         const files::File folder = open_folder(entry->path());
@@ -26,20 +36,19 @@ void remove_abandoned(const files::Path& parent) {
     }
 }
 
-}
-
 Result<PrivateFolder> PrivateFolder::make() {
     files::Failure failure;
     const files::Path parent = std::filesystem::temp_directory_path(failure);
-    remove_abandoned(parent);
     while (true) {
         std::string path = (parent / prefix).native() + "XXXXXX";
         if (failure || !::mkdtemp(path.data())) return fail("Could not create private browser storage.");
         files::File lock = open_folder(path);
         if (!lock && errno != ENOENT) return fail("Could not create private browser storage.");
-        if (lock && ::flock(lock.fd(), LOCK_EX) == 0 && files::kind_of(path) == files::Kind::folder)
+        if (lock && ::flock(lock.fd(), LOCK_EX) == 0 && files::kind_of(path) == files::Kind::folder) {
+            leave_to_heir(path);
             return PrivateFolder(std::move(path), std::move(lock));
-        // Another player took it for abandoned before it was locked.
+        }
+        // A launcher that started took it for abandoned before it was locked.
     }
 }
 

@@ -3,8 +3,8 @@
 
 namespace web_gaming {
 
-// Where a private session keeps what its pages save: a new folder among the temporary ones, gone with the value. Those
-// that a killed player left are removed on the way.
+// Where a private session keeps what its pages save: a new folder among the temporary ones, gone with the value. When the
+// player is killed, it goes as soon as the browser has ended.
 class PrivateFolder {
 public:
     // "Could not create private browser storage."
@@ -23,5 +23,8 @@ private:
     PrivateFolder(files::Path path, files::File lock) : path(std::move(path)), lock(std::move(lock)) {}
     files::File lock;                                         // held by whoever uses the folder
 };
+
+// Those that nobody uses any more: the computer may have gone off in the middle of a session.
+void remove_abandoned_private_folders();
 
 }
