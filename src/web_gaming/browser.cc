@@ -2,13 +2,17 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "json/read.h"
+#include <algorithm>
 #include <array>
+#include <charconv>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <thread>
 #include <unistd.h>
 
 namespace web_gaming {
+
+using namespace std::string_view_literals;
 
 constinit const json::Record Browser::Event::table = {"Event", json::lenient, {
     json::defaulted("id", &Event::answered),
@@ -57,11 +61,29 @@ Result<> forbid_preloading(const files::Path& site_data) {
     return {};
 }
 
+// What a page sends may hold any bytes, and the browser spells some as half a surrogate pair, which no text can have. Each
+// becomes U+FFFD.
+void replace_half_pairs(std::span<char> message) {
+    const auto unit_at = [&](std::size_t at) {                // the code unit of "\\uXXXX", or 0
+        unsigned unit = 0;
+        if (at + 6 <= message.size() && message[at] == '\\' && message[at + 1] == 'u')
+            std::from_chars(&message[at + 2], &message[at + 2] + 4, unit, 16);
+        return unit;
+    };
+    const auto is_first = [](unsigned unit) { return unit >> 10 == 0xd800 >> 10; };
+    const auto is_second = [](unsigned unit) { return unit >> 10 == 0xdc00 >> 10; };
+    for (std::size_t at = 0; at < message.size();) {
+        const unsigned unit = unit_at(at);
+        if (is_first(unit) && is_second(unit_at(at + 6))) at += 12;
+        else if (is_first(unit) || is_second(unit)) std::ranges::copy("fffd"sv, &message[at + 2]), at += 6;
+        else at += message[at] == '\\' ? 2 : 1;
+    }
+}
+
 std::vector<std::string> arguments_for(const files::Path& site_data, std::string_view switches) {
     std::vector<std::string> arguments = {
         "--remote-debugging-pipe",
-        // Its page waits for our rules, and an address here would not. Any other empty page opens a window with tabs.
-        "--app=data:text/html,<title>Tolvu</title><body bgcolor=black>",
+        "--app=" + std::string(Browser::first_page),          // the game's own address would not wait for our rules
         "--user-data-dir=" + site_data.native(),
         "--window-size=1200,780", "--no-first-run", "--no-default-browser-check",
         "--test-type",                                        // no bar above the game about switches it does not know
@@ -103,6 +125,7 @@ bool Browser::listen() {
 
 std::optional<Browser::Event> Browser::next() {
     for (std::size_t end; (end = heard.find('\0')) != heard.npos;) {
+        replace_half_pairs(std::span(heard).first(end));
         auto event = json::read<Event>(std::string_view(heard).substr(0, end));
         heard.erase(0, end + 1);
         if (event) return std::move(*event);

@@ -21,6 +21,9 @@ public:
         static const json::Record table;
     };
 
+    // What its window shows until the game comes. Any other empty page opens a window with tabs.
+    static constexpr std::string_view first_page = "data:text/html,<title>Tolvu</title><body bgcolor=black>";
+
     // `switches` are further words of its command line. `lock` is a descriptor that it keeps open until it has ended.
     Result<> start(const files::Path& site_data, std::string_view switches, int lock);
     std::uint32_t pid() const { return process.id().pid; }

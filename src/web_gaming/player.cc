@@ -7,6 +7,7 @@
 #include "web_gaming/page_script.h"
 #include "web_gaming/player_target.h"
 #include "web_gaming/private_folder.h"
+#include "web_gaming/refusal_page.h"
 #include "web_gaming/site_data.h"
 #include "web_gaming/variables.h"
 #include <fmt/format.h>
@@ -48,8 +49,11 @@ private:
     void follow(const Browser::Event& event);
     void meet_window(const string& session, const string& page);
     void open_page(const string& session, const string& page);
+    void close_window(const string& page) { browser.ask("Target.closeTarget", {{"targetId", page}}); }
+    void open(const string& address) { browser.ask("Page.navigate", {{"url", address}}, game_session); }
     void look_at(const json::Value& frame);
     void decide(const Browser::Event& request);
+    void explain(const Address& refused);
     void answer(string_view session, const string& id, const json::Value& request);
     void name_window(string_view page) {
         if (const auto address = Address::parse(page)) title->set(window_title(*address, target.title, is_private));
@@ -62,6 +66,7 @@ private:
     std::optional<platform::WindowTitle> title;
     string game_session, game_page;                           // the window's one page, as the browser names it
     bool is_shown = false, has_past = true;
+    string explanation;                                       // our own page in the place of a first one
     std::map<std::uint64_t, std::function<void(bool done)>> awaited;          // what follows an answer, by its number
     net::Client client;
     Workers answering{8};
@@ -91,8 +96,8 @@ void Player::follow(const Browser::Event& event) {
     } else if (event.method == "Target.detachedFromTarget" && text_in(told, "sessionId") == game_session) {
         browser.ask("Browser.close");
     }
-    if (event.session != game_session) return;
     if (event.method == "Fetch.requestPaused") decide(event);
+    if (event.session != game_session) return;
     if (const json::Value* frame = told.find("frame"); frame && event.method == "Page.frameNavigated") look_at(*frame);
     // There is no way back to the empty page before the first one. It stays while the game is on its way elsewhere.
     if (is_shown && std::exchange(has_past, false))
@@ -100,24 +105,23 @@ void Player::follow(const Browser::Event& event) {
 }
 
 // The first one is the game's. Others load nothing and are closed, but not while they wait: that would freeze the page
-// that opened them.
+// that opened them. One that its opener has no hold on goes on only when its first request does: that closes it too.
 void Player::meet_window(const string& session, const string& page) {
     if (game_session.empty()) return open_page(session, page);
     if (page == game_page) return;
     browser.ask("Fetch.enable", {}, session);
-    awaited[browser.ask("Runtime.runIfWaitingForDebugger", {}, session)] = [this, page](bool) {
-        browser.ask("Target.closeTarget", {{"targetId", page}});
-    };
+    awaited[browser.ask("Runtime.runIfWaitingForDebugger", {}, session)] = [this, page](bool) { close_window(page); };
 }
 
 void Player::look_at(const json::Value& frame) {
     const string missed = text_in(frame, "unreachableUrl"), page = text_in(frame, "url");
-    if (text_in(frame, "id") != game_page || (!is_shown && page.starts_with("data:"))) return;
+    if (text_in(frame, "id") != game_page || page == Browser::first_page) return;
     is_shown = true;
+    if (page == explanation) return;
     // Some pages come without a question: blank ones, and what a site's own worker answers.
     const auto address = Address::parse(page);
     if (missed.empty() && !(address && may_visit(target, *address)))
-        browser.ask("Page.navigate", {{"url", target.start.text()}}, game_session);
+        open(target.start.text());
     else
         name_window(missed.empty() ? page : missed);
 }
@@ -133,30 +137,38 @@ void Player::open_page(const string& session, const string& page) {
         if (!script.empty()) ask("Page.addScriptToEvaluateOnNewDocument", {{"source", script}});
     ask("Fetch.enable", {{"patterns", request_patterns(client.endpoints())}});
     // The page itself answers this last one, and then has the scripts.
-    awaited[ask("Runtime.runIfWaitingForDebugger")] = [this](bool) {
-        browser.ask("Page.navigate", {{"url", target.start.text()}}, game_session);
-    };
+    awaited[ask("Runtime.runIfWaitingForDebugger")] = [this](bool) { open(target.start.text()); };
     name_window(target.start.text());
 }
 
 // Only the game's own page is bound by its rules; what it shows in frames is its own affair.
 void Player::decide(const Browser::Event& event) {
     const json::Value& told = event.parameters;
+    if (event.session != game_session) return close_window(text_in(told, "frameId"));
     const string id = text_in(told, "requestId");
     const json::Value* request = told.find("request");
     const auto address = Address::parse(request ? text_in(*request, "url") : "");
     const bool is_page = text_in(told, "resourceType") == "Document" && text_in(told, "frameId") == game_page;
-    if (!address || (is_page && !may_visit(target, *address)))
+    if (!address || (is_page && !may_visit(target, *address))) {
         browser.ask("Fetch.failRequest", {{"requestId", id}, {"errorReason", "Aborted"}}, event.session);
-    else if (client.endpoints().detour(*address))
+        if (address && is_page && !is_shown) explain(*address);
+    } else if (client.endpoints().detour(*address)) {
         answering.run([this, session = event.session, id, request = *request] { answer(session, id, request); });
-    else
+    } else {
         browser.ask("Fetch.continueRequest", {{"requestId", id}}, event.session);
+    }
+}
+
+// A refusal leaves the player on the page before, without a word. Before the first one there is none.
+void Player::explain(const Address& refused) {
+    explanation = refusal_page(target, refused);
+    open(explanation);
 }
 
 void Player::answer(string_view session, const string& id, const json::Value& asked) {
-    net::Request request{.method = text_in(asked, "method"), .address = text_in(asked, "url"),
-                         .body = text_in(asked, "postData")};
+    net::Request request{.method = text_in(asked, "method"), .address = text_in(asked, "url")};
+    if (const auto* pieces = asked.find<json::Array>("postDataEntries"))
+        for (auto& piece : *pieces) request.body += from_base64(text_in(piece, "bytes")).value_or("");
     if (const auto* headers = asked.find<json::Object>("headers"))
         for (auto& [name, value] : *headers)
             if (const auto* text = std::get_if<string>(&value)) request.headers.emplace_back(name, *text);
@@ -175,12 +187,14 @@ void Player::answer(string_view session, const string& id, const json::Value& as
 
 }
 
+std::string playground(const net::Endpoints& endpoints) { return endpoints.community + "/web-games/neural-arena"; }
+
 Result<> run_browser_player(string_view name, bool is_private, const files::Path& data_folder,
                             std::shared_ptr<const net::Endpoints> endpoints) {
-    const string playground = endpoints->community + "/web-games/neural-arena";
-    const Target target = TRY(choose_target(name, playground));
+    const string home = playground(*endpoints);
+    const Target target = TRY(choose_target(name, home));
     const auto show = [&](const files::Path& site_data, int lock) -> Result<int> {
-        auto code = Player(target, is_private, endpoints, playground).show(site_data, lock);
+        auto code = Player(target, is_private, endpoints, home).show(site_data, lock);
         if (!code) return fail("Could not open the Tolvu player: " + code.error().text);
         return code;
     };

@@ -6,6 +6,9 @@
 // end. The launcher starts the program again for it, as `--tolvu-browser-game TARGET [--private-session]`.
 namespace web_gaming {
 
+// Tolvu's own web game, which the community service has.
+std::string playground(const net::Endpoints& endpoints);
+
 // Shows the target until its window is closed. A private session leaves nothing on this computer.
 Result<> run_browser_player(std::string_view target, bool is_private, const files::Path& data_folder,
                             std::shared_ptr<const net::Endpoints> endpoints);

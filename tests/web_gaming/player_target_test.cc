@@ -1,5 +1,6 @@
 #include "web_gaming/page_script.h"
 #include "web_gaming/player_target.h"
+#include "web_gaming/refusal_page.h"
 #include "web_gaming/variables.h"
 #include <doctest/doctest.h>
 
@@ -33,6 +34,18 @@ TEST_CASE("the name and the environment say what is shown") {
     CHECK(shown("tic-80") == "tic-80 https://tic80.com/create TIC-80");
     for (auto unknown : {"", "web-game-Arena", "--private-session"})
         CHECK(shown(unknown, "https://games.example") == "! No reviewed browser edition for this game.");
+}
+
+TEST_CASE("a refused first page is named, with the tick where that helps") {
+    Target target{.start = *Address::parse("https://games.example/"), .title = "Cats & <dogs>"};
+    const auto told = [&](std::string_view page) { return percent_decode(refusal_page(target, *Address::parse(page))); };
+    const std::string_view tick = "tick “It may lead to other sites”";
+    CHECK(told("https://www.games.example/play?token=1").contains(tick));
+    CHECK(told("https://www.games.example/play?token=1")
+              .contains("<h1>Cats &#38; &#60;dogs> wants to go to https://www.games.example/play</h1>"));
+    CHECK_FALSE(told("http://games.example/").contains(tick));
+    target.rule = Target::Rule::listed_paths;
+    CHECK_FALSE(told("https://www.games.example/").contains(tick));
 }
 
 TEST_CASE("a page leads as far as the game's rules") {

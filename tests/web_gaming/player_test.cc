@@ -1,5 +1,8 @@
+#include "base/address.h"
 #include "base/clock.h"
+#include "json/read.h"
 #include "support/player.h"
+#include <curl/curl.h>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <set>
@@ -7,9 +10,16 @@
 
 // Web games in the real browser, without a screen. The community service's host has the game; another host of the same
 // service is the rest of the web.
+using namespace std::string_literals;
+
 namespace {
 
 constexpr std::string_view elsewhere = "https://updates.tolvu.example";
+
+// Without switches of its own, so that a test can give the browser others.
+constexpr auto plain_profile =
+    R"({"profile":{"rtxVsr":false,"highPerformanceGpu":false,"webgpuEnabled":false,"backgroundThrottle":false,)"
+    R"("autoAttachUpscaler":true,"qualityPreset":"balanced"}})";
 
 class WebGame {
 public:
@@ -40,6 +50,25 @@ public:
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         }
         return "nothing";
+    }
+    // The pages of the browser's windows, as it tells them on its port for developer tools.
+    std::vector<std::string> windows() {
+        const std::string port = text_in(player.data() / "browser-games" / id / "DevToolsActivePort");
+        std::string answer;
+        CURL* request = curl_easy_init();
+        const std::string address = fmt::format("http://127.0.0.1:{}/json/list", std::atoi(port.c_str()));
+        curl_easy_setopt(request, CURLOPT_URL, address.c_str());
+        curl_easy_setopt(request, CURLOPT_WRITEDATA, &answer);
+        const auto take = [](char* bytes, std::size_t, std::size_t count, void* into) {
+            return static_cast<std::string*>(into)->append(bytes, count), count;
+        };
+        curl_easy_setopt(request, CURLOPT_WRITEFUNCTION, +take);
+        curl_easy_perform(request);
+        curl_easy_cleanup(request);
+        std::vector<std::string> pages;
+        for (auto& target : json::read<json::Array>(answer).value_or(json::Array()))
+            if (*target.find<std::string>("type") == "page") pages.push_back(*target.find<std::string>("url"));
+        return pages;
     }
     bool is_running() { return player("snapshot", R"({"includeReleases":false})").contains(R"("running":[{)"); }
     void wait_for_end() {
@@ -87,23 +116,20 @@ TEST_CASE("what a web game saved is there again, however it ended, and a private
 
     game.start(true);
     CHECK(game.told() == "0&none");
-    game.stop();                                              // leaves its folder
-    game.wait_for_end();
-    std::this_thread::sleep_for(std::chrono::seconds(1));     // the browser ends after its player
-    game.start(true);
-    CHECK(game.told() == "0&none");
     CHECK(private_folders(game.player.home) == 1);
-
     game.stop();
+    for (int i = 0; i < 3000 && private_folders(game.player.home) > 0; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    CHECK(private_folders(game.player.home) == 0);
     game.wait_for_end();
     CHECK(game.player("web_gaming_remove_game",
                       fmt::format(R"({{"gameId":"{}","clearSiteData":true}})", game.id)) == "null");
-    CHECK_FALSE(std::filesystem::exists(game.player.data() / "browser-games" / game.id));
+    CHECK(std::filesystem::is_empty(game.player.data() / "browser-games"));
 }
 
 TEST_CASE("no link, script, form, redirect, frame or new window leads out of a game's rules") {
-    // Else only a click opens windows. A profile without switches of its own leaves these as they are.
-    ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--disable-popup-blocking", 1);
+    // Else only a click opens windows.
+    ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--disable-popup-blocking --remote-debugging-port=0", 1);
     WebGame game(fmt::format(R"js(
         const elsewhere = '{}', wait = time => new Promise(done => setTimeout(done, time));
         const add = (what, members) =>
@@ -124,16 +150,17 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
             for (const way of ways) way(), await wait(400);
             const {{version}} = TolvuNeural;
             await fetch('/told?' + [!!opened, location.pathname, version, __TOLVU_RENDER_SCALE, devicePixelRatio]);
+            await fetch('/look');
             window.close();
         }};)js", elsewhere));
     auto& service = game.player.service;
+    std::vector<std::string> windows;
+    service.script("GET /look", [&](auto&) { return windows = game.windows(), support::Reply{}; });
     service.script("GET /redirect", {302, "", {{"Location", std::string(elsewhere) + "/redirected"}}});
     service.script(fmt::format("GET {}/frame", elsewhere),
                    {200, fmt::format("<script>top.location = '{}/top'</script>", elsewhere),
                     {{"Content-Type", "text/html"}}});
-    game.player("web_gaming_save_profile",
-                R"({"profile":{"rtxVsr":false,"highPerformanceGpu":false,"webgpuEnabled":false,)"
-                R"("backgroundThrottle":false,"autoAttachUpscaler":true,"qualityPreset":"balanced"}})");
+    game.player("web_gaming_save_profile", plain_profile);
     game.start();
     CHECK(game.told() == "true,/game,1,0.58,0.58");
     std::set<std::string> reached;
@@ -143,7 +170,40 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
     CHECK(service.asked("GET /own").empty());
     ::unsetenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS");
     game.wait_for_end();                                      // by its own window.close()
+    CHECK(windows == std::vector{service.endpoints()->community + "/game"});
     CHECK(game.player("snapshot").contains(R"("exitCode":0)"));
+}
+
+TEST_CASE("a game whose first page lies elsewhere says so") {
+    ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--remote-debugging-port=0", 1);
+    WebGame game("");
+    game.player.service.script("GET /game", {302, "", {{"Location", std::string(elsewhere) + "/moved"}}});
+    game.player("web_gaming_save_profile", plain_profile);
+    game.start();
+    const auto says = [&] {
+        const auto windows = game.windows();
+        return windows.size() == 1 && percent_decode(windows[0]).contains(std::string(elsewhere) + "/moved");
+    };
+    for (int i = 0; i < 300 && !says(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    CHECK(says());
+    CHECK(game.player.service.asked(fmt::format("GET {}/moved", elsewhere)).empty());
+    ::unsetenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS");
+}
+
+TEST_CASE("a form sends files with any bytes") {
+    WebGame game(R"(onload = () => {
+        const files = new DataTransfer(), form = document.createElement('form'), input = document.createElement('input');
+        files.items.add(new File([new Uint8Array([0xed, 0xa0, 0x80, 0, 0xff])], 'save'));
+        Object.assign(input, {type: 'file', name: 'save', files: files.files});
+        Object.assign(form, {method: 'post', action: '/upload', enctype: 'multipart/form-data'}).append(input);
+        document.body.append(form);
+        form.submit();
+    };)");
+    game.player.service.script("POST /upload", {200, "<script>fetch('/told?sent')</script>",
+                                                {{"Content-Type", "text/html"}}});
+    game.start();
+    CHECK(game.told() == "sent");
+    CHECK(game.player.service.asked("POST /upload").at(0).body.contains("\r\n\r\n\xed\xa0\x80\0\xff\r\n"s));
 }
 
 // Pages can have others loaded ahead, and these are shown without a request that the player could refuse.
