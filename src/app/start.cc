@@ -26,6 +26,9 @@
 #include "shell/configuration.h"
 #include "storage/mover.h"
 #include "storage/unfinished.h"
+#include "web_gaming/player.h"
+#include "web_gaming/private_folder.h"
+#include "web_gaming/settings.h"
 #include "website/website.h"
 #include "windows/main_window.h"
 #include "windows/tray_menu.h"
@@ -72,7 +75,10 @@ public:
         progress.start("tolvu-progress", [this](std::stop_token stop) {
             achievements::watch_progress(store, client, stop);
         });
-        cleaner.start("tolvu-unfinished", [this](std::stop_token stop) { storage::finish_leftovers(store, stop); });
+        cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
+            web_gaming::remove_abandoned_private_folders();
+            storage::finish_leftovers(store, stop);
+        });
     }
     ~Launcher() override {
         downloader.stop();
@@ -171,6 +177,7 @@ Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folde
     auto endpoints = TRY(net::Endpoints::load(folders.configuration));
     Core core = TRY(load(folders.data));
     core.launch->configuration_folder = folders.configuration;
+    core.web_gaming->playground = web_gaming::playground(*endpoints);
     auto launcher = std::make_unique<Launcher>(shell, folders, std::move(endpoints), arguments, std::move(core));
     shell.listen(*launcher);
     TRY(shell.open_window(shell::main_window));

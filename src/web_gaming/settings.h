@@ -14,6 +14,7 @@ bool is_pinned_id(std::string_view id);                       // not whether the
 
 struct State {
     store::Document<Settings> stored;
+    std::string playground = {};                              // the address of Tolvu's own web game
     const PinnedGame* pinned(std::string_view id) const;
 };
 Result<Owned<State>> load_web_gaming_settings(const files::Path& data_folder);

@@ -14,6 +14,7 @@ constinit const json::Record View::table = {"WebGamingSnapshot", json::strict, {
     required("pinnedGames", &View::pinned_games),
     required("history", &View::history),
     required("browserRunning", &View::browser_running),
+    required("playground", &View::playground),
     required("upscaler", &View::upscaler)}};
 
 View build_web_gaming_snapshot(const Core& core) {
@@ -21,7 +22,8 @@ View build_web_gaming_snapshot(const Core& core) {
     View view{.profile = settings.profile,
               .active_flags = browser_flags_for_profile(settings.profile),
               .history = settings.history,
-              .browser_running = launch::running_game(core, browser_id) != nullptr};
+              .browser_running = launch::running_game(core, browser_id) != nullptr,
+              .playground = core.web_gaming->playground};
     for (auto& game : settings.pinned_games | std::views::values) view.pinned_games.push_back(game);
     std::ranges::stable_sort(view.pinned_games, [](const PinnedGame& a, const PinnedGame& b) {
         return a.added_at != b.added_at ? a.added_at > b.added_at : a.title < b.title;

@@ -14,6 +14,7 @@ struct View {
     std::vector<PinnedGame> pinned_games;                     // newest first
     std::vector<Visit> history;
     bool browser_running = false;
+    std::string playground;                                   // the address of Tolvu's own web game
     std::optional<json::Value> upscaler;                      // its status, when it can be told
     static const json::Record table;
 };

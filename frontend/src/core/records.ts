@@ -336,6 +336,8 @@ export interface WebGaming {
     pinnedGames: WebGame[];
     history: WebVisit[];
     browserRunning: boolean;
+    /// The address of Tolvu's own web game.
+    playground: string;
 }
 
 /// Whether the player can ask this computer for installs on the website, and by what name.

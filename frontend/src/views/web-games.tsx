@@ -1,4 +1,4 @@
-import {useSignal} from '@preact/signals';
+import {signal, useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {WebVisit} from '../core/records';
 import {webGaming} from '../core/state';
@@ -11,17 +11,15 @@ import {Covers} from './game-list';
 import {pinWebGame} from './web-game-form';
 import './web-games.css';
 
-/// Tolvu's own web game, there to begin with.
-const arena = {
-    title: 'Neural Arena', url: 'https://community.tolvu.example/web-games/neural-arena', category: 'Indie Web',
-} as const;
+/// The tick beside the address holds for everything that this page opens.
+const isPrivate = signal(false);
+const open = (url: string, title?: string) => openAddress(url, title, isPrivate.value);
 
 const isPinned = (address: string) => webGaming.value!.pinnedGames.some(({url}) => url === address);
 
 /// One address at a time: what is open is closed before the next.
 function AddressBar() {
-    const typed = useSignal(''), isPrivate = useSignal(false);
-    const open = () => openAddress(typed.value, undefined, isPrivate.value);
+    const typed = useSignal('');
     return (
         <form class="address-bar" onSubmit={event => event.preventDefault()}>
             <input type="text" aria-label="Address" maxLength={1024} value={typed}
@@ -31,7 +29,7 @@ function AddressBar() {
                 <Button key="close" icon="stop" act={() => invoke('stop_game', {gameId: gamingBrowser})}>
                     Close what is open
                 </Button>
-            ) : <Button key="open" kind="primary" type="submit" icon="play" act={open}>Open</Button>}
+            ) : <Button key="open" kind="primary" type="submit" icon="play" act={() => open(typed.value)}>Open</Button>}
             <Button icon="star" onClick={() => pinWebGame({url: typed.value})}>Pin…</Button>
             <Tick isOn={isPrivate.value} change={isOn => (isPrivate.value = isOn)}>
                 Private session
@@ -45,7 +43,7 @@ function Visit({visit: {url, title, visitedAt}}: {visit: WebVisit}) {
     const {host, pathname} = new URL(url), isOpen = webGaming.value!.browserRunning;
     return (
         <li>
-            <Button kind="quiet" disabled={isOpen} act={() => openAddress(url, title)}>
+            <Button kind="quiet" disabled={isOpen} act={() => open(url, title)}>
                 {title}
                 <small>{host}{pathname !== '/' && pathname}</small>
             </Button>
@@ -58,19 +56,20 @@ function Visit({visit: {url, title, visitedAt}}: {visit: WebVisit}) {
     );
 }
 
-/// The way to a first web game.
+/// The way to a first web game: Tolvu's own.
 function Welcome() {
+    const game = {title: 'Neural Arena', url: webGaming.value!.playground, category: 'Indie Web'} as const;
     return (
         <div class="web-welcome">
-            <h2>{arena.title}</h2>
+            <h2>{game.title}</h2>
             <p class="soft">
                 A minute of Tolvu’s own web game. Pin what you like: it then plays with one click, here and in your
                 library.
             </p>
             <div class="buttons">
                 <Button icon="play" disabled={webGaming.value!.browserRunning}
-                    act={() => openAddress(arena.url, arena.title)}>Try it</Button>
-                <Button icon="star" onClick={() => pinWebGame(arena)}>Pin…</Button>
+                    act={() => open(game.url, game.title)}>Try it</Button>
+                <Button icon="star" onClick={() => pinWebGame(game)}>Pin…</Button>
             </div>
         </div>
     );
@@ -89,7 +88,7 @@ export function WebGames() {
                     <Covers isOwn items={pinnedGames} read={({id}) => gameOf(id)} label="Pinned web games" />
                 </section>
             )}
-            {!isPinned(arena.url) && <Welcome />}
+            {!isPinned(webGaming.value!.playground) && <Welcome />}
             {history.length > 0 && (
                 <section>
                     <h2>
