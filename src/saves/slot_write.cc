@@ -26,10 +26,28 @@ private:
     Path path;
 };
 
+// ".tmp" and six hexadecimal digits.
+std::string name_of_staged() { return ".tmp" + random_hex_token().substr(0, 6); }
+bool is_name_of_staged(std::string_view name) {
+    return name.size() == 10 && name.starts_with(".tmp") && name.find_first_not_of("0123456789abcdef", 4) == name.npos;
+}
+
+// What a killed launcher staged there: nobody else stages anything now.
+void remove_leftovers(const Path& folder) {
+    files::Failure failure;
+    for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        const Path& path = entry->path();
+        if (is_name_of_staged(path.filename().native()) && files::kind_of(path) == files::Kind::file)
+            (void)files::remove(path);
+    }
+}
+
 Result<Staged> stage_save_bytes(const Path& target, std::string_view content) {
     const Path folder = target.parent_path();
     if (folder.empty()) return fail("The save folder is unavailable.");
-    Path path = folder / (".tmp" + random_hex_token().substr(0, 6));
+    remove_leftovers(folder);
+    Path path = folder / name_of_staged();
     auto file = files::create(path, true);
     if (!file) return fail("Could not stage the restored save.");
     Staged staged(std::move(path));

@@ -108,6 +108,8 @@ TEST_CASE("a launcher that is killed, or a disk that fails, loses no save") {
         prepare(shelf);
         was_killed = killed_at(++steps, [&] { shelf.write(four, sha256_hex(three)); });
         CHECK(keeps_all(shelf));
+        shelf.write(doom_save("five"), sha256_hex(text_in(shelf.slot)));
+        CHECK(shelf.files() == shelf.saves().size());         // nothing half done stays for ever
     }
     CHECK(steps > 10);
     for (int failing = 1; failing < steps; ++failing) {
