@@ -49,7 +49,8 @@ public:
         std::error_code failure;
         std::filesystem::directory_iterator entry(folder, failure);
         for (; !failure && entry != std::filesystem::directory_iterator(); entry.increment(failure)) {
-            if (entries++ == most_entries || found.size() >= most_saves) return;
+            if (entries == most_entries || found.size() >= most_saves) return;
+            ++entries;
             take(*entry, depth);
         }
     }

@@ -32,6 +32,17 @@ TEST_CASE("saves are found by their names, two folders deep and never through a 
     CHECK(found.size() == most_saves);
 }
 
+TEST_CASE("a folder with very many files costs no more than a small one, however they are spread") {
+    const TemporaryFolder folder;
+    for (auto name : {"one", "two", "three"}) {
+        write_file(folder / name / "save.dat", "save");
+        for (int i = 0; i < 1'024; ++i) write_text(folder / name / std::to_string(i), "");
+    }
+    std::set<files::Path> found;
+    find_saves(folder.path, {"save.dat"}, found);
+    CHECK(found.size() <= 1);                                 // nobody looked into the others
+}
+
 TEST_CASE("the folder that the player chose takes the place of all others") {
     const files::Path chosen = "/saves";
     const library::Entry entry{.executable = "/games/omw/openmw.exe", .working_directory = "/games/omw"};
