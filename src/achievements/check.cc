@@ -141,16 +141,19 @@ void Pass::record() {
         const auto game = progress.journal->unlocked.find(one.game);
         return game != progress.journal->unlocked.end() && game->second.contains(one.achievement);
     });
+    progress.failure.reset();
     if (!candidates.empty()) {
         const auto written = progress.journal.change([&](Journal& next) {
             for (auto& [game, achievement, unlock] : candidates) next.unlocked[game].try_emplace(achievement, unlock);
         });
-        if (!written) (*core)->warning = written.error().text;
+        if (!written) progress.failure = written.error().text;
     }
     progress.statuses = std::make_shared<const Statuses>(std::move(statuses));
 }
 
-void look_at_all_saves(Store& store, std::stop_token stop) {
+}
+
+void run_progress_check(Store& store, std::stop_token stop) {
     Pass pass(store);
     if (!pass) return;
     for (const Series& series : registry().series) {
@@ -160,20 +163,19 @@ void look_at_all_saves(Store& store, std::stop_token stop) {
     pass.record();
 }
 
-}
-
-void run_progress_check(Store& store, net::Client& client, std::stop_token stop) {
-    look_at_all_saves(store, stop);
-    if (!stop.stop_requested()) sync_automatic_achievements(store, client);
-}
-
 void watch_progress(Store& store, net::Client& client, std::stop_token stop) {
-    Bell never;
+    constexpr std::chrono::seconds between_looks(5);
+    Bell never, looked;
+    Worker account;
+    account.start("tolvu-achieved", [&](std::stop_token ended) {
+        while (looked.wait(ended, between_looks)) sync_automatic_achievements(store, client);
+    });
     do {
         try {
-            run_progress_check(store, client, stop);
+            run_progress_check(store, stop);
         } catch (const std::exception&) {}                    // such as a save that is too much for the memory now
-    } while (never.wait(stop, std::chrono::seconds(5)));
+        looked.ring();
+    } while (never.wait(stop, between_looks));
 }
 
 Result<> set_progress_source(Store& store, const std::string& game, const std::optional<Path>& folder) {

@@ -6,8 +6,7 @@ using namespace commands;
 namespace achievements {
 namespace {
 
-Result<> choose_progress_source(shell::Shell& shell, Store& store, net::Client& client, std::stop_token stop,
-                                std::string game, bool reset) {
+Result<> choose_progress_source(shell::Shell& shell, Store& store, std::stop_token stop, std::string game, bool reset) {
     const Series* series = registry().find(game);
     if (!series || !series->has_reader())
         return fail("This game does not yet have a reviewed automatic progress reader.");
@@ -19,12 +18,12 @@ Result<> choose_progress_source(shell::Shell& shell, Store& store, net::Client& 
         if (!folder->is_absolute()) return fail("Choose a local save folder.");
     }
     TRY(set_progress_source(store, game, folder));
-    run_progress_check(store, client, stop);
+    run_progress_check(store, stop);
     return {};
 }
 
-Result<> check_game_progress(Store& store, net::Client& client, std::stop_token stop) {
-    run_progress_check(store, client, stop);
+Result<> check_game_progress(Store& store, std::stop_token stop) {
+    run_progress_check(store, stop);
     return {};
 }
 

@@ -25,6 +25,7 @@ struct State {
     SaveReads reads = {};                                     // with whoever checks, while somebody does
     bool is_checking = false;
     AccountSync sync = {};
+    std::optional<std::string> failure = {};                  // why the last look's achievements are not in the journal
 };
 Result<Owned<State>> load_progress(const files::Path& data_folder);
 

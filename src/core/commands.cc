@@ -88,7 +88,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, st
     now.automatic_progress = achievements::progress_snapshot(*core->progress);
     now.running = launch::running_games(*core);
     now.preparations = launch::preparations(*core);
-    now.warning = core->warning;
+    now.warning = core->warning ? core->warning : core->progress->failure;
     now.web_gaming = web_gaming::build_web_gaming_snapshot(*core);
     now.storage = core->storage->locations.main_root;
     now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};

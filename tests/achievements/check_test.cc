@@ -2,6 +2,7 @@
 #include "achievements/progress.h"
 #include "achievements/registry.h"
 #include "base/clock.h"
+#include "base/workers.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "support/desktop.h"
@@ -34,9 +35,14 @@ struct Playing : Profile {
 
     Playing() { set_offline(true); }
     void set_offline(bool on) { REQUIRE(core->preferences->change([&](auto& next) { next.settings.offline = on; })); }
-    void check() { run_progress_check(store, client, {}); }
+    void check() { run_progress_check(store, {}); }
     const GameProgressStatus& status(const char* game = mania) const { return core->progress->statuses->at(game); }
     const std::map<std::string, Unlock>& unlocked() const { return core->progress->journal->unlocked.at(mania); }
+    std::string warning() const {
+        const auto snapshot = json::read<json::Value>((*this)("snapshot")).value();
+        const auto* text = snapshot.find<std::string>("warning");
+        return text ? *text : "";
+    }
 };
 
 }
@@ -116,7 +122,7 @@ TEST_CASE("a check that is broken off changes nothing, and the next one goes on"
     write_file(player.saves / "Achievements.bin", awards({3}));
     std::stop_source ended;
     ended.request_stop();
-    run_progress_check(player.store, player.client, ended.get_token());
+    run_progress_check(player.store, ended.get_token());
     CHECK(player.core->progress->journal->unlocked.empty());
     player.core->progress->is_checking = true;                // somebody else looks
     player.check();
@@ -136,9 +142,10 @@ TEST_CASE("an achievement that cannot be written down is no achievement yet") {
     player.check();
     files::interfere({});
     CHECK(player.core->progress->journal->unlocked.empty());
-    CHECK(player.core->warning == "Could not flush local data.");
+    CHECK(player.warning() == "Could not flush local data.");
     player.check();
     CHECK(player.unlocked().size() == 1);
+    CHECK(player.warning().empty());
 }
 
 TEST_CASE("the account is told of every achievement once, fifty at a time, and again after a while when it cannot be") {
@@ -149,8 +156,10 @@ TEST_CASE("the account is told of every achievement once, fifty at a time, and a
             for (auto& one : series.achievements)
                 next.unlocked[series.game_id][one.id] = {1, series.adapter->id, 1, std::string(64, 'a')};
     }));
-    const auto told = [&] {                                   // how many, in each request since the last look
-        player.check();
+    player.check();
+    CHECK(player.service.asked().empty());                    // whoever looks at saves waits for no answer
+    const auto told = [&] {                                   // how many, in each request since the start
+        sync_automatic_achievements(player.store, player.client);
         std::vector<std::size_t> counts;
         for (auto& asked : player.service.asked()) {
             const auto body = json::read<json::Value>(asked.body).value();
@@ -181,6 +190,20 @@ TEST_CASE("the account is told of every achievement once, fifty at a time, and a
 
     player.core->sessions->account->token = std::string(64, 'c');
     CHECK(told().size() == 7);
+}
+
+TEST_CASE("what is found while saves are watched reaches the account") {
+    Playing player;
+    player.set_offline(false);
+    REQUIRE(set_progress_source(player.store, mania, player.saves.path));
+    write_file(player.saves / "Achievements.bin", awards({3}));
+    Worker watch;
+    watch.start("watch", [&](std::stop_token stop) { watch_progress(player.store, player.client, stop); });
+    for (int i = 0; i < 500 && player.service.asked().empty(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    watch.stop();
+    REQUIRE(player.service.asked().size() == 1);
+    CHECK(player.service.asked()[0].body.contains("auto-native-3"));
 }
 
 TEST_CASE("the player chooses a folder of saves, and takes it back") {
