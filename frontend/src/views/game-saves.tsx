@@ -40,7 +40,9 @@ function Transfer({slot}: {slot: Slot}) {
     );
 }
 
-function OlderCopies({slot, older}: Slot) {
+/// As they stand now: what the core refuses because something changed can then be tried again.
+function OlderCopies({slot}: {slot: number}) {
+    const older = slots.value.find(one => one.slot === slot)?.older;
     const take = (one: Older) => async () => {
         await putBack(slot, one);
         closeDialog();
@@ -51,7 +53,7 @@ function OlderCopies({slot, older}: Slot) {
         <>
             <p>What you put back takes the place of the save in the game, which stays here.</p>
             <div>
-                {older.map(one => {
+                {older?.map(one => {
                     const isInCloud = one.action === 'promote-history';
                     return (
                         <Row key={one.key} label={nameOf(one.digest)} hint={joined(' · ',
@@ -75,7 +77,7 @@ function More({slot}: {slot: Slot}) {
     const {cloud, older} = slot, free = freeSlot();
     if (!cloud && !older.length) return null;
     const {revision} = cloud ?? {};
-    const showOlder = () => ask(`Older copies of ${placeOf(slot.slot).toLowerCase()}`, <OlderCopies {...slot} />);
+    const showOlder = () => ask(`Older copies of ${placeOf(slot.slot).toLowerCase()}`, <OlderCopies slot={slot.slot} />);
     return (
         <Menu label="More" icon="more">
             {older.length > 0 && (
