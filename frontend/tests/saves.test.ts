@@ -1,6 +1,6 @@
-import {deepEqual} from 'node:assert/strict';
+import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
-import {slotsOf, type Saves} from '../src/library/saves';
+import {changeSaves, slotsOf, type Saves} from '../src/library/saves';
 
 test('each slot shows what lies here and in the cloud, and every other copy once', () => {
     const save = (slot: number, digest: string, label?: string) => ({slot, digest, bytes: 51, label});
@@ -20,4 +20,12 @@ test('each slot shows what lies here and in the cloud, and every other copy once
         [7, 'Empty', undefined, undefined, 'restore-local-history f'],
         [10, 'Hangar', undefined, 'a', ''],
     ]);
+});
+
+test('a refusal shows at once, also when the service no longer tells how things stand', async () => {
+    const refused = new Response('"The cloud save changed."', {status: 400}), silence = new Promise(() => {});
+    const fetch = async (_: string, {body}: {body: string}) =>
+        (JSON.parse(body).action === 'status' ? silence : refused);
+    Object.assign(globalThis, {window: {}, fetch});
+    await rejects(() => changeSaves('upload', {}), /The cloud save changed./);
 });

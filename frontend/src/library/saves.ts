@@ -131,13 +131,16 @@ export async function lookAtSaves() {
     latest.value = keepEqual(latest.value, received<Saves>(await ask('status'), parts));
 }
 
-/// Whatever comes of it, the player then sees how things stand.
+/// Whatever comes of it, the player then sees how things stand. A refusal shows before that: the service may be silent.
 export async function changeSaves(action: string, data: object) {
+    const look = () => lookAtSaves().catch(() => null);
     try {
         await ask(action, data);
-    } finally {
-        await lookAtSaves().catch(() => null);
+    } catch (refusal) {
+        void look();
+        throw refusal;
     }
+    await look();
 }
 
 export const canTransfer = ({enabled, localSaves, localTransferUnavailable}: Saves) =>
