@@ -1,7 +1,6 @@
 #include "achievements/check.h"
 #include "achievements/registry.h"
 #include "measure.h"
-#include "net/endpoints.h"
 #include "support/profile.h"
 #include <fmt/format.h>
 
@@ -9,7 +8,6 @@
 void achievement_benchmarks() {
     Profile player;
     TemporaryFolder saves;
-    net::Client client{std::make_shared<const net::Endpoints>()};
     for (auto& series : achievements::registry().series) {
         if (!series.has_reader()) continue;
         const auto folder = saves / series.game_id;
@@ -21,7 +19,7 @@ void achievement_benchmarks() {
         achievements::set_progress_source(player.store, series.game_id, folder).value();
     }
     measure("Achievements: unchanged saves in 24 folders", 0,
-            [&] { achievements::run_progress_check(player.store, client, {}); });
+            [&] { achievements::run_progress_check(player.store, {}); });
     const std::string find = fmt::format("find {} -type f -printf '%s %T@\\n' >/dev/null", saves.path.native());
     measure("  `find` with the sizes and times of all files", 0, [&] { (void)!std::system(find.c_str()); });
 }
