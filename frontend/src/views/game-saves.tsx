@@ -1,5 +1,6 @@
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
+import {runningOf} from '../core/state';
 import {watch} from '../core/watch';
 import {ago, count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
@@ -115,7 +116,8 @@ export const hasSaves = ({id, entry}: Game) => id === gameWithSaves && !!entry;
 
 export function GameSaves() {
     const {refusal, look} = useAnswer(lookAtSaves);
-    useEffect(() => watch(30, look), []);
+    const isPlaying = runningOf.value.has(gameWithSaves);     // its files are then the game's alone
+    useEffect(() => watch(30, look), [isPlaying]);
     if (!saves.value) return refusal.value ? <section><h2>Saves</h2><p role="alert">{refusal}</p></section> : null;
     const {enabled, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
     const obstacle = refusal.value || localUnavailable || localTransferUnavailable || localHistoryError;
