@@ -34,8 +34,8 @@ struct LeftoverList {
     store::Document<LeftoverDocument> stored;
     Leftovers earlier;                                        // from before this start
 };
-// A damaged list is set aside, and what it named stays; a new one begins. One that is out of reach stays as it is: nothing
-// is cleared then, and the work goes on without it.
+// A damaged list is set aside, and what it named stays; a new one begins. One that is out of reach stays as it is:
+// nothing is cleared then, and the work goes on without it.
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder);
 
 // What must not stay when the next version's activation is broken off: its folder until the library has it, and what

@@ -77,9 +77,10 @@ Result<json::Value> RemoteInstalls::answer(std::string_view action, const json::
 
 bool RemoteInstalls::request(const std::string& computer, const Game& game) {
     if (std::ranges::find(known.computers, computer, &Computer::id) == known.computers.end()) return false;
-    const auto is_same = [&](auto& one) { return one.computer == computer && one.game == game.id; };
-    if (std::ranges::any_of(known.installs, [&](auto& one) { return is_same(one) && is_going(one.status); })) return true;
-    std::erase_if(known.installs, is_same);
+    const auto earlier = [&](auto& one) { return one.computer == computer && one.game == game.id; };
+    if (std::ranges::any_of(known.installs, [&](auto& one) { return earlier(one) && is_going(one.status); }))
+        return true;
+    std::erase_if(known.installs, earlier);
     const auto id = Uuid::random().text();
     known.installs.push_back({id, computer, game.id, "asked", json::Object{
         {"id", id}, {"deviceId", computer}, {"gameId", game.id}, {"releaseTag", game.tag}, {"assetId", game.asset_id},

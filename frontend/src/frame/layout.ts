@@ -19,8 +19,8 @@ async function goOn() {
     if (state === 'cleared') tell('The copy of your library on your account is gone, so it is no longer synced.');
 }
 
-/// Looks at the account's side at the start, and ten seconds after the last change here or the end of offline mode. What
-/// fails is tried again with the next change.
+/// Looks at the account's side at the start, and ten seconds after the last change here or the end of offline mode.
+/// What fails is tried again with the next change.
 export function followLayout() {
     let isFirst = true;
     effect(() => {
