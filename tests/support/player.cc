@@ -22,8 +22,8 @@ std::filesystem::path Player::sample_releases() {
     return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases";
 }
 
-Player::Player(const std::filesystem::path& releases)
-    : service({.folder = folder_in(home, "service"), .releases = releases}) {
+Player::Player(const std::filesystem::path& releases, const net::Endpoints& endpoints)
+    : service({.folder = folder_in(home, "service"), .releases = releases, .endpoints = endpoints}) {
     const auto configuration = Launcher::configuration(home);
     std::filesystem::create_directories(configuration);
     write_text(configuration / "endpoints.json", json::indented(*service.endpoints()));

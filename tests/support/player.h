@@ -9,7 +9,7 @@
 // remembered from one start to the next.
 class Player {
 public:
-    explicit Player(const std::filesystem::path& releases = sample_releases());
+    explicit Player(const std::filesystem::path& releases = sample_releases(), const net::Endpoints& endpoints = {});
     static std::filesystem::path sample_releases();
     void start(const std::filesystem::path& program = Launcher::built());     // once more; what ran is killed
     std::string operator()(std::string_view command, std::string_view arguments = "{}",

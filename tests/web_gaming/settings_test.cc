@@ -98,3 +98,8 @@ TEST_CASE("what would grow beyond the file's limit is refused, and the start goe
     CHECK(done.error().text == "The local data file exceeds its size limit.");
     CHECK(load_web_gaming_settings(data.path).has_value());
 }
+
+TEST_CASE("the pages learn where Tolvu's own web game lies") {
+    Player player(Player::sample_releases(), {.community = "https://community.own.example"});
+    CHECK(player("snapshot").contains(R"("playground":"https://community.own.example/web-games/neural-arena")"));
+}

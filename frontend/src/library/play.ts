@@ -1,3 +1,4 @@
+import {signal} from '@preact/signals';
 import {invoke, Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {checkRelease, entryOf, releases} from '../core/state';
@@ -71,9 +72,12 @@ async function inBrowser(start: Promise<unknown>) {
 export const playInBrowser = (gameId: string, privateSession = false) =>
     inBrowser(invoke('launch_browser_game', {gameId, privateSession}));
 
+/// Whether what the gaming browser opens next leaves no trace, wherever it is opened from.
+export const isPrivate = signal(false);
+
 /// Opens an address in the gaming browser, of which there is one.
-export const openAddress = (url: string, title?: string, privateSession = false) =>
-    inBrowser(invoke('web_gaming_open_url', {url, title, privateSession}));
+export const openAddress = (url: string, title?: string) =>
+    inBrowser(invoke('web_gaming_open_url', {url, title, privateSession: isPrivate.value}));
 
 /// What the gaming browser is called among the running games.
 export const gamingBrowser = 'tolvu-web-browser';

@@ -1,25 +1,22 @@
-import {signal, useSignal} from '@preact/signals';
+import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {WebVisit} from '../core/records';
 import {webGaming} from '../core/state';
 import {ago} from '../core/words';
 import {gameOf} from '../library/games';
-import {gamingBrowser, openAddress} from '../library/play';
+import {gamingBrowser, isPrivate, openAddress} from '../library/play';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
 import {Covers} from './game-list';
 import {pinWebGame} from './web-game-form';
 import './web-games.css';
 
-/// The tick beside the address holds for everything that this page opens.
-const isPrivate = signal(false);
-const open = (url: string, title?: string) => openAddress(url, title, isPrivate.value);
-
 const isPinned = (address: string) => webGaming.value!.pinnedGames.some(({url}) => url === address);
 
 /// One address at a time: what is open is closed before the next.
 function AddressBar() {
     const typed = useSignal('');
+    const open = () => openAddress(typed.value);
     return (
         <form class="address-bar" onSubmit={event => event.preventDefault()}>
             <input type="text" aria-label="Address" maxLength={1024} value={typed}
@@ -29,7 +26,7 @@ function AddressBar() {
                 <Button key="close" icon="stop" act={() => invoke('stop_game', {gameId: gamingBrowser})}>
                     Close what is open
                 </Button>
-            ) : <Button key="open" kind="primary" type="submit" icon="play" act={() => open(typed.value)}>Open</Button>}
+            ) : <Button key="open" kind="primary" type="submit" icon="play" act={open}>Open</Button>}
             <Button icon="star" onClick={() => pinWebGame({url: typed.value})}>Pin…</Button>
             <Tick isOn={isPrivate.value} change={isOn => (isPrivate.value = isOn)}>
                 Private session
@@ -43,7 +40,7 @@ function Visit({visit: {url, title, visitedAt}}: {visit: WebVisit}) {
     const {host, pathname} = new URL(url), isOpen = webGaming.value!.browserRunning;
     return (
         <li>
-            <Button kind="quiet" disabled={isOpen} act={() => open(url, title)}>
+            <Button kind="quiet" disabled={isOpen} act={() => openAddress(url, title)}>
                 {title}
                 <small>{host}{pathname !== '/' && pathname}</small>
             </Button>
@@ -68,7 +65,7 @@ function Welcome() {
             </p>
             <div class="buttons">
                 <Button icon="play" disabled={webGaming.value!.browserRunning}
-                    act={() => open(game.url, game.title)}>Try it</Button>
+                    act={() => openAddress(game.url, game.title)}>Try it</Button>
                 <Button icon="star" onClick={() => pinWebGame(game)}>Pin…</Button>
             </div>
         </div>
