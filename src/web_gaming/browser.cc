@@ -61,10 +61,10 @@ Result<> forbid_preloading(const files::Path& site_data) {
     return {};
 }
 
-// What a page sends may hold any bytes, and the browser spells some as half a surrogate pair, which no text can have. Each
-// becomes U+FFFD.
+// What a page sends may hold any bytes, and the browser spells some as half a surrogate pair, which no text can have.
+// Each becomes U+FFFD.
 void replace_half_pairs(std::span<char> message) {
-    const auto unit_at = [&](std::size_t at) {                // the code unit of "\\uXXXX", or 0
+    const auto unit_at = [&](std::size_t at) {                // the code unit that is escaped there, or 0
         unsigned unit = 0;
         if (at + 6 <= message.size() && message[at] == '\\' && message[at + 1] == 'u')
             std::from_chars(&message[at + 2], &message[at + 2] + 4, unit, 16);

@@ -36,6 +36,19 @@ string text_in(const json::Value& value, string_view member) {
     return text ? *text : string();
 }
 
+// What a page sends, byte by byte. Nothing where the browser does not tell it, as of files on the disk.
+std::optional<string> body_of(const json::Value& request) {
+    const auto* pieces = request.find<json::Array>("postDataEntries");
+    if (!pieces && request.find("hasPostData")) return std::nullopt;
+    string body;
+    for (auto& piece : pieces ? *pieces : json::Array()) {
+        const auto bytes = from_base64(text_in(piece, "bytes"));
+        if (!bytes || bytes->empty()) return std::nullopt;
+        body += *bytes;
+    }
+    return body;
+}
+
 class Player {
 public:
     Player(const Target& target, bool is_private, std::shared_ptr<const net::Endpoints> endpoints, string playground)
@@ -166,18 +179,19 @@ void Player::explain(const Address& refused) {
 }
 
 void Player::answer(string_view session, const string& id, const json::Value& asked) {
-    net::Request request{.method = text_in(asked, "method"), .address = text_in(asked, "url")};
-    if (const auto* pieces = asked.find<json::Array>("postDataEntries"))
-        for (auto& piece : *pieces) request.body += from_base64(text_in(piece, "bytes")).value_or("");
+    const auto refuse = [&] {
+        browser.ask("Fetch.failRequest", {{"requestId", id}, {"errorReason", "ConnectionFailed"}}, session);
+    };
+    auto body = body_of(asked);
+    if (!body) return refuse();
+    net::Request request{.method = text_in(asked, "method"), .address = text_in(asked, "url"),
+                         .body = std::move(*body)};
     if (const auto* headers = asked.find<json::Object>("headers"))
         for (auto& [name, value] : *headers)
             if (const auto* text = std::get_if<string>(&value)) request.headers.emplace_back(name, *text);
     request.address = request.address.substr(0, request.address.find('#'));
     const auto answer = client.send({.largest_answer = 256 << 20}, std::move(request));
-    if (!answer) {
-        browser.ask("Fetch.failRequest", {{"requestId", id}, {"errorReason", "ConnectionFailed"}}, session);
-        return;
-    }
+    if (!answer) return refuse();
     json::Array headers;
     for (auto& [name, value] : answer->headers) headers.emplace_back(json::Object{{"name", name}, {"value", value}});
     browser.ask("Fetch.fulfillRequest", {{"requestId", id}, {"responseCode", std::int64_t(answer->status)},

@@ -3,8 +3,8 @@
 
 namespace web_gaming {
 
-// Where a private session keeps what its pages save: a new folder among the temporary ones, gone with the value. When the
-// player is killed, it goes as soon as the browser has ended.
+// Where a private session keeps what its pages save: a new folder among the temporary ones, gone with the value. When
+// the player is killed, it goes as soon as the browser has ended.
 class PrivateFolder {
 public:
     // "Could not create private browser storage."

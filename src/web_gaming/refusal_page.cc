@@ -30,8 +30,8 @@ std::string refusal_page(const Target& target, const Address& refused) {
     const std::string what = fmt::format("{} wants to go to {}{}", target.title, refused.origin(), refused.path);
     const std::string_view help =
         target.rule == Target::Rule::own_site && would_be_free_to_visit(target, refused)
-            ? "It was pinned to stay on its own site. To let it go there, change it in Tolvu: tick “It may lead to other "
-              "sites”, then play again."
+            ? "It was pinned to stay on its own site. To let it go there, change it in Tolvu: tick “It may lead to "
+              "other sites”, then play again."
             : "That is outside of where it may lead.";
     return "data:text/html;charset=utf-8," + encode_component(fmt::format(page, escaped(what), help));
 }

@@ -6,12 +6,6 @@
 #include <thread>
 
 namespace web_gaming {
-
-Result<files::Path> site_data_folder(const files::Path& data_folder, std::string_view id) {
-    if (id != browser_session && !is_game_id(id)) return fail("Invalid browser storage identifier.");
-    return data_folder / "browser-games" / id;
-}
-
 namespace {
 
 files::Path lock_of(files::Path folder) { return folder += ".lock"; }
@@ -21,6 +15,11 @@ bool lies_at(const files::Path& path, const files::File& file) {
     return ::fstat(file.fd(), &here) == 0 && ::lstat(path.c_str(), &there) == 0 && here.st_ino == there.st_ino;
 }
 
+}
+
+Result<files::Path> site_data_folder(const files::Path& data_folder, std::string_view id) {
+    if (id != browser_session && !is_game_id(id)) return fail("Invalid browser storage identifier.");
+    return data_folder / "browser-games" / id;
 }
 
 Result<files::File> lock_site_data(const files::Path& folder, std::chrono::milliseconds patience) {

@@ -38,7 +38,9 @@ TEST_CASE("the name and the environment say what is shown") {
 
 TEST_CASE("a refused first page is named, with the tick where that helps") {
     Target target{.start = *Address::parse("https://games.example/"), .title = "Cats & <dogs>"};
-    const auto told = [&](std::string_view page) { return percent_decode(refusal_page(target, *Address::parse(page))); };
+    const auto told = [&](std::string_view page) {
+        return percent_decode(refusal_page(target, *Address::parse(page)));
+    };
     const std::string_view tick = "tick “It may lead to other sites”";
     CHECK(told("https://www.games.example/play?token=1").contains(tick));
     CHECK(told("https://www.games.example/play?token=1")

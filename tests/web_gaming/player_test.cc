@@ -192,7 +192,8 @@ TEST_CASE("a game whose first page lies elsewhere says so") {
 
 TEST_CASE("a form sends files with any bytes") {
     WebGame game(R"(onload = () => {
-        const files = new DataTransfer(), form = document.createElement('form'), input = document.createElement('input');
+        const files = new DataTransfer();
+        const [form, input] = ['form', 'input'].map(name => document.createElement(name));
         files.items.add(new File([new Uint8Array([0xed, 0xa0, 0x80, 0, 0xff])], 'save'));
         Object.assign(input, {type: 'file', name: 'save', files: files.files});
         Object.assign(form, {method: 'post', action: '/upload', enctype: 'multipart/form-data'}).append(input);
