@@ -8,6 +8,7 @@ test('each slot shows what lies here and in the cloud, and every other copy once
     const older = (digest: string, archivedAt: number) => ({digest, archivedAt, bytes: 51, label: null});
     const saves: Saves = {
         accountKey: '', enabled: true, localHistoryError: null, localTransferUnavailable: null, localUnavailable: null,
+        deviceSync: {automatic: false},
         saves: [cloud(10, 'a', '1'), cloud(0, 'b', '2')], history: [cloud(0, 'c', '3')],
         localSaves: [save(0, 'a', 'Hangar'), {slot: 3, error: 'odd'}], previousLocalSaves: [save(0, 'd')],
         localHistory: {0: [older('d', 4), older('a', 3), older('e', 2)], 7: [older('f', 1)]},

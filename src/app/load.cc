@@ -9,6 +9,7 @@
 #include "library/document.h"
 #include "notifications/history.h"
 #include "preferences/document.h"
+#include "saves/state.h"
 #include "storage/state.h"
 #include "store/state_files.h"
 #include "web_gaming/settings.h"
@@ -44,6 +45,7 @@ Result<Core> load(const files::Path& data_folder) {
         TRY(from(data_folder / store::web_gaming_file.name, web_gaming::load_web_gaming_settings(data_folder)));
     core.progress = TRY(from(data_folder / store::automatic_progress_file.name, achievements::load_progress(data_folder)));
     core.notifications = notifications::load_notification_history(data_folder);
+    core.saves = Owned<saves::State>::make();
     launch::take_up_running_games(core);
     if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;

@@ -22,7 +22,7 @@
 #include "notifications/refresh.h"
 #include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
-#include "saves/cloud_requests.h"
+#include "saves/automatic_sync.h"
 #include "shell/configuration.h"
 #include "storage/mover.h"
 #include "storage/unfinished.h"
@@ -75,6 +75,9 @@ public:
         progress.start("tolvu-progress", [this](std::stop_token stop) {
             achievements::watch_progress(store, client, stop);
         });
+        saves_sync.start("tolvu-saves", [this](std::stop_token stop) {
+            saves::automatic_sync_loop(store, client, cloud_saves, stop);
+        });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
             web_gaming::remove_abandoned_private_folders();
             storage::finish_leftovers(store, stop);
@@ -87,6 +90,7 @@ public:
         watcher.stop();
         cleaner.stop();
         progress.stop();
+        saves_sync.stop();
         if (auto core = store.lock()) {
             launch::end_sessions(**core);
             downloads::pause_unfinished_downloads(*(*core)->downloads);
@@ -153,7 +157,7 @@ private:
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};
-    Worker watcher, cleaner, progress;
+    Worker watcher, cleaner, progress, saves_sync;
 };
 
 bool Launcher::may_close(const std::string& window) {

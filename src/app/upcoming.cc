@@ -26,9 +26,6 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu library to check the game language."),
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
-    // saves
-    upcoming<Text, Value>("save_archive_request", task, "action", "data")
-        .only("main", "Open the save archive from the main Tolvu Windows app."),
     // workshop
     upcoming<Text, Text, Text>(
         "cancel_workshop_pending_install", task, "listingId", "installedPublicationId", "pendingPublicationId"),

@@ -345,6 +345,14 @@ Result<> Account::check_offline_play(const Core& core) {
     return fail("Offline play needs a previously verified remembered account.");
 }
 
+std::optional<Account::SaveAccount> Account::current_save_account(const Core& core) {
+    const std::uint64_t identity = core.sessions->identity;
+    if (live_caller(core)) return SaveAccount{core.sessions->signed_in()->account_key, identity};
+    const auto account = state.lock();
+    if (!account || !(*account)->is_offline(core)) return std::nullopt;
+    return SaveAccount{(*account)->receipt->account_key, identity};
+}
+
 // --- What the gate asks
 
 std::string_view Account::phase() {

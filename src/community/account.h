@@ -47,6 +47,13 @@ public:
     enum class PlayMode : std::uint8_t { online, offline };
     Result<PlayMode> shortcut_play_mode();
     Result<> check_offline_play(const Core& core);
+    // Whose saves these are; nobody's while nobody is known. The number changes with who is signed in.
+    struct SaveAccount {
+        std::string key;
+        std::uint64_t identity = 0;
+        bool operator==(const SaveAccount&) const = default;
+    };
+    std::optional<SaveAccount> current_save_account(const Core& core);
 
     std::string_view phase() override;
     bool may_play_offline() override;

@@ -12,6 +12,7 @@ namespace launch { struct State; }
 namespace library { struct State; }
 namespace notifications { struct State; }
 namespace preferences { struct State; }
+namespace saves { struct State; }
 namespace storage { struct State; }
 namespace web_gaming { struct State; }
 
@@ -29,6 +30,7 @@ struct Core {
     Owned<web_gaming::State> web_gaming;
     Owned<achievements::State> progress;
     Owned<notifications::State> notifications;
+    Owned<saves::State> saves;
     std::optional<std::string> warning;                       // what last went wrong in the background
 };
 

@@ -2,7 +2,7 @@
 #include "platform/processes.h"
 #include <memory>
 
-namespace saves { struct SessionSnapshot; }
+namespace saves { struct SyncSession; }
 namespace workshop { struct Session; }
 
 namespace launch {
@@ -11,7 +11,7 @@ namespace launch {
 struct Launch {
     platform::Command command;
     std::vector<std::string> engine_arguments;                // behind all others
-    std::shared_ptr<saves::SessionSnapshot> saves;            // as they were before
+    std::shared_ptr<saves::SyncSession> saves;                // what the cloud is known to have of them
     std::shared_ptr<workshop::Session> workshop;              // what was applied to it
     bool is_browser_game = false;
     bool counts_time = true;                                  // towards the player's history

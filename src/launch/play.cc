@@ -9,6 +9,7 @@
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "saves/automatic_sync.h"
 #include "storage/busy.h"
 #include "storage/state.h"
 #include <algorithm>
@@ -32,10 +33,14 @@ Result<> check_playable(const Core& core, std::string_view game) {
 
 }
 
-Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, const std::string& game,
-                           Account::PlayMode mode, std::stop_token stop) {
-    // What may use the network comes first. Cloud saves follow the update.
-    if (mode == Account::PlayMode::online) TRY(downloads::require_reviewed_update_before_play(store, client, game));
+Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, saves::CloudSavesLock& cloud_saves,
+                           const std::string& game, Account::PlayMode mode, std::stop_token stop) {
+    // What may use the network comes first.
+    std::shared_ptr<saves::SyncSession> synced;
+    if (mode == Account::PlayMode::online) {
+        TRY(downloads::require_reviewed_update_before_play(store, client, game));
+        synced = saves::sync_before_launch(store, client, cloud_saves, game);
+    }
     read_program_ahead(store, game);
     auto core = TRY(store.lock());
     if (stop.stop_requested()) return fail(launch_interrupted);             // all the above may have taken long
@@ -48,7 +53,7 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
     TRY(check_playable(*core, game));
     const auto entry = TRY(entry_to_start(*core, game));
     const auto profile = TRY(unprepared_retroarch_profile(core->data_folder, entry));
-    if (!profile) return start_entry(*core, entry);
+    if (!profile) return start_entry(*core, entry, {.saves = saves::keep_for_launch(*core, std::move(synced))});
 
     const auto runner = platform::Runner::find(core->launch->configuration_folder);
     {

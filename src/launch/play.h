@@ -3,6 +3,7 @@
 #include "launch/launch.h"
 #include "library/records.h"
 #include "net/client.h"
+#include "saves/cloud_requests.h"
 
 // The road from Play to a running game. Each answer is the number of the game's process.
 //
@@ -12,8 +13,8 @@
 namespace launch {
 
 using community::Account;
-Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, const std::string& game,
-                           Account::PlayMode mode, std::stop_token stop);
+Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, saves::CloudSavesLock& cloud_saves,
+                           const std::string& game, Account::PlayMode mode, std::stop_token stop);
 inline constexpr const char* launch_interrupted = "Game launch was interrupted. Please try again.";
 
 // Large programs take a while to read. Whoever has the game's checked under the library lock does this before: what did

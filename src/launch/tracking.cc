@@ -2,6 +2,7 @@
 #include "community/session.h"
 #include "launch/left_running.h"
 #include "launch/original_data.h"
+#include "saves/state.h"
 
 namespace launch {
 
@@ -89,7 +90,11 @@ void watch_tracked_games(Core& core) {
         else if (uncounted >= seconds_between_reports) reports.push_back(report_of(game, tracked));
     }
     record(core, reports);
-    for (auto& game : ended) core.launch->games.erase(game);
+    for (auto& game : ended) {
+        auto tracked = core.launch->games.extract(game);
+        const bool is_regular = tracked.mapped().process.exit_code() == 0;
+        if (auto& saves = tracked.mapped().launch.saves; saves && is_regular) core.saves->finished = std::move(saves);
+    }
     if (!ended.empty()) remember_running_games(core);
 }
 

@@ -41,6 +41,12 @@ Result<json::Value> send_cloud_save_request(net::Client& client, Store& store, C
     return answer;
 }
 
+std::optional<Uuid> uploaded_revision(const json::Value& answer, Slot slot, std::string_view sha256) {
+    auto* revision = answer.find<std::string>("revision");
+    const bool is_kept = is_number(answer, "slot", slot) && is_text(answer, "digest", sha256);
+    return is_kept && revision ? Uuid::parse_any(*revision) : std::nullopt;
+}
+
 Result<std::string> verify_downloaded_save(const json::Value& answer, Slot slot, const json::Value& revision) {
     auto* contents = answer.find<std::string>("contents");
     if (!contents) return fail("The cloud save was incomplete.");

@@ -23,6 +23,9 @@ Result<json::Value> send_cloud_save_request(net::Client& client, Store& store, C
                                             std::string action, json::Object fields = {},
                                             std::optional<net::Seconds> patience = {});
 
+// The revision that the cloud gave to the slot's new save, when the answer to its upload confirms just that save.
+std::optional<Uuid> uploaded_revision(const json::Value& answer, Slot slot, std::string_view sha256);
+
 // The save in the answer to a download, once it has proven to be the one that was asked for.
 Result<std::string> verify_downloaded_save(const json::Value& answer, Slot slot, const json::Value& revision);
 

@@ -2,21 +2,27 @@
 #include "base/base64.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "downloads/updates.h"
 #include "json/read.h"
-#include "saves/device_sync.h"
+#include "launch/play.h"
+#include "saves/automatic_sync.h"
+#include "saves/export_file.h"
 #include "saves/freedoom.h"
 #include "saves/local_saves.h"
+#include "saves/save_archive.h"
 #include "saves/slot_write.h"
 #include <algorithm>
 
 namespace saves {
 namespace {
 
-constexpr const char* changed = "The local save changed. Refresh to compare the current versions.";
+constexpr const char *changed = "The local save changed. Refresh to compare the current versions.",
+                     *not_enabled = "Enable cloud saves for Freedoom Phase 1 first.";
 
 struct Call {
     Store& store;
     net::Client& client;
+    shell::Shell& shell;
     const std::string& action;
     const json::Value& data;
     CloudAccount account;
@@ -51,10 +57,10 @@ Result<std::optional<std::string>> read_local_digest(const json::Value& data) {
     return *digest;
 }
 
-Result<std::string> read_recovery_entry(const json::Value& data) {
-    auto* text = data.find<std::string>("id");
+Result<std::string> read_uuid(const json::Value& data, std::string_view field, const char* refusal) {
+    auto* text = data.find<std::string>(field);
     const auto id = text ? Uuid::parse_any(*text) : std::nullopt;
-    if (!id) return fail("Choose a recovery entry.");
+    if (!id) return fail(refusal);
     return id->text();
 }
 
@@ -65,23 +71,47 @@ json::Value as_given(const json::Value& data, std::string_view field) {
 
 // --- How things stand, and settings
 
-json::Value describe_device(const Core& core, const std::string& account_key) {
-    const auto device = read_device_sync(core.data_folder, account_key);
+// What the next game will find: the slots whose save goes up, comes down, or waits for the player to choose.
+json::Object compare_slots(const Device& device, const std::vector<SlotDescription>& saves, const CloudSlots& cloud) {
+    std::map<Slot, Digest> here, there;
+    for (auto& save : saves)
+        if (auto* readable = std::get_if<LocalSave>(&save)) here[readable->slot] = readable->digest;
+    for (auto& [slot, remote] : cloud) there[slot] = remote.digest;
+    json::Object different;
+    for (const Slot slot : all_slots) {
+        const auto base = device.base.find(slot);
+        const auto standing =
+            compare_saves(here[slot], there[slot], base == device.base.end() ? std::nullopt : Digest(base->second));
+        if (standing != Standing::same)
+            different[std::to_string(slot)] = standing == Standing::newer_here       ? "upload"
+                                              : standing == Standing::newer_in_cloud ? "download"
+                                                                                     : "choose";
+    }
+    return different;
+}
+
+json::Value describe_device(const Result<Device>& device, const LocalSaves& here, const json::Value& answer) {
     if (!device) return json::Object{{"automatic", false}, {"error", device.error().text}};
-    return json::Object{{"automatic", device->automatic}, {"last", json::free(device->last)}};
+    json::Object description{{"automatic", device->automatic}, {"last", json::free(device->last)}};
+    const auto cloud = parse_cloud_status(answer);
+    if (device->automatic && here.saves && cloud && *cloud)
+        description["next"] = compare_slots(*device, *here.saves, **cloud);
+    return description;
 }
 
 Result<json::Value> status(Call& call) {
     auto answer = TRY(call.ask("status"));
     auto core = TRY(call.lock());
     const auto folder = locate_freedoom_save_folder(*core, Verify::record);
-    auto device = describe_device(*core, call.account.key);
+    const auto device = read_device_sync(core->data_folder, call.account.key);
     core.release();
 
-    auto here = json::free(folder ? scan_local_saves(*folder) : LocalSaves{.unavailable = folder.error().text});
+    const auto found = folder ? scan_local_saves(*folder) : LocalSaves{.unavailable = folder.error().text};
+    auto description = describe_device(device, found, answer);
+    auto here = json::free(found);
     auto& members = std::get<json::Object>(answer);
     for (auto& [name, value] : std::get<json::Object>(here)) members[name] = std::move(value);
-    members["deviceSync"] = std::move(device);
+    members["deviceSync"] = std::move(description);
     return answer;
 }
 
@@ -98,8 +128,7 @@ Result<json::Value> choose_automatic_sync(Call& call) {
     auto* enabled = call.data.find<bool>("enabled");
     if (!enabled) return fail("Choose whether to sync automatically on this PC.");
     if (*enabled) {
-        if (as_given(TRY(call.ask("status")), "enabled") != json::Value(true))
-            return fail("Enable cloud saves for Freedoom Phase 1 first.");
+        if (as_given(TRY(call.ask("status")), "enabled") != json::Value(true)) return fail(not_enabled);
         read_install_ahead(call.store, freedoom_phase_1);
     }
     const auto core = TRY(call.lock());
@@ -122,9 +151,7 @@ Result<json::Value> upload(Call& call) {
 
     const auto answer = TRY(call.ask(
         "upload", {{"slot", slot}, {"revision", as_given(call.data, "revision")}, {"contents", base64(*save)}}));
-    auto* revision = answer.find<std::string>("revision");
-    const bool is_kept = as_given(answer, "slot").whole() == slot && as_given(answer, "digest") == json::Value(*digest);
-    if (!is_kept || !revision || !Uuid::parse_any(*revision)) return fail("The save backup could not be verified.");
+    if (!uploaded_revision(answer, slot, *digest)) return fail("The save backup could not be verified.");
     const auto core_again = TRY(call.lock());
     record_slot_transfer(core_again->data_folder, call.account.key, slot, digest, Transfer::uploaded);
     return answer;
@@ -157,6 +184,55 @@ template <auto restore_copy> Result<json::Value> restore_local(Call& call) {
     return change_slot(call, slot, [&](const Path& file) { return restore_copy(file, digest, backup); });
 }
 
+// --- Playing on from the cloud
+
+// The save that the player chose, if it still is the slot's newest one in the cloud.
+struct Chosen {
+    Remote remote;
+    std::string save;
+    CloudSlots cloud;
+};
+Result<Chosen> download_chosen(Call& call, Slot slot, const std::string& revision) {
+    const auto answer = TRY(call.ask("download", {{"slot", slot}, {"revision", revision}}));
+    std::string save = TRY(verify_downloaded_save(answer, slot, revision));
+    auto cloud = TRY(parse_cloud_status(TRY(call.ask("status"))));
+    if (!cloud) return fail(not_enabled);
+    const auto remote = cloud->find(slot);
+    if (remote == cloud->end() || remote->second.revision.text() != revision ||
+        remote->second.digest != sha256_hex(save))
+        return fail("The cloud save changed. Refresh and choose the current copy.");
+    if (as_given(call.data, "digest") != json::Value(remote->second.digest))
+        return fail("The selected cloud save could not be verified.");
+    return Chosen{remote->second, std::move(save), std::move(*cloud)};
+}
+
+Result<json::Value> resume(Call& call) {
+    const std::string game(freedoom_phase_1.game);
+    const Slot slot = TRY(read_slot(call.data));
+    const std::string revision = TRY(read_uuid(call.data, "revision", "Choose a current cloud save."));
+    const auto digest = TRY(read_local_digest(call.data));
+    TRY(locate_freedoom_save_folder(*TRY(call.lock()), Verify::record));
+    TRY(downloads::require_reviewed_update_before_play(call.store, call.client, game));
+    const Chosen chosen = TRY(download_chosen(call, slot, revision));
+    auto planned = plan_launch_sync(call.store, chosen.cloud, chosen.remote);
+    read_install_ahead(call.store, freedoom_phase_1);
+
+    const auto core = TRY(call.lock());
+    const Path file = slot_file_path(TRY(locate_freedoom_save_folder(*core, Verify::content)), slot);
+    const auto entry = TRY(launch::entry_to_start(*core, game));
+    const bool restored = digest != chosen.remote.digest;
+    const bool is_kept = TRY(write_slot_with_retention(file, chosen.save, digest));
+    launch::Launch launch{.engine_arguments = {"-loadgame", std::to_string(slot)}};
+    if (planned) launch.saves = begin_launch_sync(*core, std::move(*planned), restored);
+    else if (restored)
+        record_slot_transfer(core->data_folder, call.account.key, slot, chosen.remote.digest, Transfer::restored);
+    if (TRY(inspect_save_slot(file)) != chosen.save) return fail(changed);
+    auto pid = launch::start_entry(*core, entry, std::move(launch));
+    if (!pid && restored) pid.error().text.insert(0, "The save is on this PC. ");
+    return json::Object{{"slot", slot}, {"pid", std::uint64_t(TRY(std::move(pid)))}, {"restored", restored},
+                        {"previousLocalCopy", is_kept}};
+}
+
 // --- In the cloud alone
 
 struct CloudChange {
@@ -178,7 +254,7 @@ constexpr CloudChange cloud_changes[] = {
 Result<json::Value> change_cloud(Call& call) {
     const CloudChange& change = *std::ranges::find(cloud_changes, call.action, &CloudChange::action);
     json::Object fields;
-    if (community::has_word(change.checked, "id")) fields["id"] = TRY(read_recovery_entry(call.data));
+    if (community::has_word(change.checked, "id")) fields["id"] = TRY(read_uuid(call.data, "id", "Choose a recovery entry."));
     if (community::has_word(change.checked, "slot")) fields["slot"] = TRY(read_slot(call.data));
     if (community::has_word(change.checked, "destinationSlot")) {
         constexpr const char* refusal = "Choose a different empty cloud slot.";
@@ -192,7 +268,42 @@ Result<json::Value> change_cloud(Call& call) {
     return answer;
 }
 
-Result<json::Value> not_yet(Call&) { return std::unexpected(commands::not_yet().error()); }
+// --- Out of the cloud into files
+
+Result<json::Value> export_to(Call& call, ExportDialog dialog, std::string_view content) {
+    const std::string extension = dialog.extension;
+    const auto path = TRY(choose_export_file(call.shell, std::move(dialog)));
+    if (!path) return json::Object{{"exported", false}};
+    TRY(call.lock());
+    TRY(write_export_file(*path, content, extension));
+    return json::Object{{"exported", true}};
+}
+
+Result<json::Value> export_cloud_save(Call& call) {
+    const Slot slot = TRY(read_slot(call.data));
+    const std::string revision = TRY(read_uuid(call.data, "revision", "Choose a cloud save version."));
+    json::Object fields{{"slot", slot}, {"revision", revision}};
+    if (call.action == "export-recovery") fields["id"] = TRY(read_uuid(call.data, "id", "Choose a recovery entry."));
+    const auto answer = TRY(call.ask(call.action, std::move(fields)));
+    const std::string save = TRY(verify_downloaded_save(answer, slot, revision));
+    for (auto field : {"digest", "bytes"})
+        if (as_given(answer, field) != as_given(call.data, field))
+            return fail("The selected cloud save could not be verified.");
+    return export_to(call, {"Download a verified Freedoom save",
+                            archive_member_name(freedoom_games[0], slot, *Uuid::parse(revision)), "Crispy Doom save",
+                            "dsg", "Choose a local save file."}, save);
+}
+
+Result<json::Value> export_all_cloud_saves(Call& call) {
+    TRY(call.lock());
+    const std::string archive = TRY(community::download_cloud_save_archive(
+        call.client, std::string(freedoom_phase_1.game), call.account.key, *call.account.caller.token,
+        largest_save_archive));
+    TRY(check_cloud_save_archive(archive));
+    TRY(call.lock());
+    return export_to(call, {"Download your Freedoom cloud saves", "tolvu-freedoom-cloud-saves.zip",
+                            "Tolvu save archive", "zip", "Choose a local ZIP file."}, archive);
+}
 
 struct Action {
     std::string_view name;
@@ -214,16 +325,16 @@ constexpr Action actions[] = {
     {"move-to-recovery", change_cloud},
     {"restore-from-recovery", change_cloud},
     {"purge-recovery", change_cloud},
-    {"resume", not_yet},
-    {"export", not_yet, false},
-    {"export-recovery", not_yet, false},
-    {"export-all", not_yet, false},
+    {"resume", resume},
+    {"export", export_cloud_save, false},
+    {"export-recovery", export_cloud_save, false},
+    {"export-all", export_all_cloud_saves, false},
 };
 
 }
 
-Result<json::Value> cloud_saves_request(Store& store, net::Client& client, CloudSavesLock& lock, std::string name,
-                                        json::Value data) {
+Result<json::Value> cloud_saves_request(Store& store, net::Client& client, CloudSavesLock& lock, shell::Shell& shell,
+                                        std::string name, json::Value data) {
     const auto caller = TRY(community::community_caller(store));
     if (!caller.token) return fail("Sign in to use cloud saves.");
     auto* key = data.find<std::string>("accountKey");
@@ -231,7 +342,7 @@ Result<json::Value> cloud_saves_request(Store& store, net::Client& client, Cloud
     const auto action = std::ranges::find(actions, name, &Action::name);
     if (action == std::end(actions)) return fail("Unknown cloud save action.");
 
-    Call call{store, client, name, data, {*key, caller}};
+    Call call{store, client, shell, name, data, {*key, caller}};
     if (!action->changes_saves) return action->run(call);
     const auto turn = TRY(lock.lock());
     return action->run(call);

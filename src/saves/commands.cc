@@ -1,3 +1,4 @@
+#include "saves/archive_requests.h"
 #include "saves/cloud_saves.h"
 
 namespace saves {
@@ -9,6 +10,9 @@ constexpr Command rows[] = {
     commands::command<cloud_saves_request>("cloud_saves_request", Run::task, "action", "data")
         .only("main", "Open cloud saves from the main Tolvu Windows app.")
         .when_interrupted("The cloud save operation was interrupted."),
+    commands::command<save_archive_request>("save_archive_request", Run::task, "action", "data")
+        .only("main", "Open the save archive from the main Tolvu Windows app.")
+        .when_interrupted("The archive operation was interrupted."),
 };
 
 }

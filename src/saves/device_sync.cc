@@ -42,6 +42,11 @@ Result<> write_device_sync(const Path& data_folder, std::string_view account_key
     return replace_file_with_bytes(path, json::compact(device));
 }
 
+void update_base_digest(Device& device, Slot slot, const std::optional<std::string>& agreed) {
+    if (agreed) device.base[slot] = *agreed;
+    else device.base.erase(slot);
+}
+
 Result<> set_device_sync(const Path& data_folder, std::string_view account_key, bool automatic) {
     Device device = TRY(read_device_sync(data_folder, account_key));
     if (device.automatic == automatic) return {};
@@ -55,8 +60,7 @@ void record_slot_transfer(const Path& data_folder, std::string_view account_key,
     auto device = read_device_sync(data_folder, account_key);
     if (!device) return;
     ++device->generation;
-    if (agreed) device->base[slot] = *agreed;
-    else device->base.erase(slot);
+    update_base_digest(*device, slot, agreed);
     device->last = Report{.at = now_unix_ms(),
                           .uploaded = transfer == Transfer::uploaded,
                           .restored = transfer == Transfer::restored,

@@ -31,6 +31,9 @@ struct Device {
 Result<Device> read_device_sync(const Path& data_folder, std::string_view account_key);
 Result<> write_device_sync(const Path& data_folder, std::string_view account_key, const Device& device);
 
+// With the SHA-256 of the save in which PC and cloud agree; none: in having none, or not at all.
+void update_base_digest(Device& device, Slot slot, const std::optional<std::string>& agreed);
+
 Result<> set_device_sync(const Path& data_folder, std::string_view account_key, bool automatic);
 
 // What follows may fail unnoticed: the next sync then finds out how the slots stand.

@@ -14,6 +14,10 @@ inline constexpr ReviewedInstall freedoom_phase_1{
     "freedoom-1", "freedoom1.wad",
     "Cloud saves require the reviewed Freedoom Phase 1 install with its default launch options."};
 
+inline constexpr ReviewedInstall freedoom_phase_2{
+    "freedoom-2", "freedoom2.wad",
+    "Save archives require the reviewed Freedoom Phase 2 install with its default launch options."};
+
 // By its record in the library, or also by what its engine and levels contain now.
 enum class Verify : bool { record, content };
 

@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "saves/freedoom.h"
 #include <algorithm>
-#include <chrono>
 
 namespace saves {
 
@@ -57,12 +56,6 @@ std::optional<HistoryName> parse_history_name(const Path& file) {
     return std::nullopt;
 }
 
-std::optional<std::uint64_t> unix_ms(fs::file_time_type time) {
-    const auto since = std::chrono::file_clock::to_sys(time).time_since_epoch();
-    const auto milliseconds = std::chrono::floor<std::chrono::milliseconds>(since).count();
-    return milliseconds < 0 ? std::nullopt : std::optional<std::uint64_t>(milliseconds);
-}
-
 std::optional<std::string> label_in(const Path& path) {
     std::string head(save_head, '\0');
     auto file = files::open(path);
@@ -71,13 +64,12 @@ std::optional<std::string> label_in(const Path& path) {
 }
 
 std::optional<LocalHistoryEntry> describe_history_file(const Path& path, std::string digest) {
-    files::Failure unknown_size, unknown_time;
+    files::Failure unknown_size;
     if (files::kind_of(path) != files::Kind::file) return std::nullopt;
     const std::uint64_t bytes = fs::file_size(path, unknown_size);
     if (unknown_size || bytes > largest_save) return std::nullopt;
-    const auto written = fs::last_write_time(path, unknown_time);
-    return LocalHistoryEntry{.digest = std::move(digest), .bytes = bytes,
-                             .archived_at = unknown_time ? std::nullopt : unix_ms(written), .label = label_in(path)};
+    return LocalHistoryEntry{.digest = std::move(digest), .bytes = bytes, .archived_at = written_at(path),
+                             .label = label_in(path)};
 }
 
 void list_history(const Path& folder, LocalSaves& found) {

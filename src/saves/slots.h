@@ -28,6 +28,8 @@ inline constexpr std::size_t save_head = 51;                  // bytes that tell
 // What the player called the save, and its map: "Hangar run · E1M3".
 std::optional<std::string> save_label(std::string_view head);
 
+std::optional<std::uint64_t> written_at(const Path& file);    // Unix ms
+
 // Reads the save in a file of one of these kinds; nothing when there is no such file.
 Result<std::optional<std::string>> inspect_save_slot(const Path& file);
 

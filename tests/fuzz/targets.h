@@ -7,6 +7,7 @@ void fuzz_backups(std::string_view input);
 void fuzz_lzma2(std::string_view input);
 void fuzz_paths(std::string_view input);
 void fuzz_records(std::string_view input);
+void fuzz_save_archive(std::string_view input);
 void fuzz_saves(std::string_view input);
 void fuzz_seven_zip(std::string_view input);
 void fuzz_zip(std::string_view input);

@@ -7,6 +7,7 @@
 #include "library/document.h"
 #include "library/launch_target.h"
 #include "preferences/document.h"
+#include "saves/cloud_requests.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/runner.h"
@@ -25,10 +26,11 @@ struct Player : Profile {
     community::Account account{store, connection, std::make_shared<const net::Endpoints>(),
                                {folder.path, platform::Vault(folder / "key")},
                                [](auto, auto) {}};
+    saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     StubRunner runner{folder.path};
 
     Player() {
-        states.add(account, client);
+        states.add(account, client, cloud_saves);
         auto core = store.lock();
         (*core)->launch->configuration_folder = folder.path;
         REQUIRE((*core)->preferences->change([](auto& next) { next.settings.offline = false; }));

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "files/files.h"
 #include "json/read.h"
+#include "saves/save_archive.h"
 #include "support/folder.h"
 #include <algorithm>
 
@@ -159,6 +160,15 @@ Result<json::Value> version(const Shelf& shelf, const Asked& asked) {
 
 CloudSaves::CloudSaves(std::filesystem::path path) : file(std::move(path)) {
     if (auto kept = json::read<std::map<std::string, Shelf>>(text_in(file))) shelves = std::move(*kept);
+}
+
+std::string CloudSaves::archive(const std::string& account_key) {
+    std::vector<saves::ArchiveCopy> copies;
+    const auto& game = saves::freedoom_games[0];
+    for (const CloudSave& save : shelves[account_key].saves)
+        copies.push_back(new_archive_copy(game, save.slot, saves::SaveVersion::current,
+                                          from_base64(save.contents).value(), save.updated_at));
+    return pack_save_archive(game, copies);
 }
 
 Result<json::Value> CloudSaves::answer(std::string_view action, const json::Value& data,

@@ -26,6 +26,7 @@ class CloudSaves {
 public:
     explicit CloudSaves(std::filesystem::path file);
     Result<json::Value> answer(std::string_view action, const json::Value& data, const std::string& account_key);
+    std::string archive(const std::string& account_key);      // all of the account's, as a ZIP file
 
     struct Shelf {
         bool enabled = false;

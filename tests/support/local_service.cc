@@ -219,8 +219,8 @@ Reply LocalService::State::ask_community(const Asked& asked) {
         return refusal(401, "session_expired", "Sign in again.");
 
     const auto account_key = account_key_of(*sign_in);
-    if (asked.path == "/api/cloud-saves/export-all")          // nobody has saves there: a ZIP file with nothing in it
-        return {200, "PK\5\6" + std::string(18, '\0'),
+    if (asked.path == "/api/cloud-saves/export-all")
+        return {200, saves.archive(account_key),
                 {{"Content-Type", "application/zip"}, {"X-Tolvu-Account-Key", account_key}}};
 
     json::Object fields;

@@ -41,6 +41,7 @@ export type Commands = {
     friend_request: CommunityRequest;
     message_request: CommunityRequest;
     cloud_saves_request: CommunityRequest;
+    save_archive_request: CommunityRequest;
 
     library_shortcut_status: (args: OneGame) => Record<ShortcutLocation, ShortcutStatus>;
     change_library_shortcut: (

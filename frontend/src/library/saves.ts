@@ -4,6 +4,7 @@ import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {list, number, orNone, received, record, text, time} from '../core/received';
 import {account} from '../core/state';
+import {count} from '../core/words';
 
 export const gameWithSaves = 'freedoom-1';
 
@@ -24,6 +25,17 @@ export interface CloudSave extends Save {
 type LocalSave = Save | {slot: number; error: string};
 type Archived = Omit<Save, 'slot'> & {archivedAt: number | null};
 
+/// What the next game does with a slot whose saves differ.
+type Next = 'upload' | 'download' | 'choose';
+
+interface DeviceSync {
+    automatic: boolean;
+    last?: {at: number; uploaded: number; restored: number; pending: boolean; manual: boolean} | null;
+    /// By slot. It cannot be told while the game runs.
+    next?: Record<string, Next>;
+    error?: string;
+}
+
 /// What the service and this PC have. Lists of this PC are null when its folder cannot be used.
 export interface Saves {
     accountKey: string;
@@ -37,6 +49,7 @@ export interface Saves {
     localHistoryError: string | null;
     localTransferUnavailable: string | null;
     localUnavailable: string | null;
+    deviceSync: DeviceSync;
 }
 
 /// An older copy of a slot, on this PC or in the cloud.
@@ -57,6 +70,7 @@ export interface Slot {
     /// Why the save on this PC cannot be read.
     problem?: string;
     cloud?: CloudSave;
+    next?: Next;
     older: Older[];
 }
 
@@ -101,7 +115,7 @@ export function slotsOf(saves: Saves): Slot[] {
         const here = local && isRead(local) ? local : undefined;
         const cloud = saves.saves.find(one => one.slot === slot), newest = here ?? cloud;
         return {
-            slot, here, cloud, older: olderOf(slot, saves, here, cloud),
+            slot, here, cloud, next: saves.deviceSync.next?.[slot], older: olderOf(slot, saves, here, cloud),
             problem: local && !isRead(local) ? local.error : undefined,
             name: newest ? nameOf(newest.digest) : local ? 'Another file' : 'Empty',
         };
@@ -111,6 +125,16 @@ export function slotsOf(saves: Saves): Slot[] {
 const latest = signal<Saves | null>(null);
 export const saves = computed(() => (latest.value?.accountKey === account.value?.accountKey ? latest.value : null));
 export const slots = computed(() => (saves.value ? slotsOf(saves.value) : []));
+
+/// What the player should know before he plays again, and the same for where there is little room.
+export const unsettled = computed((): {text: string; brief: string; isConflict: boolean} | null => {
+    const next = Object.values(saves.value?.deviceSync.next ?? {});
+    const toChoose = next.filter(one => one === 'choose').length, waiting = next.filter(one => one === 'upload').length;
+    if (toChoose)
+        return {text: `${count(toChoose, 'save')} changed here and in the cloud`, brief: 'Choose a save', isConflict: true};
+    return waiting ? {text: `${count(waiting, 'save')} not in the cloud yet`, brief: 'Saves to upload', isConflict: false}
+        : null;
+});
 
 /// The place in the cloud that is free: this one, or else the first.
 export function freeSlot(wanted?: number): number | undefined {
@@ -135,12 +159,13 @@ export async function lookAtSaves() {
 export async function changeSaves(action: string, data: object) {
     const look = () => lookAtSaves().catch(() => null);
     try {
-        await ask(action, data);
+        const answer = await ask(action, data);
+        await look();
+        return answer;
     } catch (refusal) {
         void look();
         throw refusal;
     }
-    await look();
 }
 
 export const canTransfer = ({enabled, localSaves, localTransferUnavailable}: Saves) =>
@@ -151,6 +176,11 @@ const seen = ({slot, here, cloud}: Slot) =>
     ({slot, revision: cloud?.revision ?? null, localDigest: here?.digest ?? null});
 export const upload = (slot: Slot) => changeSaves('upload', seen(slot));
 export const download = (slot: Slot) => changeSaves('restore', seen(slot));
+
+/// Starts the game with the cloud's save.
+export async function playFrom(slot: Slot) {
+    await changeSaves('resume', {...seen(slot), digest: slot.cloud!.digest});
+}
 
 /// Into the slot on this PC. An older copy of the cloud becomes its newest one on the way.
 export async function putBack(slot: number, {action, data}: Older) {

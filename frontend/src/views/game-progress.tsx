@@ -7,6 +7,7 @@ import type {Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Progress, Row} from '../parts/controls';
 import {GameSaves, hasSaves} from './game-saves';
+import {hasSaveFiles, SaveFiles} from './save-files';
 import './game-progress.css';
 
 /// What came while the player was here appears one after the other.
@@ -101,7 +102,7 @@ function Sources({game}: {game: Game}) {
     );
 }
 
-export const hasProgress = ({game}: {game: Game}) => !!seriesOf(game.id) || hasSaves(game);
+export const hasProgress = ({game}: {game: Game}) => !!seriesOf(game.id) || hasSaves(game) || hasSaveFiles(game);
 
 export function GameProgress({game}: {game: Game}) {
     return (
@@ -113,6 +114,7 @@ export function GameProgress({game}: {game: Game}) {
                 </div>
             )}
             {hasSaves(game) && <GameSaves />}
+            {hasSaveFiles(game) && <SaveFiles game={game} />}
         </>
     );
 }

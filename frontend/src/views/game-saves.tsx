@@ -4,9 +4,10 @@ import {runningOf} from '../core/state';
 import {watch} from '../core/watch';
 import {ago, count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
+import {exportFromCloud} from '../library/save-archives';
 import {
-    canTransfer, changeSaves, download, freeSlot, gameWithSaves, lookAtSaves, nameOf, placeOf, putBack, saves, slots,
-    upload, type CloudSave, type Older, type Slot,
+    canTransfer, changeSaves, download, freeSlot, gameWithSaves, lookAtSaves, nameOf, placeOf, playFrom, putBack, saves,
+    slots, upload, type CloudSave, type Older, type Saves, type Slot,
 } from '../library/saves';
 import {Button} from '../parts/button';
 import {Row, Setting, Switch} from '../parts/controls';
@@ -17,8 +18,10 @@ import './game-saves.css';
 const change = (action: string, data: object) => () => changeSaves(action, data);
 
 /// Where the slot's save lies, and whether that is one save or two.
-function standing({here, cloud, problem}: Slot): string {
+function standing({here, cloud, next, problem}: Slot): string {
     if (problem) return problem;
+    if (next === 'upload') return 'Goes to the cloud with the next game';
+    if (next === 'download') return 'The cloud has a newer one, which comes when you play';
     const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
     if (here && cloud)
         return here.digest === cloud.digest ? 'On this PC and in the cloud' : `Another save is in the cloud${uploaded}`;
@@ -39,6 +42,22 @@ function Transfer({slot}: {slot: Slot}) {
             )}
         </>
     );
+}
+
+/// Starts the game in its save, which both sides have by then: whatever differs is chosen first.
+function PlayFrom({slot}: {slot: Slot}) {
+    const {here, cloud, problem} = slot, isChosen = !here || here.digest === cloud?.digest;
+    return cloud && isChosen && !problem && canTransfer(saves.value!) && (
+        <Button icon="play" aria-label="Play from this save" act={() => playFrom(slot)} />
+    );
+}
+
+/// What came of it last.
+function lastSync({last, error}: Saves['deviceSync']): string {
+    if (error) return error;
+    if (!last || last.manual) return 'New ones go up while you play, and newer ones are here before the game starts.';
+    return `${joined(', ', `Last ${ago(last.at)}`, last.uploaded > 0 && `${last.uploaded} went up`,
+        last.restored > 0 && `${last.restored} came here`, last.pending && 'the rest follows with the next game')}.`;
 }
 
 /// As they stand now: what the core refuses because something changed can then be tried again.
@@ -90,6 +109,9 @@ function More({slot}: {slot: Slot}) {
                 </Button>
             )}
             {cloud && (
+                <Button act={() => exportFromCloud('export', cloud)}>Save the cloud’s as a file…</Button>
+            )}
+            {cloud && (
                 <Button act={change('move-to-recovery', {
                     id: crypto.randomUUID(), slot: slot.slot, previousRevision: revision,
                 })}>Take out of the cloud</Button>
@@ -99,13 +121,16 @@ function More({slot}: {slot: Slot}) {
 }
 
 /// Saves that were taken out of their slots, until the player deletes them.
-function TakenOut({save: {id, slot, digest, bytes, updatedAt}}: {save: CloudSave}) {
+function TakenOut({save}: {save: CloudSave}) {
+    const {id, slot, digest, bytes, updatedAt} = save;
     const remove = () => confirm('Delete this save?', 'The cloud keeps no copy of it.', 'Delete',
         change('purge-recovery', {id}));
     return (
         <Row label={nameOf(digest)} hint={joined(' · ', placeOf(slot), updatedAt && ago(updatedAt) || '', size(bytes))}>
             <span class="buttons">
                 <Button kind="quiet" icon="trash" aria-label="Delete…" onClick={remove} />
+                <Button kind="quiet" icon="downloads" aria-label="Save as a file…"
+                    act={() => exportFromCloud('export-recovery', save)} />
                 <Button act={change('restore-from-recovery', {id, slot: freeSlot(slot)})}>Put back</Button>
             </span>
         </Row>
@@ -119,7 +144,7 @@ export function GameSaves() {
     const isPlaying = runningOf.value.has(gameWithSaves);     // its files are then the game's alone
     useEffect(() => watch(30, look), [isPlaying]);
     if (!saves.value) return refusal.value ? <section><h2>Saves</h2><p role="alert">{refusal}</p></section> : null;
-    const {enabled, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
+    const {enabled, deviceSync, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
     const obstacle = refusal.value || localUnavailable || localTransferUnavailable || localHistoryError;
     return (
         <section class="settings saves">
@@ -127,11 +152,17 @@ export function GameSaves() {
             <Setting label="Keep saves in the cloud" hint="Then they can be had on your other PCs too.">
                 <Switch isOn={enabled} change={enabled => changeSaves('configure', {enabled})} />
             </Setting>
+            {enabled && (
+                <Setting label="Sync when I play" hint={lastSync(deviceSync)}>
+                    <Switch isOn={deviceSync.automatic} change={enabled => changeSaves('set-device-sync', {enabled})} />
+                </Setting>
+            )}
             {obstacle && <p role="status" class="soft">{obstacle}</p>}
             {slots.value.map(slot => (
                 <Row key={slot.slot} label={slot.name} hint={`${placeOf(slot.slot)} · ${standing(slot)}`}>
                     <span class="buttons">
                         <Transfer slot={slot} />
+                        <PlayFrom slot={slot} />
                         <More slot={slot} />
                     </span>
                 </Row>

@@ -8,6 +8,7 @@ import {OwnPicture} from '../cover/own-picture';
 import {gameOf, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, install, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
+import {gameWithSaves, unsettled} from '../library/saves';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {sortOf} from '../parts/game-card';
@@ -84,6 +85,8 @@ function Standing({game}: {game: Game}) {
         return <PreparationStanding preparation={preparation} />;
     const advice = startAdvice(activity?.sessions[0]?.exitCode);
     if (advice) return <p role="alert" class="reason">{advice}</p>;
+    if (id === gameWithSaves && unsettled.value)
+        return <a href={`#/game/${id}/progress`} class="news">{unsettled.value.text}</a>;
     const hasPlayed = (entry || game.web) && activity?.lastPlayed;
     return (
         <small>

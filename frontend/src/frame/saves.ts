@@ -1,0 +1,26 @@
+// Looks after the saves that the account keeps, so that the player learns in time what is left to do with them.
+import {computed, effect} from '@preact/signals';
+import {go} from '../core/route';
+import {account, entryOf, runningOf} from '../core/state';
+import {watch} from '../core/watch';
+import {gameOf} from '../library/games';
+import {gameWithSaves, lookAtSaves, saves, unsettled} from '../library/saves';
+import {tell} from '../parts/toast';
+
+const isAtRest = computed(() => account.value?.phase === 'signed-in' && entryOf.value.has(gameWithSaves)
+    && !runningOf.value.has(gameWithSaves));
+
+/// Looks at the start and when the game has ended; then now and then, as long as saves are synced.
+export function followSaves() {
+    let told = '';
+    const look = async () => {
+        if (saves.value?.deviceSync.automatic === false) return;
+        await lookAtSaves().catch(() => null);
+        const news = unsettled.value?.isConflict ? unsettled.value.text : '';
+        if (news && news !== told)
+            tell(`${gameOf(gameWithSaves).title}: ${news}.`,
+                {word: 'Choose…', act: () => go(`/game/${gameWithSaves}/progress`)});
+        told = news;
+    };
+    effect(() => (isAtRest.value ? watch(20, look) : undefined));
+}

@@ -1,0 +1,16 @@
+#include "files/ordinary_file.h"
+
+namespace files {
+
+Result<File> open_ordinary_file(const Path& path) {
+    for (Path part = path; part.has_relative_path(); part = part.parent_path())
+        if (is_link(part)) return fail("Choose an ordinary local file, not a link.");
+    const Kind kind = kind_of(path);
+    if (kind == Kind::missing || kind == Kind::unreadable) return fail("The selected file is unavailable.");
+    if (kind != Kind::file) return fail("Choose an ordinary file.");
+    auto file = open(path);
+    if (!file) return fail("The selected file is unavailable.");
+    return std::move(*file);
+}
+
+}

@@ -1,0 +1,165 @@
+#include "saves/device_sync.h"
+#include "support/marine.h"
+#include "support/runner.h"
+#include <algorithm>
+
+using namespace saves;
+using namespace std::chrono_literals;
+
+namespace {
+
+const std::string none, one = doom_save("one"), two = doom_save("two");
+const std::string uploads = "POST /api/cloud-saves/upload";
+
+// A player whose saves are synced around play.
+struct SyncedMarine : Marine {
+    StubRunner runner{Launcher::configuration(home)};
+
+    SyncedMarine() {
+        answer("configure", {{"enabled", true}});
+        answer("set-device-sync", {{"enabled", true}});
+    }
+    void play() {
+        const std::string pid = (*this)("launch_game", R"({"gameId":"freedoom-1"})");
+        INFO(pid);
+        REQUIRE_FALSE(pid.starts_with("!"));
+        runner.started();
+    }
+    std::string in_cloud(Slot number) {
+        const auto status = answer("status");
+        for (auto& save : *status.find<json::Array>("saves"))
+            if (save.find("slot")->whole() == number) return *save.find<std::string>("digest");
+        return "";
+    }
+    void wait_for_cloud(Slot number, const std::string& save) {
+        for (int i = 0; in_cloud(number) != sha256_hex(save); ++i) {
+            REQUIRE(i < 1500);
+            std::this_thread::sleep_for(10ms);
+        }
+    }
+    // How things stand as if that had happened before: the save here, the one in the cloud, and the agreed one.
+    void arrange(Slot number, const std::string& here, const std::string& cloud, const std::string& base) {
+        if (!cloud.empty()) {
+            write_text(slot(number), cloud);
+            answer("upload", upload(number, cloud));
+        }
+        std::filesystem::remove(slot(number));
+        if (!here.empty()) write_text(slot(number), here);
+        Device device = read_device_sync(data(), key).value();
+        update_base_digest(device, number, base.empty() ? std::nullopt : std::optional(sha256_hex(base)));
+        REQUIRE(write_device_sync(data(), key, device));
+    }
+    std::string told(const char* field) { return json::compact(*answer("status").find("deviceSync")->find(field)); }
+};
+
+}
+
+TEST_CASE("saves go up while the game runs and when it has ended, and are on the next PC before it starts there") {
+    SyncedMarine player;
+    player.play();
+    write_text(player.slot(0), one);
+    player.wait_for_cloud(0, one);
+    write_text(player.slot(0), two);
+    write_text(player.slot(77), one);
+    player.runner.end();
+    player.wait_for_cloud(0, two);
+    player.wait_for_cloud(77, one);
+
+    for (Slot slot : {0, 77}) player.arrange(slot, none, none, none);
+    player.play();
+    CHECK(text_in(player.slot(0)) == two);
+    CHECK(text_in(player.slot(77)) == one);
+    player.runner.end();
+}
+
+TEST_CASE("however the last game ended, only a save that the cloud has seen gives way to a newer one") {
+    struct Case { std::string here, cloud, base, next, here_then, cloud_then; };
+    const Case cases[] = {
+        {two, one, one, "upload", two, two},                  // played offline, or the launcher was closed
+        {one, none, none, "upload", one, one},
+        {one, two, one, "download", two, two},                // played on another PC
+        {none, two, one, "download", two, two},
+        {two, one, none, "choose", two, one},                 // played on both
+        {one, none, one, "choose", one, none},                // and taken out of the cloud
+    };
+    SyncedMarine player;
+    json::Object next;
+    for (Slot slot = 0; auto& each : cases) {
+        player.arrange(slot, each.here, each.cloud, each.base);
+        next[std::to_string(slot++)] = each.next;
+    }
+    CHECK(player.told("next") == json::compact(json::Value(next)));
+    player.play();
+    for (Slot slot = 0; auto& each : cases) CHECK(text_in(player.slot(slot++)) == each.here_then);
+    CHECK(text_in(previous_copy_of(player.slot(2))) == one);
+    player.runner.end();
+    player.wait_for_cloud(1, one);                            // the last that goes up
+    for (Slot slot = 0; auto& each : cases)
+        CHECK(player.in_cloud(slot++) == (each.cloud_then.empty() ? "" : sha256_hex(each.cloud_then)));
+    player.wait_for([&](auto&) { return player.told("last").find(R"("uploaded":2)") != std::string::npos; });
+    CHECK(player.told("last").find(R"("conflicts":[4,5],"manual":false,"pending":false)") != std::string::npos);
+}
+
+TEST_CASE("a silent service keeps the game waiting for seconds only, and changes nothing") {
+    SyncedMarine player;
+    player.arrange(0, one, two, one);
+    player.service.script("GET /api/cloud-saves/status", {.fault = support::Reply::Fault::silent});
+    const auto before = std::chrono::steady_clock::now();
+    player.play();
+    CHECK(std::chrono::steady_clock::now() - before < 8s);
+    CHECK(text_in(player.slot(0)) == one);
+    CHECK(read_device_sync(player.data(), player.key).value().last->pending);
+    player.runner.end();
+}
+
+TEST_CASE("without automatic sync, Play asks the cloud nothing") {
+    SyncedMarine player;
+    player.arrange(0, one, two, one);
+    player.answer("set-device-sync", {{"enabled", false}});
+    const auto asked = player.service.asked().size();
+    player.play();
+    CHECK(text_in(player.slot(0)) == one);
+    player.runner.end();
+    const auto all = player.service.asked();
+    CHECK(std::ranges::none_of(all.begin() + std::ptrdiff_t(asked), all.end(),
+                               [](auto& each) { return each.path.starts_with("/api/cloud-saves"); }));
+}
+
+TEST_CASE("an upload whose answer was lost is no conflict") {
+    SyncedMarine player;
+    player.service.script(uploads, [&](const support::Asked& asked) {
+        player.service.unscript(uploads);
+        player.service.answer(asked);
+        return support::Reply{.fault = support::Reply::Fault::hangs_up};
+    });
+    player.play();
+    write_text(player.slot(0), one);
+    player.wait_for_cloud(0, one);
+    player.runner.end();
+    player.wait_for([&](auto&) { return player.told("last").find(R"("uploaded":1)") != std::string::npos; });
+    CHECK(player.told("last").find(R"("conflicts":[],"manual":false,"pending":false)") != std::string::npos);
+}
+
+TEST_CASE("the game goes on from the save in the cloud that the player chose") {
+    SyncedMarine player;
+    player.arrange(23, two, one, two);
+    const json::Value revision = player.listed("saves", "revision");
+    const auto resume = [&](const std::string& here, json::Value wanted, const std::string& seen) {
+        return player.ask("resume", {{"slot", 23}, {"revision", std::move(wanted)}, {"localDigest", sha256_hex(here)},
+                                     {"digest", sha256_hex(seen)}});
+    };
+    CHECK(resume(two, nullptr, one) == "! Choose a current cloud save.");
+    CHECK(resume(two, revision, two) == "! The selected cloud save could not be verified.");
+    CHECK(resume(one, revision, one) == "! The local save changed. Refresh to compare the current versions.");
+    CHECK(text_in(player.slot(23)) == two);
+
+    const std::string answer = resume(two, revision, one);
+    CHECK(answer.ends_with(R"("previousLocalCopy":true,"restored":true,"slot":23})"));
+    CHECK(player.runner.started().find("crispy-doom.exe\n-iwad\nfreedoom1.wad\n-loadgame\n23\n\n") != std::string::npos);
+    CHECK(text_in(player.slot(23)) == one);
+    CHECK(text_in(previous_copy_of(player.slot(23))) == two);
+    CHECK(resume(one, revision, one) == "! Close the tracked game before changing its files.");
+    write_text(player.slot(23), two);
+    player.wait_for_cloud(23, two);
+    player.runner.end();
+}
