@@ -59,7 +59,12 @@ TEST_CASE("saves go up while the game runs and when it has ended, and are on the
     player.play();
     write_text(player.slot(0), one);
     player.wait_for_cloud(0, one);
+    const auto written = std::filesystem::last_write_time(player.slot(0));
     write_text(player.slot(0), two);
+    std::filesystem::last_write_time(player.slot(0), written);
+    write_text(player.slot(5), one);
+    player.wait_for_cloud(5, one);
+    CHECK(player.in_cloud(0) == sha256_hex(one));             // as long as the game runs, only what looks new is read
     write_text(player.slot(77), one);
     player.runner.end();
     player.wait_for_cloud(0, two);

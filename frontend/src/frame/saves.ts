@@ -1,6 +1,6 @@
 // Looks after the saves that the account keeps, so that the player learns in time what is left to do with them.
 import {computed, effect} from '@preact/signals';
-import {go} from '../core/route';
+import {go, page} from '../core/route';
 import {account, entryOf, runningOf} from '../core/state';
 import {watch} from '../core/watch';
 import {gameOf} from '../library/games';
@@ -17,7 +17,7 @@ export function followSaves() {
         if (saves.value?.deviceSync.automatic === false) return;
         await lookAtSaves().catch(() => null);
         const news = unsettled.value?.isConflict ? unsettled.value.text : '';
-        if (news && news !== told)
+        if (news && news !== told && page.value !== `/game/${gameWithSaves}`)
             tell(`${gameOf(gameWithSaves).title}: ${news}.`,
                 {word: 'Choose…', act: () => go(`/game/${gameWithSaves}/progress`)});
         told = news;

@@ -56,7 +56,7 @@ function PlayFrom({slot}: {slot: Slot}) {
 function lastSync({last, error}: Saves['deviceSync']): string {
     if (error) return error;
     if (!last || last.manual) return 'New ones go up while you play, and newer ones are here before the game starts.';
-    return `${joined(', ', `Last ${ago(last.at)}`, last.uploaded > 0 && `${last.uploaded} went up`,
+    return `${joined(', ', `Synced ${ago(last.at)}`, last.uploaded > 0 && `${last.uploaded} went up`,
         last.restored > 0 && `${last.restored} came here`, last.pending && 'the rest follows with the next game')}.`;
 }
 
