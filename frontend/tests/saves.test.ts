@@ -21,6 +21,8 @@ test('each slot shows what lies here and in the cloud, and every other copy once
         [7, 'Empty', undefined, undefined, 'restore-local-history f'],
         [10, 'Hangar', undefined, 'a', ''],
     ]);
+    const whileOff = slotsOf({...saves, enabled: false})[0].older.map(one => one.action);
+    deepEqual(whileOff, ['restore-local-backup', 'restore-local-history']);
 });
 
 test('a refusal shows at once, also when the service no longer tells how things stand', async () => {

@@ -89,6 +89,9 @@ function learnNames({localSaves, previousLocalSaves, localHistory}: Saves) {
         if (label) names.set(digest, label);
 }
 
+/// The cloud's older copies can be put back or deleted only while the account keeps saves there.
+const olderInCloud = ({enabled, history}: Saves) => (enabled && history || []);
+
 function olderOf(slot: number, saves: Saves, here?: Save, cloud?: CloudSave): Older[] {
     const previous = saves.previousLocalSaves?.filter(isRead).find(one => one.slot === slot);
     const earlier = (saves.localHistory?.[slot] ?? []).filter(({digest}) => digest !== previous?.digest);
@@ -98,7 +101,7 @@ function olderOf(slot: number, saves: Saves, here?: Save, cloud?: CloudSave): Ol
             key: digest, digest, bytes, at, data: {localDigest: here?.digest ?? null, backupDigest: digest},
             action: digest === previous?.digest ? 'restore-local-backup' : 'restore-local-history',
         })),
-        ...(saves.history ?? []).filter(one => one.slot === slot).map((one): Older => ({
+        ...olderInCloud(saves).filter(one => one.slot === slot).map((one): Older => ({
             key: one.revision, digest: one.digest, bytes: one.bytes, at: one.updatedAt ?? null,
             action: 'promote-history', data: {revision: cloud?.revision ?? null, previousRevision: one.revision},
         })),
@@ -109,7 +112,7 @@ function olderOf(slot: number, saves: Saves, here?: Save, cloud?: CloudSave): Ol
 export function slotsOf(saves: Saves): Slot[] {
     learnNames(saves);
     const used = new Set([...saves.localSaves ?? [], ...saves.previousLocalSaves ?? [], ...saves.saves,
-        ...saves.history ?? []].map(({slot}) => slot).concat(Object.keys(saves.localHistory ?? {}).map(Number)));
+        ...olderInCloud(saves)].map(({slot}) => slot).concat(Object.keys(saves.localHistory ?? {}).map(Number)));
     return [...used].sort((a, b) => a - b).map(slot => {
         const local = saves.localSaves?.find(one => one.slot === slot);
         const here = local && isRead(local) ? local : undefined;

@@ -96,14 +96,14 @@ function OlderCopies({slot}: {slot: number}) {
 function More({slot}: {slot: Slot}) {
     const {cloud, older} = slot, free = freeSlot();
     if (!cloud && !older.length) return null;
-    const {revision} = cloud ?? {};
+    const {revision} = cloud ?? {}, canChange = cloud && saves.value!.enabled;
     const showOlder = () => ask(`Older copies of ${placeOf(slot.slot).toLowerCase()}`, <OlderCopies slot={slot.slot} />);
     return (
         <Menu label="More" icon="more">
             {older.length > 0 && (
                 <Button onClick={showOlder}>{count(older.length, 'older copy', 'older copies')}…</Button>
             )}
-            {cloud && free !== undefined && (
+            {canChange && free !== undefined && (
                 <Button act={change('copy-slot', {slot: slot.slot, revision, destinationSlot: free})}>
                     Copy to {placeOf(free).toLowerCase()} in the cloud
                 </Button>
@@ -111,7 +111,7 @@ function More({slot}: {slot: Slot}) {
             {cloud && (
                 <Button act={() => exportFromCloud('export', cloud)}>Save the cloud’s as a file…</Button>
             )}
-            {cloud && (
+            {canChange && (
                 <Button act={change('move-to-recovery', {
                     id: crypto.randomUUID(), slot: slot.slot, previousRevision: revision,
                 })}>Take out of the cloud</Button>
@@ -122,16 +122,18 @@ function More({slot}: {slot: Slot}) {
 
 /// Saves that were taken out of their slots, until the player deletes them.
 function TakenOut({save}: {save: CloudSave}) {
-    const {id, slot, digest, bytes, updatedAt} = save;
+    const {id, slot, digest, bytes, updatedAt} = save, {enabled} = saves.value!;
     const remove = () => confirm('Delete this save?', 'The cloud keeps no copy of it.', 'Delete',
         change('purge-recovery', {id}));
     return (
         <Row label={nameOf(digest)} hint={joined(' · ', placeOf(slot), updatedAt && ago(updatedAt) || '', size(bytes))}>
             <span class="buttons">
-                <Button kind="quiet" icon="trash" aria-label="Delete…" onClick={remove} />
+                {enabled && <Button kind="quiet" icon="trash" aria-label="Delete…" onClick={remove} />}
                 <Button kind="quiet" icon="downloads" aria-label="Save as a file…"
                     act={() => exportFromCloud('export-recovery', save)} />
-                <Button act={change('restore-from-recovery', {id, slot: freeSlot(slot)})}>Put back</Button>
+                {enabled && (
+                    <Button act={change('restore-from-recovery', {id, slot: freeSlot(slot)})}>Put back</Button>
+                )}
             </span>
         </Row>
     );
