@@ -11,13 +11,14 @@ interface Props {
     enter: () => void;
 }
 
-/// Reached by "/" or Ctrl+F from everywhere in its window. Escape clears it, and then leaves it.
+/// Reached by Ctrl+F from everywhere in its window, and by "/" wherever no text is written. Escape clears it, and then
+/// leaves it.
 export function SearchField({label, text, look, enter}: Props) {
     const field = useRef<HTMLInputElement>(null);
     useEffect(() => {
         const reach = (event: KeyboardEvent) => {
-            const isTyping = (event.target as Element).matches?.('input, textarea, select');
-            if (event.key === '/' && !isTyping || (event.ctrlKey && 'kf'.includes(event.key.toLowerCase()))) {
+            const isText = (event.target as Element).matches?.('textarea, input:not([type=checkbox], [type=radio])');
+            if (event.key === '/' && !isText || (event.ctrlKey && 'kf'.includes(event.key.toLowerCase()))) {
                 event.preventDefault();
                 field.current!.select();
             }
