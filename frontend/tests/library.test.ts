@@ -3,8 +3,9 @@ import {test} from 'node:test';
 import {keepEqual} from '../src/core/equal';
 import type {Entry, Job, Release} from '../src/core/records';
 import {ago, duration, size} from '../src/core/words';
-import {search, type Project} from '../src/library/catalogue';
+import {projects, search, type Project} from '../src/library/catalogue';
 import {canInstall, isHeld, secondsLeft, share, updateFor} from '../src/library/jobs';
+import {unchecked} from '../src/library/unchecked';
 import {blocksOf} from '../src/parts/release-notes';
 
 const project = (title: string, more: Partial<Project> = {}): Project =>
@@ -120,4 +121,15 @@ test('release notes keep their text and lose everything that is not text', () =>
         {kind: 'code', text: 'run <it>'},
         {kind: 'list', items: ['first']},
     ]);
+});
+
+test('what keeps many games from being checked is said once, with their titles', () => {
+    projects.value = [project('SDL Sopwith', {id: 'sdl-sopwith'})];
+    const away = 'Could not reach GitHub.';
+    deepEqual(unchecked([`SDL Sopwith: ${away}`, 'ares: GitHub returned HTTP 502.', `sdl-sopwith: ${away}`,
+        ...['b', 'c', 'd', 'e'].map(id => `${id}: ${away}`), 'Stopped: offline mode was enabled.', 'Library busy.']), [
+        `SDL Sopwith, b, c and 2 others: ${away}`, 'ares: GitHub returned HTTP 502.',
+        'Stopped: offline mode was enabled.', 'Library busy.',
+    ]);
+    projects.value = [];
 });

@@ -7,6 +7,7 @@ import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
 import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
 import {newestRelease, play} from '../library/play';
+import {unchecked} from '../library/unchecked';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {JobButtons, JobProgress} from '../parts/job';
@@ -18,7 +19,8 @@ async function lookForUpdates() {
     const followed = await invoke('check_followed_releases');
     await refresh(true);
     const found = `${available ? count(available, 'update') : 'No updates'} found for ${count(checked, 'game')}.`;
-    tell([checked ? found : 'No game is installed from here yet.', ...errors, ...followed.errors].join('\n'));
+    tell([checked ? found : 'No game is installed from here yet.',
+        ...unchecked([...errors, ...followed.errors])].join('\n'));
 }
 
 const controlAll = (action: 'pause_all' | 'resume_all') => () => invoke('control_downloads', {action});
