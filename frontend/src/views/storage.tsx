@@ -66,10 +66,11 @@ export function Storage() {
                 ))}
             </ul>
             {downloadCacheBytes > 0 && (
-                <Row label="Downloaded packages" hint={`${size(downloadCacheBytes)} kept`}>
-                    <Button disabled={!clearableCacheBytes} act={andLook(() => invoke('clear_downloads'))}>
-                        Free {size(clearableCacheBytes)}
-                    </Button>
+                <Row label="Downloaded packages"
+                    hint={`${size(downloadCacheBytes)} kept${clearableCacheBytes ? '' : ' for unfinished downloads'}`}>
+                    {clearableCacheBytes > 0 && (
+                        <Button act={andLook(() => invoke('clear_downloads'))}>Free {size(clearableCacheBytes)}</Button>
+                    )}
                 </Row>
             )}
             {largest.length > 0 && (
