@@ -224,7 +224,7 @@ template <bool elsewhere> Result<json::Value> restore_archive(const Call& call) 
                                                        elsewhere ? std::nullopt : copy->second.here));
     core->saves->review.reset();
     if (&call.game.install == &freedoom_phase_1)
-        record_slot_transfer(core->data_folder, owner->key, slot, {}, Transfer::restored);
+        record_slot_transfer(core->data_folder, owner->key, folder, slot, {}, Transfer::restored);
     return json::Object{{"slot", slot}, {"restored", true}, {"previousLocalCopy", is_kept}};
 }
 

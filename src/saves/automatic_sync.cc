@@ -22,6 +22,7 @@ Result<Device> revalidate_sync_session(const Core& core, const SyncContext& cont
     if (!check_cloud_account(core, context.account)) return fail(settings_changed);
     Device device = TRY(read_device_sync(core.data_folder, context.account.key));
     if (!device.automatic || device.generation != context.generation) return fail(settings_changed);
+    turn_to_folder(device, context.folder);
     return device;
 }
 
@@ -80,6 +81,7 @@ std::optional<Beginning> begin_sync(Store& store, Verify verify) {
     if (!device || !device->automatic) return std::nullopt;
     auto folder = locate_freedoom_save_folder(**core, verify);
     if (!folder) return std::nullopt;
+    turn_to_folder(*device, *folder);
     return Beginning{{{key, *caller}, std::move(*folder), device->generation}, std::move(*device)};
 }
 

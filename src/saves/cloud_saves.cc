@@ -103,8 +103,9 @@ Result<json::Value> status(Call& call) {
     auto answer = TRY(call.ask("status"));
     auto core = TRY(call.lock());
     const auto folder = locate_freedoom_save_folder(*core, Verify::record);
-    const auto device = read_device_sync(core->data_folder, call.account.key);
+    auto device = read_device_sync(core->data_folder, call.account.key);
     core.release();
+    if (device && folder) turn_to_folder(*device, *folder);
 
     const auto found = folder ? scan_local_saves(*folder) : LocalSaves{.unavailable = folder.error().text};
     auto description = describe_device(device, found, answer);
@@ -153,7 +154,7 @@ Result<json::Value> upload(Call& call) {
         "upload", {{"slot", slot}, {"revision", as_given(call.data, "revision")}, {"contents", base64(*save)}}));
     if (!uploaded_revision(answer, slot, *digest)) return fail("The save backup could not be verified.");
     const auto core_again = TRY(call.lock());
-    record_slot_transfer(core_again->data_folder, call.account.key, slot, digest, Transfer::uploaded);
+    record_slot_transfer(core_again->data_folder, call.account.key, folder, slot, digest, Transfer::uploaded);
     return answer;
 }
 
@@ -163,7 +164,7 @@ template <class F> Result<json::Value> change_slot(Call& call, Slot slot, F&& wr
     const auto core = TRY(call.lock());
     const Path folder = TRY(locate_freedoom_save_folder(*core, Verify::content));
     const bool is_kept = TRY(write(slot_file_path(folder, slot)));
-    record_slot_transfer(core->data_folder, call.account.key, slot, {}, Transfer::restored);
+    record_slot_transfer(core->data_folder, call.account.key, folder, slot, {}, Transfer::restored);
     return json::Object{{"slot", slot}, {"restored", true}, {"previousLocalCopy", is_kept}};
 }
 
@@ -225,7 +226,8 @@ Result<json::Value> resume(Call& call) {
     launch::Launch launch{.engine_arguments = {"-loadgame", std::to_string(slot)}};
     if (planned) launch.saves = begin_launch_sync(*core, std::move(*planned), restored);
     else if (restored)
-        record_slot_transfer(core->data_folder, call.account.key, slot, chosen.remote.digest, Transfer::restored);
+        record_slot_transfer(core->data_folder, call.account.key, file.parent_path(), slot, chosen.remote.digest,
+                             Transfer::restored);
     if (TRY(inspect_save_slot(file)) != chosen.save) return fail(changed);
     auto pid = launch::start_entry(*core, entry, std::move(launch));
     if (!pid && restored) pid.error().text.insert(0, "The save is on this PC. ");

@@ -25,7 +25,8 @@ constinit const json::Record Device::table = {"Device", json::lenient, {
     json::defaulted("automatic", &Device::automatic),
     json::defaulted("generation", &Device::generation),
     json::defaulted("base", &Device::base),
-    json::defaulted("last", &Device::last)}};
+    json::defaulted("last", &Device::last),
+    json::defaulted("folder", &Device::folder).unless_empty()}};
 
 Result<Device> read_device_sync(const Path& data_folder, std::string_view account_key) {
     const Path path = file_of(data_folder, account_key);
@@ -39,7 +40,14 @@ Result<> write_device_sync(const Path& data_folder, std::string_view account_key
     const Path path = file_of(data_folder, account_key);
     if (files::is_link(data_folder) || files::is_link(path))
         return fail("Cloud sync settings require ordinary local storage.");
-    return replace_file_with_bytes(path, json::compact(device));
+    const auto text = json::write(device);
+    if (!text) return fail("Cloud sync settings could not be saved.");
+    return replace_file_with_bytes(path, *text);
+}
+
+void turn_to_folder(Device& device, const Path& folder) {
+    if (device.folder && device.folder != folder) device.base.clear();
+    device.folder = folder;
 }
 
 void update_base_digest(Device& device, Slot slot, const std::optional<std::string>& agreed) {
@@ -55,11 +63,12 @@ Result<> set_device_sync(const Path& data_folder, std::string_view account_key, 
     return write_device_sync(data_folder, account_key, device);
 }
 
-void record_slot_transfer(const Path& data_folder, std::string_view account_key, Slot slot,
+void record_slot_transfer(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
                           const std::optional<std::string>& agreed, Transfer transfer) {
     auto device = read_device_sync(data_folder, account_key);
     if (!device) return;
     ++device->generation;
+    turn_to_folder(*device, folder);
     update_base_digest(*device, slot, agreed);
     device->last = Report{.at = now_unix_ms(),
                           .uploaded = transfer == Transfer::uploaded,

@@ -25,12 +25,15 @@ struct Device {
     std::uint64_t generation = 0;
     std::map<Slot, std::string> base;                         // SHA-256 of the save in which PC and cloud last agreed
     std::optional<Report> last;
+    std::optional<Path> folder;                               // of the saves that `base` speaks of
     static const json::Record table;
 };
 
 Result<Device> read_device_sync(const Path& data_folder, std::string_view account_key);
 Result<> write_device_sync(const Path& data_folder, std::string_view account_key, const Device& device);
 
+// An earlier copy of the game, or one from a backup, comes with saves of its own: nothing has been agreed on for them.
+void turn_to_folder(Device& device, const Path& folder);
 // With the SHA-256 of the save in which PC and cloud agree; none: in having none, or not at all.
 void update_base_digest(Device& device, Slot slot, const std::optional<std::string>& agreed);
 
@@ -40,7 +43,7 @@ Result<> set_device_sync(const Path& data_folder, std::string_view account_key, 
 
 enum class Transfer : std::uint8_t { uploaded, restored };
 // `agreed` is the SHA-256 of the save that PC and cloud now have both, if they do.
-void record_slot_transfer(const Path& data_folder, std::string_view account_key, Slot slot,
+void record_slot_transfer(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
                           const std::optional<std::string>& agreed, Transfer transfer);
 // The player changed the cloud's slots.
 void bump_sync_generation(const Path& data_folder, std::string_view account_key);

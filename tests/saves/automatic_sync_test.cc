@@ -105,6 +105,32 @@ TEST_CASE("however the last game ended, only a save that the cloud has seen give
     CHECK(player.told("last").find(R"("conflicts":[4,5],"manual":false,"pending":false)") != std::string::npos);
 }
 
+TEST_CASE("an earlier copy of the game comes back with older saves, and none takes the place of a newer one") {
+    SyncedMarine player;
+    player.launcher.reset();
+    auto library = library::load_local_library(player.data()).value();
+    library::Entry entry = *library->find("freedoom-1");
+    library::InstalledVersion& earlier = entry.managed->previous.emplace_back(entry.managed->current);
+    earlier.root.replace_filename("release-0");
+    earlier.executable = earlier.root / "crispy-doom/crispy-doom.exe";
+    earlier.restored = true;
+    copy_folder(entry.managed->current.root, earlier.root);
+    write_text(slot_file_path(earlier.executable.parent_path(), 0), one);
+    REQUIRE(put_library_entry(*library, std::move(entry)));
+    player.start();
+    player.arrange(0, two, two, two);
+    player.play();
+    player.runner.end();
+    player.wait_for([](const json::Value& now) { return now.find<json::Array>("running")->empty(); });
+
+    CHECK(player("rollback_game", R"({"gameId":"freedoom-1"})") == "null");
+    CHECK(player.told("next") == R"({"0":"choose"})");
+    player.play();
+    player.runner.end();
+    player.wait_for([&](auto&) { return player.told("last").find(R"("conflicts":[0])") != std::string::npos; });
+    CHECK(player.in_cloud(0) == sha256_hex(two));
+}
+
 TEST_CASE("a silent service keeps the game waiting for seconds only, and changes nothing") {
     SyncedMarine player;
     player.arrange(0, one, two, one);

@@ -26,8 +26,8 @@ TEST_CASE("what PC and cloud agreed on is remembered for each account") {
     CHECK(text_in(file) == fmt::format(
         R"({{"automatic":true,"generation":2,"base":{{"0":"{0}","23":"{0}"}},"last":null}})", digest));
 
-    record_slot_transfer(folder.path, key, 7, digest, Transfer::uploaded);
-    record_slot_transfer(folder.path, key, 23, {}, Transfer::restored);
+    record_slot_transfer(folder.path, key, "/game", 7, digest, Transfer::uploaded);
+    record_slot_transfer(folder.path, key, "/game", 23, {}, Transfer::restored);
     device = read().value();
     CHECK(device.base == std::map<Slot, std::string>{{0, digest}, {7, digest}});
     CHECK(device.generation == 4);
@@ -48,7 +48,7 @@ TEST_CASE("a record that cannot be used is refused, and never replaced") {
          {"{", R"({"base":{"x":""}})", R"({"base":{"07":""}})", R"({"automatic":true,"automatic":true})"}) {
         write_text(file, content);
         CHECK(refusal() == "Local data could not be read. Keep a copy before repairing it.");
-        record_slot_transfer(folder.path, key, 1, {}, Transfer::restored);
+        record_slot_transfer(folder.path, key, "/game", 1, {}, Transfer::restored);
         CHECK_FALSE(set_device_sync(folder.path, key, true));
         CHECK(text_in(file) == content);
     }
