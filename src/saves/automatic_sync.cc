@@ -58,6 +58,7 @@ Result<json::Value> automatic_sync_request(Sync& sync, std::string action, json:
 Result<> record_automatic_report(const Core& core, const SyncSession& session, const Device& run) {
     Device device = TRY(revalidate_sync_session(core, session.context));
     device.base = run.base;
+    device.seen = run.seen;
     device.last = session.report;
     device.last->at = now_unix_ms();
     (void)write_device_sync(core.data_folder, session.context.account.key, device);

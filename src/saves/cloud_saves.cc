@@ -73,15 +73,12 @@ json::Value as_given(const json::Value& data, std::string_view field) {
 
 // What the next game will find: the slots whose save goes up, comes down, or waits for the player to choose.
 json::Object compare_slots(const Device& device, const std::vector<SlotDescription>& saves, const CloudSlots& cloud) {
-    std::map<Slot, Digest> here, there;
+    std::map<Slot, Digest> here;
     for (auto& save : saves)
         if (auto* readable = std::get_if<LocalSave>(&save)) here[readable->slot] = readable->digest;
-    for (auto& [slot, remote] : cloud) there[slot] = remote.digest;
     json::Object different;
     for (const Slot slot : all_slots) {
-        const auto base = device.base.find(slot);
-        const auto standing =
-            compare_saves(here[slot], there[slot], base == device.base.end() ? std::nullopt : Digest(base->second));
+        const auto standing = compare_saves(slot, here[slot], cloud, device);
         if (standing != Standing::same)
             different[std::to_string(slot)] = standing == Standing::newer_here       ? "upload"
                                               : standing == Standing::newer_in_cloud ? "download"

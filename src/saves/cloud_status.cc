@@ -23,7 +23,8 @@ constinit const json::Record Cloud::table = {"Cloud", json::lenient, {
 constinit const json::Record Remote::table = {"Remote", json::lenient, {
     json::required("slot", &Remote::slot),
     json::required("revision", &Remote::revision),
-    json::required("digest", &Remote::digest)}};
+    json::required("digest", &Remote::digest),
+    json::defaulted("updatedAt", &Remote::updated_at)}};
 
 Result<std::optional<CloudSlots>> parse_cloud_status(const json::Value& answer) {
     const auto odd = fail("Cloud save revisions could not be verified.");

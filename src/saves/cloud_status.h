@@ -11,6 +11,7 @@ struct Remote {
     Slot slot = 0;
     Uuid revision;                                            // another one after each change
     std::string digest;                                       // its SHA-256
+    json::Value updated_at;                                   // Unix ms of the service's clock, when it tells that
     static const json::Record table;
 };
 using CloudSlots = std::map<Slot, Remote>;

@@ -26,7 +26,8 @@ constinit const json::Record Device::table = {"Device", json::lenient, {
     json::defaulted("generation", &Device::generation),
     json::defaulted("base", &Device::base),
     json::defaulted("last", &Device::last),
-    json::defaulted("folder", &Device::folder).unless_empty()}};
+    json::defaulted("folder", &Device::folder).unless_empty(),
+    json::defaulted("seen", &Device::seen).unless_empty()}};
 
 Result<Device> read_device_sync(const Path& data_folder, std::string_view account_key) {
     const Path path = file_of(data_folder, account_key);

@@ -26,6 +26,7 @@ struct Device {
     std::map<Slot, std::string> base;                         // SHA-256 of the save in which PC and cloud last agreed
     std::optional<Report> last;
     std::optional<Path> folder;                               // of the saves that `base` speaks of
+    std::map<Slot, std::uint64_t> seen;                       // when the cloud got its save, as it told last; Unix ms
     static const json::Record table;
 };
 

@@ -11,7 +11,7 @@ using Digest = std::optional<std::string>;                    // a save's SHA-25
 
 // Which save of a slot counts, by the one in which this computer and the cloud last agreed.
 enum class Standing : std::uint8_t { same, newer_here, newer_in_cloud, conflict };
-Standing compare_saves(const Digest& here, const Digest& in_cloud, const Digest& base);
+Standing compare_saves(Slot slot, const Digest& here, const CloudSlots& cloud, const Device& device);
 
 // For whom and where saves are synced. When any of it changes, the sync is over.
 struct SyncContext {

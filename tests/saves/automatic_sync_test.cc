@@ -131,6 +131,24 @@ TEST_CASE("an earlier copy of the game comes back with older saves, and none tak
     CHECK(player.in_cloud(0) == sha256_hex(two));
 }
 
+TEST_CASE("a service that lost the newest save does not put the one before in its place") {
+    SyncedMarine player;
+    player.arrange(0, one, one, one);
+    const auto status = player.answer("status");
+    player.play();
+    write_text(player.slot(0), two);
+    player.wait_for_cloud(0, two);
+    player.runner.end();
+    player.wait_for([](const json::Value& now) { return now.find<json::Array>("running")->empty(); });
+    std::this_thread::sleep_for(1500ms);                      // the last upload has had its turn
+
+    player.service.script("GET /api/cloud-saves/status", {.body = json::compact(status)});
+    CHECK(player.told("next") == R"({"0":"choose"})");
+    player.play();
+    CHECK(text_in(player.slot(0)) == two);
+    player.runner.end();
+}
+
 TEST_CASE("a silent service keeps the game waiting for seconds only, and changes nothing") {
     SyncedMarine player;
     player.arrange(0, one, two, one);
