@@ -20,9 +20,11 @@ function Archive({gameId, review}: {gameId: string; review: Review}) {
                 {review.copies.map(save => {
                     const {revision, slot, current, label, updatedAt, occupied, blocked} = save;
                     const free = review.emptySlots.find(empty => empty !== slot);
+                    const savedAt = Date.parse(updatedAt);    // as the file tells it, which may be anything
                     return (
                         <Row key={revision} label={label ?? 'Saved game'}
-                            hint={joined(' · ', placeOf(slot), !current && 'the one before', ago(Date.parse(updatedAt)))}>
+                            hint={joined(' · ', placeOf(slot), !current && 'the one before',
+                                savedAt > 0 && ago(savedAt))}>
                             <span class="buttons">
                                 {occupied && free !== undefined && (
                                     <Button act={take(save, free)}>To {placeOf(free).toLowerCase()}</Button>
