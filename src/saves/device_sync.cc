@@ -11,6 +11,19 @@ Path file_of(const Path& data_folder, std::string_view account_key) {
     return data_folder / fmt::format(fmt::runtime(store::cloud_saves_file.name), account_key);
 }
 
+// All accounts of this computer share the game's slots: whether another one's saves went through them since.
+bool has_changed_hands(const Path& record) {
+    files::Failure failure, unknown;
+    const auto written = std::filesystem::last_write_time(record, failure);
+    std::filesystem::directory_iterator file(record.parent_path(), failure);
+    for (; !failure && file != std::filesystem::directory_iterator(); file.increment(failure)) {
+        const std::string name = file->path().filename();
+        const bool is_record = name.starts_with("cloud-saves-") && name.ends_with("-v1.json");
+        if (is_record && std::filesystem::last_write_time(file->path(), unknown) > written) return true;
+    }
+    return false;
+}
+
 }
 
 constinit const json::Record Report::table = {"Report", json::lenient, {
@@ -34,7 +47,9 @@ Result<Device> read_device_sync(const Path& data_folder, std::string_view accoun
     const auto kind = files::kind_of(path);
     if (kind == files::Kind::missing) return Device();
     if (kind != files::Kind::file) return fail("Cloud sync settings are unavailable on this PC.");
-    return store::read_state_file<Device>(path, store::cloud_saves_file.limit);
+    Device device = TRY(store::read_state_file<Device>(path, store::cloud_saves_file.limit));
+    if (has_changed_hands(path)) device.base.clear();
+    return device;
 }
 
 Result<> write_device_sync(const Path& data_folder, std::string_view account_key, const Device& device) {

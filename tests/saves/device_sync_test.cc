@@ -4,6 +4,7 @@
 #include "support/folder.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
+#include <thread>
 
 using namespace saves;
 
@@ -37,6 +38,26 @@ TEST_CASE("what PC and cloud agreed on is remembered for each account") {
     CHECK(write_device_sync(folder.path, key, device));
     CHECK(text_in(file).contains(R"("conflicts":[7,23])"));
     CHECK(read().value().last == device.last);
+}
+
+TEST_CASE("what was agreed on holds for the same copy of the game, until another account syncs") {
+    TemporaryFolder folder;
+    const std::string robin(32, 'a'), kim(32, 'b'), digest(64, 'd');
+    const auto upload = [&](const std::string& key, Slot slot, const char* game) {
+        record_slot_transfer(folder.path, key, game, slot, digest, Transfer::uploaded);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));             // as exact as the times of files may be
+    };
+    const auto agreed = [&](const std::string& key) { return read_device_sync(folder.path, key).value().base.size(); };
+    upload(robin, 0, "/game");
+    upload(robin, 1, "/game");
+    CHECK(agreed(robin) == 2);
+    upload(kim, 0, "/game");
+    CHECK(agreed(kim) == 1);
+    CHECK(agreed(robin) == 0);
+    upload(robin, 2, "/game");
+    CHECK(agreed(robin) == 1);
+    upload(robin, 3, "/earlier");
+    CHECK(agreed(robin) == 1);
 }
 
 TEST_CASE("a record that cannot be used is refused, and never replaced") {
