@@ -8,6 +8,7 @@ import {watch} from '../core/watch';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
 import {importProgram} from '../library/play';
+import {gameWithSaves, unsettled} from '../library/saves';
 import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
@@ -144,9 +145,14 @@ function Place({gameId}: {gameId: string}) {
     );
 }
 
+/// A new install takes its saves from the cloud.
+const onlyHere = (id: string) =>
+    (id === gameWithSaves && unsettled.value ? ` ${unsettled.value.text}: see to that first, in Progress.` : '');
+
 /// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
 export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
-    `Uninstall ${title}?`, 'Its program files go. Saves, and files that you changed or added, stay where they are.',
+    `Uninstall ${title}?`,
+    `Its program files go. Saves, and files that you changed or added, stay where they are.${onlyHere(id)}`,
     'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: id})),
 ) : confirm(
     `Remove ${title}?`, 'It leaves the library. Nothing on the disk is deleted.', 'Remove',

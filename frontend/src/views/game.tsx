@@ -78,15 +78,16 @@ function hint({id, entry, project, web}: Game): string {
 /// What a game does now; else how it was played, or what can be done with it.
 function Standing({game}: {game: Game}) {
     const {id, entry, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
-    if (job) return <JobProgress job={job} />;
+    const toSettle = id === gameWithSaves && !running && unsettled.value
+        && <a href={`#/game/${id}/progress`} class="news">{unsettled.value.text}</a>;
+    if (job) return <>{toSettle}<JobProgress job={job} /></>;
     if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
     const preparation = preparationOf.value.get(id);
     if (preparation && !(preparation.status === 'complete' && activity?.launches))
         return <PreparationStanding preparation={preparation} />;
     const advice = startAdvice(activity?.sessions[0]?.exitCode);
     if (advice) return <p role="alert" class="reason">{advice}</p>;
-    if (id === gameWithSaves && unsettled.value)
-        return <a href={`#/game/${id}/progress`} class="news">{unsettled.value.text}</a>;
+    if (toSettle) return toSettle;
     const hasPlayed = (entry || game.web) && activity?.lastPlayed;
     return (
         <small>
