@@ -137,8 +137,9 @@ TEST_CASE("a damaged list is set aside, and a new one begins") {
         const auto scratch = Scratch::make(store, player.game, "stage-");
         REQUIRE(scratch);
         CHECK(store::read_state_file<LeftoverDocument>(list, 1'000'000)->items.contains(scratch->path));
-        CHECK(std::ranges::any_of(std::filesystem::directory_iterator(player.path),
-                                  [&](auto& file) { return file.path() != list && text_in(file.path()) == damaged; }));
+        CHECK(std::ranges::any_of(std::filesystem::directory_iterator(player.path), [&](auto& entry) {
+            return entry.is_regular_file() && entry.path() != list && text_in(entry.path()) == damaged;
+        }));
     }
 }
 
