@@ -25,7 +25,7 @@ export function AccountSettings() {
             <h2>Account</h2>
             <Player />
             <Setting label="Offline mode"
-                hint={`Nothing is fetched from the network. Installed games can be played${
+                hint={`The launcher fetches nothing from the network. Installed games can be played${
                     account.value!.remembered ? '' : ' until you close Tolvu'}.`}>
                 <Switch isOn={now.offline} change={offline => saveSettings({offline})} />
             </Setting>
