@@ -139,6 +139,9 @@ export const unsettled = computed((): {text: string; brief: string; isConflict: 
         : null;
 });
 
+/// Only one game has saves in the cloud.
+export const unsettledOf = (gameId: string) => (gameId === gameWithSaves ? unsettled.value : null);
+
 /// The place in the cloud that is free: this one, or else the first.
 export function freeSlot(wanted?: number): number | undefined {
     const used = new Set(saves.value?.saves.map(({slot}) => slot));

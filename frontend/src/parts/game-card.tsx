@@ -4,7 +4,7 @@ import {Cover} from '../cover/cover';
 import type {Game} from '../library/games';
 import {canInstall, share, statusWords, updateFor} from '../library/jobs';
 import {install, play, playInBrowser} from '../library/play';
-import {gameWithSaves, unsettled} from '../library/saves';
+import {unsettledOf} from '../library/saves';
 import {Button} from './button';
 import {Progress} from './controls';
 import {tell} from './toast';
@@ -22,11 +22,11 @@ interface Props {
 
 /// Where a game stands: what it does now, else how it was played. Only what is news has a colour.
 function standing({game: {id, entry, web, activity}, isOwn}: Props): [text: string, tone?: 'good' | 'news' | 'reason'] {
-    const running = runningOf.value.get(id), job = jobOf.value.get(id);
+    const running = runningOf.value.get(id), job = jobOf.value.get(id), toSettle = unsettledOf(id);
     if (running) return [`Playing for ${duration(running.seconds)}`, 'good'];
     if (job) return [statusWords[job.status], job.status === 'failed' ? 'reason' : 'news'];
     if (!entry && !web) return [isOwn ? 'Not installed' : ''];
-    if (id === gameWithSaves && unsettled.value) return [unsettled.value.brief, 'news'];
+    if (toSettle) return [toSettle.brief, 'news'];
     if (entry && updateFor(entry, releases.value[id])) return ['Update available', 'news'];
     if (activity?.totalSeconds) return [`${duration(activity.totalSeconds)} played`];
     return isOwn ? ['Never played'] : ['Installed', 'good'];

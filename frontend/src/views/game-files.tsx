@@ -8,7 +8,7 @@ import {watch} from '../core/watch';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
 import {importProgram} from '../library/play';
-import {gameWithSaves, unsettled} from '../library/saves';
+import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
@@ -146,8 +146,10 @@ function Place({gameId}: {gameId: string}) {
 }
 
 /// A new install takes its saves from the cloud.
-const onlyHere = (id: string) =>
-    (id === gameWithSaves && unsettled.value ? ` ${unsettled.value.text}: see to that first, in Progress.` : '');
+function onlyHere(id: string): string {
+    const unsettled = unsettledOf(id);
+    return unsettled ? ` ${unsettled.text}: see to that first, in Progress.` : '';
+}
 
 /// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
 export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(

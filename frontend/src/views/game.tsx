@@ -8,7 +8,7 @@ import {OwnPicture} from '../cover/own-picture';
 import {gameOf, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, install, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
-import {gameWithSaves, unsettled} from '../library/saves';
+import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {sortOf} from '../parts/game-card';
@@ -78,8 +78,8 @@ function hint({id, entry, project, web}: Game): string {
 /// What a game does now; else how it was played, or what can be done with it.
 function Standing({game}: {game: Game}) {
     const {id, entry, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
-    const toSettle = id === gameWithSaves && !running && unsettled.value
-        && <a href={`#/game/${id}/progress`} class="news">{unsettled.value.text}</a>;
+    const unsettled = !running && unsettledOf(id);
+    const toSettle = unsettled && <a href={`#/game/${id}/progress`} class="news">{unsettled.text}</a>;
     if (job) return <>{toSettle}<JobProgress job={job} /></>;
     if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
     const preparation = preparationOf.value.get(id);
