@@ -100,6 +100,8 @@ Result<> mark_prepared(Core& core, std::string_view game) {
 
 }
 
+bool needs_disc_image(std::string_view game) { return name_for_extractor(game).has_value(); }
+
 Result<> check_preparable(const Core& core, std::string_view game) {
     TRY(storage::ensure_game_not_busy(core, game));
     const auto* recipe = catalogue::installer_recipe(game);

@@ -8,6 +8,7 @@ namespace launch {
 
 using files::Path;
 
+bool needs_disc_image(std::string_view game);
 // Whether the game has such a program, before the player is asked for an image.
 Result<> check_preparable(const Core& core, std::string_view game);
 // Answers the program's number.

@@ -3,6 +3,7 @@
 #include "downloads/updates.h"
 #include "launch/disc_data.h"
 #include "launch/launch_command.h"
+#include "launch/original_data.h"
 #include "launch/profiles.h"
 #include "launch/retroarch.h"
 #include "launch/shadps4.h"
@@ -89,8 +90,7 @@ Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launc
     TRY(check_playable(core, game));
     if (entry.managed) {
         TRY(storage::resolve_installation_root(core.storage->locations, game, entry.managed->current));
-        const auto* recipe = catalogue::installer_recipe(game);
-        if (recipe && (recipe->setup == "jak1" || recipe->setup == "jak2") && !entry.managed->current.data_prepared)
+        if (needs_disc_image(game) && !entry.managed->current.data_prepared)
             return fail("Prepare your original PS2 ISO before launching this managed OpenGOAL copy.");
     }
     const auto runner = platform::Runner::find(core.launch->configuration_folder);
