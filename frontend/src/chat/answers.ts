@@ -1,6 +1,6 @@
 // What the community service answers about people and their messages.
 import {invoke} from '../core/api';
-import {list, received, record, text, time} from '../core/received';
+import {list, number, received, record, text, time} from '../core/received';
 
 export interface Person {
     handle: string;
@@ -32,7 +32,7 @@ const post = record<Post>({author: text, text, at: time});
 const conversation = record<Conversation>({id: text, title: text, posts: list(post)});
 
 export const askFriends = (action: string, data: object = {}) => invoke('friend_request', {action, data});
-export const askMessages = (action: string, data: object = {}) => invoke('message_request', {action, data});
+const askMessages = (action: string, data: object = {}) => invoke('message_request', {action, data});
 
 export const askPeople = async (action: 'snapshot' | 'lookup', data = {}) =>
     received<{people: Person[]}>(await askFriends(action, data), {people: list(person)}).people;
@@ -44,3 +44,6 @@ export const askConversations = async () =>
 export const askConversation = async (
     action: 'thread' | 'watch' | 'send', data: {id: string; text?: string; requestKey?: string},
 ) => received<{thread: Conversation}>(await askMessages(action, data), {thread: conversation}).thread;
+
+export const countUnread = async () =>
+    received<{unread: number}>(await askMessages('notifications'), {unread: number}).unread;

@@ -1,17 +1,12 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
+import {countUnread} from '../chat/answers';
 import {invoke} from '../core/api';
-import {number, received} from '../core/received';
 import {alerts} from '../core/state';
 import {watch} from '../core/watch';
 import {count} from '../core/words';
 import {Button} from '../parts/button';
 import {tell} from '../parts/toast';
-
-async function countUnread(): Promise<number> {
-    const news = await invoke('message_request', {action: 'notifications', data: {}});
-    return received<{unread: number}>(news, {unread: number}).unread;
-}
 
 const open = () => invoke('open_friends_chat', {});
 
