@@ -33,8 +33,7 @@ struct PendingArchive {
 
 namespace {
 
-constexpr const char *changed = "The local save changed. Refresh to compare the current versions.",
-                     *open_again = "Open the save archive again before restoring a copy.";
+constexpr const char* open_again = "Open the save archive again before restoring a copy.";
 constexpr std::pair<const char*, const char*> zip_files{"Tolvu save archive", "zip"};
 
 struct Call {
@@ -214,10 +213,11 @@ template <bool elsewhere> Result<json::Value> restore_archive(const Call& call) 
     const auto review = core->saves->review;
     const bool is_current = review && review->id == *id && &review->game == &call.game && review->account == *owner &&
                             steady_now() < review->until;
-    const auto copy = is_current ? review->copies.find(*revision) : decltype(review->copies.find(*revision))();
-    if (!is_current || copy == review->copies.end()) return fail(open_again);
+    if (!is_current) return fail(open_again);
+    const auto copy = review->copies.find(*revision);
+    if (copy == review->copies.end()) return fail(open_again);
     const Path folder = TRY(call.locate(*core, Verify::content));
-    if (folder != review->folder) return fail(changed);
+    if (folder != review->folder) return fail(save_changed);
 
     const Slot slot = TRY(destination_of(copy->second, *review, call.data, elsewhere));
     const bool is_kept = TRY(write_slot_with_retention(slot_file_path(folder, slot), copy->second.content,

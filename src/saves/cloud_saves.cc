@@ -16,8 +16,7 @@
 namespace saves {
 namespace {
 
-constexpr const char *changed = "The local save changed. Refresh to compare the current versions.",
-                     *not_enabled = "Enable cloud saves for Freedoom Phase 1 first.";
+constexpr const char* not_enabled = "Enable cloud saves for Freedoom Phase 1 first.";
 
 struct Call {
     Store& store;
@@ -145,7 +144,7 @@ Result<json::Value> upload(Call& call) {
     const Path folder = TRY(locate_freedoom_save_folder(*core, Verify::content));
     core.release();
     const auto save = TRY(inspect_save_slot(slot_file_path(folder, slot)));
-    if (!save || sha256_hex(*save) != digest) return fail(changed);
+    if (!save || sha256_hex(*save) != digest) return fail(save_changed);
 
     const auto answer = TRY(call.ask(
         "upload", {{"slot", slot}, {"revision", as_given(call.data, "revision")}, {"contents", base64(*save)}}));
@@ -225,7 +224,7 @@ Result<json::Value> resume(Call& call) {
     else if (restored)
         record_slot_transfer(core->data_folder, call.account.key, file.parent_path(), slot, chosen.remote.digest,
                              Transfer::restored);
-    if (TRY(inspect_save_slot(file)) != chosen.save) return fail(changed);
+    if (TRY(inspect_save_slot(file)) != chosen.save) return fail(save_changed);
     auto pid = launch::start_entry(*core, entry, std::move(launch));
     if (!pid && restored) pid.error().text.insert(0, "The save is on this PC. ");
     return json::Object{{"slot", slot}, {"pid", std::uint64_t(TRY(std::move(pid)))}, {"restored", restored},

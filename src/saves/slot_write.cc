@@ -5,8 +5,6 @@
 namespace saves {
 namespace {
 
-constexpr const char* changed = "The local save changed. Refresh to compare the current versions.";
-
 // A file beside the one that it will be, gone with the value unless it took that place.
 class Staged {
 public:
@@ -59,7 +57,7 @@ Result<> commit_staged_save(Staged staged, const Path& target, bool replace) {
     const auto failure = staged.take_place(target, replace);
     if (!failure) return {};
     if (replace) return fail("Could not replace the save. Close the game and try again.");
-    if (failure == std::errc::file_exists) return fail(changed);
+    if (failure == std::errc::file_exists) return fail(save_changed);
     return fail("Could not restore the empty save slot. Close the game and try again.");
 }
 
@@ -93,13 +91,13 @@ Result<> replace_file_with_bytes(const Path& path, std::string_view content) {
 Result<bool> write_slot_with_retention(const Path& slot_file, std::string_view save,
                                        const std::optional<std::string>& expected) {
     const auto before = TRY(inspect_save_slot(slot_file));
-    if ((before ? std::optional(sha256_hex(*before)) : std::nullopt) != expected) return fail(changed);
+    if ((before ? std::optional(sha256_hex(*before)) : std::nullopt) != expected) return fail(save_changed);
     if (save.size() > largest_save || !is_crispy_doom_save(save)) return fail("The cloud save could not be verified.");
     if (before == save) return false;
     if (before) TRY(retain(slot_file, *before));
 
     auto staged = TRY(stage_save_bytes(slot_file, save));
-    if (TRY(inspect_save_slot(slot_file)) != before) return fail(changed);
+    if (TRY(inspect_save_slot(slot_file)) != before) return fail(save_changed);
     TRY(commit_staged_save(std::move(staged), slot_file, before.has_value()));
     return before.has_value();
 }
@@ -107,15 +105,15 @@ Result<bool> write_slot_with_retention(const Path& slot_file, std::string_view s
 Result<bool> restore_previous_local_copy(const Path& slot_file, const std::optional<std::string>& expected,
                                          std::string_view backup) {
     const auto copy = TRY(inspect_save_slot(previous_copy_of(slot_file)));
-    if (!copy || sha256_hex(*copy) != backup) return fail(changed);
+    if (!copy || sha256_hex(*copy) != backup) return fail(save_changed);
     return write_slot_with_retention(slot_file, *copy, expected);
 }
 
 Result<bool> restore_local_history_entry(const Path& slot_file, const std::optional<std::string>& expected,
                                          std::string_view backup) {
-    if (!is_sha256_text(backup)) return fail(changed);
+    if (!is_sha256_text(backup)) return fail(save_changed);
     const auto copy = TRY(inspect_save_slot(history_copy_of(slot_file, backup)));
-    if (!copy || sha256_hex(*copy) != backup) return fail(changed);
+    if (!copy || sha256_hex(*copy) != backup) return fail(save_changed);
     return write_slot_with_retention(slot_file, *copy, expected);
 }
 
