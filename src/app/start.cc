@@ -18,6 +18,7 @@
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
+#include "media/service.h"
 #include "net/client.h"
 #include "notifications/refresh.h"
 #include "preferences/layout_sync.h"
@@ -58,7 +59,7 @@ public:
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray);
-        states.add(mover, charts, sync, remote_installs, cloud_saves);
+        states.add(mover, charts, media, sync, remote_installs, cloud_saves);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -141,6 +142,7 @@ private:
     net::Client client;
     platform::Vault vault;
     charts::Cache charts;
+    media::State media{store, client};
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
     downloads::RemoteInstalls remote_installs{store, client};

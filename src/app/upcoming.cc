@@ -136,8 +136,6 @@ constexpr Command rows[] = {
         "neuralStructure", "neuralSkinHudProtect", "splitCompare")
         .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
     // media
-    upcoming<Text, Maybe<Text>>("media_cache_request", task, "action", "hash"),
-    upcoming<Text, Maybe<Text>>("public_media_request", task, "projectId", "after"),
     upcoming<Value>("save_profile_media_copy", task, "item").only("main", "Open Your profile in the library."),
     // uploads
     upcoming<>("choose_project_media", task),

@@ -1,0 +1,49 @@
+#include "base/text.h"
+#include "media/service.h"
+
+namespace media {
+namespace {
+
+using std::optional, std::string;
+
+Result<json::Value> public_media_request(State& media, string project, optional<string> after) {
+    return TRY(media.service())->load_gallery_page(project, after);
+}
+
+Result<json::Value> media_cache_request(shell::Shell& shell, State& media, std::stop_token stop, string action,
+                                        optional<string> hash) {
+    Service& service = *TRY(media.service());
+    const bool is_about_all = is_one_of(action, {"clear", "summary"});
+    if (is_about_all && hash) return fail("This cache action does not accept a file path or hash.");
+    if (!is_about_all && !is_one_of(action, {"save", "status", "cancel", "remove", "unkeep"}))
+        return fail("Choose an available public media cache action.");
+    if (!is_about_all && !(hash && is_sha256_text(*hash))) return fail("Choose a reviewed public media file.");
+
+    if (action == "save") {
+        const auto progress = [&](const json::Value& status) {
+            shell.emit("project-media-progress", json::compact(status));
+        };
+        return service.save_media_copy(*hash, progress, std::move(stop));
+    }
+    if (action == "unkeep") {
+        TRY(service.release_media_copy(*hash));
+        return json::Object{{"released", true}};
+    }
+    if (action == "cancel") TRY(service.cancel_media_download(*hash));
+    if (action == "remove") TRY(service.remove_media_copy(*hash));
+    if (action == "clear") TRY(service.clear_media_cache());
+    return is_about_all ? service.media_cache_summary() : service.media_copy_status(*hash);
+}
+
+constexpr commands::Command rows[] = {
+    commands::command<media_cache_request>("media_cache_request", commands::Run::task, "action", "hash")
+        .when_interrupted("The media cache action was interrupted."),
+    commands::command<public_media_request>("public_media_request", commands::Run::task, "projectId", "after")
+        .when_interrupted("The gallery request was interrupted."),
+};
+
+}
+}
+
+extern const std::span<const commands::Command> media_commands;
+constinit const std::span<const commands::Command> media_commands = media::rows;
