@@ -174,6 +174,11 @@ const ZipEntry* Zip::find(std::string_view raw_name) const {
     return found != by_name.end() && name_of(*found) == raw_name ? &list[*found] : nullptr;
 }
 
+bool Zip::has_repeated_names() const {
+    auto name_of = [&](auto i) -> std::string_view { return list[i].raw_name; };
+    return std::ranges::adjacent_find(by_name, {}, name_of) != by_name.end();
+}
+
 std::unique_ptr<Source> Zip::read_packed(const ZipEntry& entry) const {
     constexpr std::uint64_t length = 30;
     auto header = input.text(entry.begin, length);

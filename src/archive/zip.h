@@ -39,6 +39,8 @@ public:
     const std::vector<ZipEntry>& entries() const { return list; }               // in the order of the directory
     const ZipEntry* find(std::string_view raw_name) const;                      // the first of that name
 
+    bool has_repeated_names() const;
+
     // The entry's content, its CRC-32 checked at the end. None when it is not readable or not where the directory says.
     std::unique_ptr<Source> read(const ZipEntry& entry) const;
     std::unique_ptr<Source> read_packed(const ZipEntry& entry) const;           // as it is stored, for any method

@@ -3,9 +3,9 @@
 #include "base/digest.h"
 #include "base/guarded.h"
 #include "base/text.h"
+#include "files/look.h"
 #include <algorithm>
 #include <linux/magic.h>
-#include <sys/stat.h>
 #include <sys/vfs.h>
 
 namespace files {
@@ -31,21 +31,8 @@ Path real_path(const Path& path) {             // empty when there is none
     return std::filesystem::canonical(path, failure);
 }
 
-// What tells a file's content from every other that any file has had. A change always shows in the last time, unless it
-// came within the same tick of the clock.
-struct Look {
-    std::uint64_t disk, number, size;
-    std::int64_t written, changed;                            // in ns since 1970
-    auto operator<=>(const Look&) const = default;
-};
+// Changes so close together may show the same times.
 constexpr std::int64_t tick = 100'000'000;
-
-std::optional<Look> look_of(const Path& path) {
-    const auto ns = [](const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; };
-    struct stat file;
-    if (::stat(path.c_str(), &file) < 0) return std::nullopt;
-    return Look{file.st_dev, file.st_ino, std::uint64_t(file.st_size), ns(file.st_mtim), ns(file.st_ctim)};
-}
 
 // Names that Windows gives to devices, whatever their extension.
 bool is_device(std::string_view segment) {

@@ -1,0 +1,41 @@
+#pragma once
+#include "workshop/records.h"
+#include "workshop/requirements.h"
+
+// Holds a pack against all other mods in its folder, before it goes live there and before it is removed.
+namespace workshop {
+
+using files::Path;
+
+// The mods that a check read, as they were. Ask right before the pack goes live or leaves.
+class Judged {
+public:
+    bool unchanged() const;
+    void add(Path path, const std::optional<files::Look>& look) { mods.emplace_back(std::move(path), look); }
+
+private:
+    std::vector<std::pair<Path, std::optional<files::Look>>> mods;
+};
+
+struct PackCheck {
+    Path staged;                                              // the whole pack, waiting
+    Path pack_file;                                           // where it will lie, among the other mods
+    std::string overlap_scope;                                // binds what the player accepts to this kind of install
+    Pack pack;
+    std::optional<std::string> accepted_overlap;              // the token of the overlap that the player has read
+    bool keep_unreadable_copy = false;                        // an installed copy without an id is passed over
+    std::string game_id;                                      // in the mods' manifests
+    VersionSource installed_version;
+};
+// A refusal is mostly one that `read_held` knows.
+Result<Judged> check_pack_compatibility(const PackCheck& check);
+
+// The same for a pack that was not downloaded yet, as far as its manifest goes. Refuses with plain sentences.
+Result<> check_local_requirements(const Path& mods, std::string_view listing_id, const CheckedManifest& candidate,
+                                  const VersionSource& installed_version);
+
+// Whether no other mod requires the pack, or the mod of that id that lies there.
+Result<Judged> check_pack_removal(const Path& pack_file, std::string_view game_id);
+Result<Judged> check_dependents_before_removal(const Path& pack_file, std::string_view game_id, std::string_view mod_id);
+
+}

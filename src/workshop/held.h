@@ -1,0 +1,36 @@
+#pragma once
+#include "base/result.h"
+#include "json/table.h"
+#include <vector>
+
+// Refusals that stay until the player does something about them. Each is told as a JSON document in place of a plain
+// sentence, so that its code reaches the subscription and the page.
+namespace workshop {
+
+inline constexpr char compatibility_code[] = "workshop_compatibility_held", requirements_code[] = "workshop_requirements_held",
+                      removal_code[] = "workshop_removal_held";
+
+Error compatibility_held(std::string sentence);               // another mod is in the way of an install
+Error requirements_held(std::string sentence);                // a mod lacks what it requires
+Error removal_held(std::string sentence);                     // another mod requires the pack
+
+// Other packs that replace some of the same textures. Who has read it may accept it by its token.
+struct Overlap {
+    struct Item {
+        std::string file_name;
+        std::uint64_t shared_textures = 0;
+        static const json::Record table;
+    };
+    std::vector<Item> items;
+    std::string token;
+    static const json::Record table;
+};
+Error overlap_held(std::string sentence, Overlap overlap);
+
+struct Held { std::string code, message; static const json::Record table; };
+std::optional<Held> read_held(const Error& error);            // nothing for any other failure
+
+// The sentence for the player: the one in the document, or the error's own.
+std::string held_message(const Error& error);
+
+}
