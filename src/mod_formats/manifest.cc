@@ -128,8 +128,8 @@ Result<std::optional<FolderManifest>> read_folder_manifest(const Path& folder) {
     const auto look = files::look_of(*file);
     const auto text = file->read_rest(largest_manifest);
     auto manifest = text ? read_manifest(*text) : fail(unreadable_metadata);
-    if (!manifest) return fail(unreadable_metadata);
-    return FolderManifest{std::move(*manifest), look};
+    if (!manifest || !look) return fail(unreadable_metadata);
+    return FolderManifest{std::move(*manifest), *look};
 }
 
 }

@@ -55,7 +55,7 @@ Result<std::string> read_pack_mod_id(const Path& path);
 // Of a mod that is a folder; nothing when it has no manifest, or is a link.
 struct FolderManifest {
     CheckedManifest manifest;
-    std::optional<files::Look> look;                          // of the manifest's file
+    files::Look look;                                         // of the manifest's file
 };
 Result<std::optional<FolderManifest>> read_folder_manifest(const Path& folder);
 

@@ -11,10 +11,10 @@ using files::Path;
 class Judged {
 public:
     bool unchanged() const;
-    void add(Path path, const std::optional<files::Look>& look) { mods.emplace_back(std::move(path), look); }
+    void add(Path path, const files::Look& look) { mods.emplace_back(std::move(path), look); }
 
 private:
-    std::vector<std::pair<Path, std::optional<files::Look>>> mods;
+    std::vector<std::pair<Path, files::Look>> mods;
 };
 
 struct PackCheck {

@@ -30,18 +30,20 @@ constinit const json::Record Document::table = {"HeldDocument", json::lenient, {
 
 }
 
-Error compatibility_held(std::string sentence) {
-    return json::compact(Document{compatibility_code, std::move(sentence)});
+std::unexpected<Error> compatibility_held(std::string sentence) {
+    return fail(json::compact(Document{compatibility_code, std::move(sentence)}));
 }
 
-Error requirements_held(std::string sentence) {
-    return json::compact(Document{requirements_code, std::move(sentence)});
+std::unexpected<Error> requirements_held(std::string sentence) {
+    return fail(json::compact(Document{requirements_code, std::move(sentence)}));
 }
 
-Error removal_held(std::string sentence) { return json::compact(Document{removal_code, std::move(sentence)}); }
+std::unexpected<Error> removal_held(std::string sentence) {
+    return fail(json::compact(Document{removal_code, std::move(sentence)}));
+}
 
-Error overlap_held(std::string sentence, Overlap overlap) {
-    return json::compact(Document{compatibility_code, std::move(sentence), std::move(overlap)});
+std::unexpected<Error> overlap_held(std::string sentence, Overlap overlap) {
+    return fail(json::compact(Document{compatibility_code, std::move(sentence), std::move(overlap)}));
 }
 
 std::optional<Held> read_held(const Error& error) {

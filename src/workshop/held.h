@@ -4,15 +4,16 @@
 #include <vector>
 
 // Refusals that stay until the player does something about them. Each is told as a JSON document in place of a plain
-// sentence, so that its code reaches the subscription and the page.
+// sentence, so that its code reaches the subscription and the page. The builders are used as `fail` is.
 namespace workshop {
 
-inline constexpr char compatibility_code[] = "workshop_compatibility_held", requirements_code[] = "workshop_requirements_held",
-                      removal_code[] = "workshop_removal_held";
+inline constexpr char compatibility_code[] = "workshop_compatibility_held";
+inline constexpr char requirements_code[] = "workshop_requirements_held";
+inline constexpr char removal_code[] = "workshop_removal_held";
 
-Error compatibility_held(std::string sentence);               // another mod is in the way of an install
-Error requirements_held(std::string sentence);                // a mod lacks what it requires
-Error removal_held(std::string sentence);                     // another mod requires the pack
+std::unexpected<Error> compatibility_held(std::string sentence);                // another mod is in the way of an install
+std::unexpected<Error> requirements_held(std::string sentence);                 // a mod lacks what it requires
+std::unexpected<Error> removal_held(std::string sentence);                      // another mod requires the pack
 
 // Other packs that replace some of the same textures. Who has read it may accept it by its token.
 struct Overlap {
@@ -25,7 +26,7 @@ struct Overlap {
     std::string token;
     static const json::Record table;
 };
-Error overlap_held(std::string sentence, Overlap overlap);
+std::unexpected<Error> overlap_held(std::string sentence, Overlap overlap);
 
 struct Held { std::string code, message; static const json::Record table; };
 std::optional<Held> read_held(const Error& error);            // nothing for any other failure

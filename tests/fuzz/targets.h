@@ -5,11 +5,13 @@
 void fuzz_address(std::string_view input);
 void fuzz_backups(std::string_view input);
 void fuzz_lzma2(std::string_view input);
+void fuzz_mod_manifest(std::string_view input);
 void fuzz_paths(std::string_view input);
 void fuzz_records(std::string_view input);
 void fuzz_save_archive(std::string_view input);
 void fuzz_saves(std::string_view input);
 void fuzz_seven_zip(std::string_view input);
+void fuzz_texture_pack(std::string_view input);
 void fuzz_zip(std::string_view input);
 
 inline void must(bool holds) { if (!holds) __builtin_trap(); }
