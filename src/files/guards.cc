@@ -17,15 +17,6 @@ std::vector<std::string_view> components(const std::string& path) {
     return parts;
 }
 
-bool on_network(const Path& path) {
-    constexpr std::uint32_t cifs = 0xff534d42, smb2 = 0xfe534d42, ceph = 0x00c36400;
-    struct statfs disk;
-    if (::statfs(path.c_str(), &disk) < 0) return false;
-    auto kind = std::uint32_t(disk.f_type);
-    return kind == NFS_SUPER_MAGIC || kind == SMB_SUPER_MAGIC || kind == cifs || kind == smb2 || kind == ceph ||
-           kind == AFS_SUPER_MAGIC || kind == CODA_SUPER_MAGIC;
-}
-
 Path real_path(const Path& path) {             // empty when there is none
     Failure failure;
     return std::filesystem::canonical(path, failure);
@@ -48,6 +39,15 @@ bool is_safe(std::string_view segment) {
            !segment.starts_with(own_file_prefix);
 }
 
+}
+
+bool is_on_network(const Path& path) {
+    constexpr std::uint32_t cifs = 0xff534d42, smb2 = 0xfe534d42, ceph = 0x00c36400;
+    struct statfs disk;
+    if (::statfs(path.c_str(), &disk) < 0) return false;
+    auto kind = std::uint32_t(disk.f_type);
+    return kind == NFS_SUPER_MAGIC || kind == SMB_SUPER_MAGIC || kind == cifs || kind == smb2 || kind == ceph ||
+           kind == AFS_SUPER_MAGIC || kind == CODA_SUPER_MAGIC;
 }
 
 Result<std::string> sha256_file(const Path& path, const GoOn& go_on) {
@@ -80,7 +80,7 @@ Result<std::string> sha256_of_program(const Path& path) {
 Result<Path> validate_local_folder(const Path& path) {
     Path folder = real_path(path);
     if (folder.empty()) return fail("The selected folder is unavailable.");
-    if (on_network(folder)) return fail("Choose a local folder, not a network share.");
+    if (is_on_network(folder)) return fail("Choose a local folder, not a network share.");
     if (kind_of(folder) != Kind::folder) return fail("Choose a folder.");
     return folder;
 }
@@ -89,7 +89,7 @@ Result<Executable> validate_windows_executable(const Path& given) {
     if (ascii_lower(given.extension().native()) != ".exe") return fail("Choose a Windows .exe file.");
     const Path path = real_path(given);
     if (path.empty()) return fail("The executable cannot be found.");
-    if (on_network(path)) return fail("Choose a local executable, not a network share.");
+    if (is_on_network(path)) return fail("Choose a local executable, not a network share.");
     if (kind_of(path) != Kind::file) return fail("Choose a regular executable smaller than 1 GB.");
     auto file = open(path);
     auto size = file ? file->size() : std::unexpected(file.error());

@@ -1,0 +1,63 @@
+#pragma once
+#include "workshop/mods_folder.h"
+
+// One pack among a game's mods, `tolvu-KEY.EXTENSION`, and the folder that remembers what the launcher did with it. A
+// file is moved or deleted only when the receipt proves it to be the launcher's own; nothing is ever replaced.
+namespace workshop {
+
+enum class PackState : std::uint8_t { installed, staged, missing };
+
+// Held while packs of the folder come and go, or change their order. Taken after a pack's own lock; nobody waits.
+Result<files::File> lock_activation(const Path& mods);
+
+// Keeps everybody else from the pack until it is destroyed.
+class PackSlot {
+public:
+    // The key is a listing's id; the extension "rtz" or "nrm".
+    static Result<PackSlot> open(const Path& mods, std::string_view key, std::string_view extension);
+
+    const Path& pack_file() const { return pack; }
+    Path incoming() const { return state / "incoming.part"; }   // the next pack, while it arrives
+    Path retired() const { return state / "retired.part"; }     // the one before, while it makes room
+    const Path& state_folder() const { return state; }
+    Result<files::File> lock_activation() const { return workshop::lock_activation(pack.parent_path()); }
+
+    Result<Receipt> receipt() const;
+    Result<> write(const Receipt& receipt) const;
+
+    // Whether the receipt's current pack stands there, unchanged. A file that is not it is a conflict.
+    Result<bool> has_own_file(const Receipt& receipt) const;
+
+    // An install: announce it, fill `incoming`, have it checked and flushed, and mark it as ready. From then on it goes
+    // live by `complete_change`, or whenever the pack is settled next.
+    Result<> announce(const Pack& next) const;                // there must be no pending change
+    Result<> mark_ready() const;
+    Result<Pack> complete_change(const Pack& next) const;
+
+    // Goes on with a change that is ready and undoes one that is not, wherever it was cut off.
+    Result<Receipt> settle_change() const;
+    // The same, but undoes an install that is ready too, unless its pack stands there already.
+    Result<Receipt> withdraw_change() const;
+
+    Result<PackState> inspect(const Pack& wanted) const;      // withdraws a change to another pack
+    // Whether `installed` is what remains, without the change to that publication.
+    Result<bool> cancel_pending_install(const Pack& installed, std::string_view publication_id) const;
+
+    // Copies a pack that the player changed into the pack's folder and records it as the current one, so that a repair
+    // may replace it. `settled` has no pending change.
+    Result<> back_up_modified(Receipt settled) const;
+
+    Result<bool> is_recorded(const Pack& pack) const;         // as the current one, without a pending change
+    Result<bool> is_intact(const Pack& pack) const;           // and its file is there
+    Result<bool> holds_local_copy() const;                    // which `back_up_modified` recorded
+
+private:
+    PackSlot(Path pack, Path state, files::File lock) : pack(std::move(pack)), state(std::move(state)), lock(std::move(lock)) {}
+    Path pack, state;
+    files::File lock;
+};
+
+// Whether the Workshop's pack is installed and nothing is being done with it.
+bool is_current(const Path& mods, std::string_view listing_id, const Pack& pack);
+
+}

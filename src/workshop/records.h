@@ -1,0 +1,70 @@
+#pragma once
+#include "base/result.h"
+#include "json/table.h"
+#include <filesystem>
+
+// What the Workshop remembers: of each pack beside the game's mods, and of each subscription in the launcher's data.
+namespace workshop {
+
+// One published version of a pack, and exactly its file.
+struct Pack {
+    std::string publication_id;
+    std::string version;
+    std::string archive_sha256;
+    std::uint64_t archive_bytes = 0;
+    bool operator==(const Pack&) const = default;
+    static const json::Record table;
+};
+Result<> validate_pack(const Pack& pack);
+bool has_same_file(const Pack& a, const Pack& b);             // whichever publications they are
+
+// A player's own file that was recorded before a repair replaces it bears this version. It alone may be empty.
+inline constexpr std::string_view local_copy = "Local copy before repair";
+Result<> validate_recorded_pack(const Pack& pack);
+
+struct Change {
+    std::optional<Pack> next;                                 // nothing: the pack is removed
+    bool retire_owned = false;                                // the current pack's file stood there, and makes room
+    bool ready = false;                                       // goes on after a crash; otherwise it is undone
+    bool operator==(const Change&) const = default;
+    static const json::Record table;
+};
+
+// `receipt.json` of each pack.
+struct Receipt {
+    std::optional<Pack> current;                              // what the pack's file holds
+    std::optional<Change> pending;
+    bool operator==(const Receipt&) const = default;
+    static const json::Record table;
+};
+
+enum class Status : std::uint8_t {
+    pending, installed, publication_held, compatibility_held, game_busy, location_changed, downloads_paused, retry,
+    removing, removal_held
+};
+
+// In `workshop-subscriptions-v1.json`, by the listing's id.
+struct Subscription {
+    std::filesystem::path mods;                               // the folder for which it was made
+    std::string title;
+    std::optional<Pack> current;
+    std::optional<std::string> pending_publication_id;        // a collection wants this version, which is not there yet
+    bool removing = false;
+    Status status = Status::pending;
+    std::optional<std::string> conflict;                      // what holds it, for the player
+    std::uint64_t next_check_at = 0;                          // Unix ms
+    static const json::Record table;
+};
+
+// Sentences that several steps of a change share.
+inline constexpr char files_conflict[] =
+    "A local file conflicts with this Workshop pack. Tolvu preserved the local files.";
+inline constexpr char change_unfinished[] =
+    "The Workshop change could not finish. Close anything using the pack and retry.";
+inline constexpr char change_in_progress[] = "Another Workshop change is in progress. Retry shortly.";
+
+}
+
+template <> inline constexpr json::Spelling json::names<workshop::Status>[] = {
+    "pending", "installed", "publicationHeld", "compatibilityHeld", "gameBusy", "locationChanged", "downloadsPaused",
+    "retry", "removing", "removalHeld"};
