@@ -1,0 +1,47 @@
+#include "workshop/game.h"
+#include "catalogue/mod_adapters.h"
+#include "files/guards.h"
+#include "library/document.h"
+#include "storage/busy.h"
+#include "workshop/mods_folder.h"
+#include "platform/runner.h"
+#include <tuple>
+
+namespace workshop {
+namespace {
+
+std::optional<WorkshopGame::Release> release_of(const library::Entry& entry) {
+    if (!entry.managed) return std::nullopt;
+    const auto& installed = entry.managed->current;
+    std::error_code failure;
+    const Path program = std::filesystem::canonical(installed.executable, failure);
+    if (failure || program != entry.executable) return std::nullopt;
+    return WorkshopGame::Release{installed.version, entry.sha256};
+}
+
+}
+
+bool same_installation(const WorkshopGame& a, const WorkshopGame& b) {
+    const auto all = [](const WorkshopGame& game) {
+        return std::tie(game.executable, game.install_root, game.mods, game.release);
+    };
+    return all(a) == all(b);
+}
+
+Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create) {
+    TRY(storage::ensure_game_not_busy(core, game_id));
+    const auto* entry = core.library->find(game_id);
+    if (!entry) return fail("Install Zelda 64: Raraduiled in your Tolvu library first.");
+    const auto* adapter = TRY(catalogue::adapter_for_game(game_id));
+    const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
+    Path mods = TRY(resolve_mods_folder(entry->executable, entry->working_directory, local_data, *adapter, create));
+    return WorkshopGame{entry->executable, entry->working_directory, std::move(mods), release_of(*entry)};
+}
+
+std::optional<std::string> verified_game_version(const WorkshopGame& game) {
+    if (!game.release) return std::nullopt;
+    const auto program = files::validate_windows_executable(game.executable);
+    return program && program->sha256 == game.release->sha256 ? std::optional(game.release->version) : std::nullopt;
+}
+
+}

@@ -1,0 +1,38 @@
+#include "workshop/guards.h"
+#include "launch/state.h"
+#include "preferences/document.h"
+#include "preferences/download_window.h"
+
+namespace workshop {
+
+bool are_downloads_paused(const Core& core) {
+    const auto& settings = core.preferences->document().settings;
+    return settings.offline || !preferences::is_download_window_open(settings) ||
+           (settings.pause_downloads_while_playing && !core.launch->games.empty());
+}
+
+Result<> ensure_downloads_allowed(const Core& core) {
+    if (are_downloads_paused(core)) return fail("Workshop downloads are paused by your launcher settings.");
+    return {};
+}
+
+Result<std::uint32_t> workshop_download_allowance(Store& store) {
+    const auto core = TRY(store.lock());
+    TRY(ensure_downloads_allowed(*core));
+    return core->preferences->document().settings.download_limit_kib;
+}
+
+Result<> ensure_same_game(const Core& core, const WorkshopGame& expected) {
+    TRY(ensure_downloads_allowed(core));
+    if (same_installation(TRY(resolve_workshop_game(core)), expected)) return {};
+    return fail("The Zelda 64 installation changed. Reopen the Workshop listing to continue.");
+}
+
+Result<std::unique_ptr<storage::Operation>> acquire_workshop_download_guard(Store& store,
+                                                                            const WorkshopGame& expected) {
+    const auto core = TRY(store.lock());
+    TRY(ensure_same_game(*core, expected));
+    return std::make_unique<storage::Operation>(store, *core, std::string(game_id));
+}
+
+}

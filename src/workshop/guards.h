@@ -1,0 +1,22 @@
+#pragma once
+#include "storage/busy.h"
+#include "workshop/game.h"
+
+// Whether the Workshop may download and change files now.
+namespace workshop {
+
+// By the player's settings: offline, outside the hours for downloads, or while a game is played.
+bool are_downloads_paused(const Core& core);
+Result<> ensure_downloads_allowed(const Core& core);
+
+// Asked before a download and all along it: the most KiB a second that it may take; 0 is no limit.
+Result<std::uint32_t> workshop_download_allowance(Store& store);
+
+// The same, and whether the game still is installed as it was `expected` and nobody is busy with it.
+Result<> ensure_same_game(const Core& core, const WorkshopGame& expected);
+
+// For a step that moves packs: keeps that very game from being started or changed until the answer is destroyed. The
+// library is not locked meanwhile.
+Result<std::unique_ptr<storage::Operation>> acquire_workshop_download_guard(Store& store, const WorkshopGame& expected);
+
+}

@@ -1,0 +1,41 @@
+#pragma once
+#include "net/client.h"
+#include "workshop/game.h"
+#include "workshop/pack_slot.h"
+
+// From a reviewed publication to the pack that the game loads.
+namespace workshop {
+
+// What the service lets be installed of a listing.
+struct PublicationPlan {
+    std::string storefront_publication_id;                    // that the listing's page shows
+    Pack pack;
+    bool operator==(const PublicationPlan&) const = default;
+};
+
+// Asks for the listing's newest version, or whether it may go back to the earlier one `restored`. Nothing: there is no
+// version to install now.
+Result<std::optional<PublicationPlan>> fetch_current_publication(
+    net::Client& client, const std::string& listing_id, const std::optional<std::string>& restored = {});
+
+struct PackInstall {
+    Store& store;
+    net::Client& client;
+    std::stop_token stop;
+    WorkshopGame game;                                        // as it was looked at; another one is refused
+    std::string listing_id;
+    PublicationPlan plan;
+    std::optional<std::string> accepted_overlap = {};         // the token that the player was shown
+    bool restores = false;                                    // an earlier version
+};
+
+// Downloads the pack where it is not there yet, has it checked against the game's other mods, and puts it into the place
+// of the old one. What was cut off goes on at the next call for the same plan.
+Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install);
+// The same with the pack's slot taken here.
+Result<Pack> install_pack_under_lock(const PackInstall& install);
+
+// Puts a pack whose content is at hand beside the mods, ready to go live. A refusal in place of it stays the answer.
+Result<> stage_pack_from_bytes(const PackSlot& slot, const Pack& pack, const Result<std::string>& content);
+
+}

@@ -1,0 +1,36 @@
+#include "workshop/outcome.h"
+#include "base/text.h"
+#include "storage/busy.h"
+#include "workshop/guards.h"
+#include "workshop/held.h"
+
+namespace workshop {
+
+Status classify_workshop_failure(Store& store, const Error& error) {
+    if (const auto core = store.lock()) {
+        if (storage::who_has_files(**core, game_id)) return Status::game_busy;
+        if (are_downloads_paused(**core)) return Status::downloads_paused;
+    }
+    const bool is_withheld = is_one_of(error.code, {"workshop_rollback_disabled", "workshop_publications_disabled",
+                                                    "workshop_publication_unavailable"});
+    return is_withheld ? Status::publication_held : Status::retry;
+}
+
+Result<> record_install_failure(LockedSubscriptions& state, Store& store, std::string_view listing_id,
+                                const Error& error) {
+    if (const auto held = read_held(error); held && held->code != removal_code)
+        return record_check(state, listing_id, Status::compatibility_held, {}, held->message);
+    return record_check(state, listing_id, classify_workshop_failure(store, error));
+}
+
+Result<bool> record_removal_failure(LockedSubscriptions& state, Store& store, std::string_view listing_id,
+                                    const Error& error) {
+    if (const auto held = read_held(error); held && held->code == removal_code) {
+        TRY(hold_removal(state, listing_id, held->message));
+        return true;
+    }
+    TRY(record_check(state, listing_id, classify_workshop_failure(store, error)));
+    return false;
+}
+
+}

@@ -1,0 +1,83 @@
+#pragma once
+#include "files/files.h"
+#include "workshop/records.h"
+#include <map>
+#include <vector>
+
+// The packs that the player follows, in `workshop-subscriptions-v1.json`. Each is bound to the mods folder for which it
+// was made.
+namespace workshop {
+
+using files::Path;
+
+using Subscriptions = std::map<std::string, Subscription, std::less<>>;       // by listing id
+using VersionHolds = std::map<std::string, std::string, std::less<>>;         // listing id to the held publication's
+
+// Says that the file is to be kept: nothing is ever written over one that cannot be read.
+inline constexpr char invalid_subscriptions[] =
+    "The local Workshop subscriptions file is invalid. Keep it before repairing the profile.";
+
+// Whether the file is there. Links and all else that is no plain file are refused.
+Result<bool> find_state_file(const Path& path);
+Result<Subscriptions> read_subscriptions(const Path& data_folder);
+
+// While it lives, nobody else changes subscriptions or version holds, in any process; who tries is refused at once. Each
+// change is in its file when the function that makes it returns. After a refusal it is not to be used any more.
+struct LockedSubscriptions {
+    Path data_folder;
+    files::File lock;
+    Subscriptions subscriptions;
+    VersionHolds holds;                                       // changed by `version_holds.h`
+    Subscription* find(std::string_view listing_id);
+};
+Result<LockedSubscriptions> open_subscriptions(const Path& data_folder);
+// Nothing, and no lock file, when the player never followed a pack.
+Result<std::optional<LockedSubscriptions>> open_existing_subscriptions(const Path& data_folder);
+Result<> save_subscriptions(const LockedSubscriptions& state);
+
+// What pages show of one.
+struct SubscriptionView {
+    std::string listing_id, title;
+    std::optional<Pack> current;
+    std::optional<std::string> pending_publication_id;
+    bool removing = false;
+    Status status = Status::pending;
+    std::optional<std::string> conflict;
+    std::uint64_t next_check_at = 0;
+    bool version_held = false;
+    static const json::Record table;
+};
+Result<std::vector<SubscriptionView>> list_subscriptions(const Path& data_folder);
+
+// Whether the recorded folder is still there. Refused when another one took its place.
+Result<bool> check_mods_folder(const Path& mods);
+
+// ---- what happens to a subscription
+
+// The pin is a version that is wanted whatever the service offers, until it is installed. One without it loses its own.
+Result<> follow_listing(LockedSubscriptions& state, const std::string& listing_id, const Path& mods,
+                        std::string_view title, std::optional<std::string> pin = {});
+// How the last work on it ended, and with that, when it is due again.
+Result<> record_check(LockedSubscriptions& state, std::string_view listing_id, Status status,
+                      std::optional<Pack> installed = {}, std::optional<std::string> message = {});
+
+struct DueSubscription { std::string listing_id; Subscription subscription; };
+// The one that has waited longest. Removals go first, and go on while updates may not.
+std::optional<DueSubscription> next_due_subscription(const LockedSubscriptions& state, bool updates_allowed);
+
+// Answers the mods folder from which the pack must go; nothing when nobody follows the listing.
+Result<std::optional<Path>> begin_removal(LockedSubscriptions& state, std::string_view listing_id);
+Result<> hold_removal(LockedSubscriptions& state, std::string_view listing_id, std::string message);
+Result<> cancel_held_removal(LockedSubscriptions& state, std::string_view listing_id);
+Result<> forget_subscription(LockedSubscriptions& state, std::string_view listing_id);        // its pack is gone
+
+// The player stays with the installed version instead of the pinned one.
+Result<> clear_paused_install(LockedSubscriptions& state, std::string_view listing_id, std::string_view installed,
+                              std::string_view pinned);
+
+// Whether that publication is installed there, and nothing but `pin` is wanted instead.
+Result<> ensure_installed_unchanged(const LockedSubscriptions& state, std::string_view listing_id, const Path& mods,
+                                    std::string_view installed, std::string_view pin);
+Result<> ensure_repairable(const LockedSubscriptions& state, std::string_view listing_id, const Path& mods);
+
+}
