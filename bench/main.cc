@@ -5,6 +5,7 @@
 
 void achievement_benchmarks();
 void chart_benchmarks();
+int check_packs_once(const char* folder);
 void document_benchmarks();
 void install_benchmarks();
 int install_once(const char* digest, const char* package);
@@ -15,10 +16,12 @@ void request_benchmarks();
 void storage_benchmarks();
 int store_once(const char* action);
 void web_gaming_benchmarks();
+void workshop_benchmarks();
 
 int main(int count, char** words) try {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
     if (count == 3 && words[1] == std::string_view("storage")) return store_once(words[2]);
+    if (count == 3 && words[1] == std::string_view("workshop")) return check_packs_once(words[2]);
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
     achievement_benchmarks();
     chart_benchmarks();
@@ -28,6 +31,7 @@ int main(int count, char** words) try {
     preferences_benchmarks();
     request_benchmarks();
     web_gaming_benchmarks();
+    workshop_benchmarks();
     install_benchmarks();
     storage_benchmarks();
 } catch (const std::exception& failure) {
