@@ -1,16 +1,17 @@
 // Adds our samples to the reference documents, and describes their releases as the release host would:
 //
-//   node sample.mjs PACKAGES OFFERED DOCUMENTS ABOUT…
+//   node sample.mjs PACKAGES OFFERED DOCUMENTS MODS ABOUT…
 //
-// PACKAGES is the folder that holds the file of each release and the free episodes, and OFFERED the one that the local
-// service offers. Each ABOUT tells of games of our own, or of stand-ins for games of the catalogue. Of each the
+// PACKAGES is the folder that holds the file of each release, the free episodes and the packed mods, OFFERED the one that
+// the local service offers, and MODS that of the mods as they were written. Each ABOUT tells of games of our own, or of stand-ins for games of the catalogue. Of each the
 // launcher knows the first release beforehand, and finds the others when it asks.
 import {createHash} from 'node:crypto';
 import {mkdir, readFile, writeFile} from 'node:fs/promises';
 import {basename, dirname, join} from 'node:path';
 
-const [packages, offered, documents, ...abouts] = process.argv.slice(2);
+const [packages, offered, documents, mods, ...abouts] = process.argv.slice(2);
 
+const readJson = async path => JSON.parse(await readFile(path, 'utf8'));
 const digestOf = content => createHash('sha256').update(content).digest('hex');
 
 async function offer(path, content) {
@@ -20,8 +21,7 @@ async function offer(path, content) {
 }
 
 async function edit(name, change) {
-    const path = join(documents, name + '.json');
-    const document = JSON.parse(await readFile(path, 'utf8'));
+    const path = join(documents, name + '.json'), document = await readJson(path);
     await change(document);
     await writeFile(path, JSON.stringify(document));
 }
@@ -43,10 +43,11 @@ const publish = (gameId, repository) => async ({tag, file: name, ...release}, at
 
 async function add({game, id = game.id, support, repository, releases}) {
     const published = await Promise.all(releases.map(publish(id, repository))), [{tag, asset, name, body}] = published;
-    if (game) {
-        await edit('catalogue', games => games.push(game));
-        await edit('projects', projects => projects.push({id}));
-    }
+    if (game) await edit('catalogue', games => {
+        const known = games.find(game => game.id === id);
+        known ? Object.assign(known, game) : games.push(game);
+    });
+    await edit('projects', projects => projects.some(project => project.id === id) || projects.push({id}));
     await edit('installers', installers => {
         const {recipe} = installers[id] = {...installers[id], ...support};
         recipe.pins = published.map(({tag, asset: {id, name, size, sha256}}, at) =>
@@ -71,8 +72,68 @@ async function standIn({url}) {
     return {bytes: content.length, sha256: digestOf(content)};
 }
 
+/// What a mod says of itself. Texture packs may go without.
+const manifestOf = folder => readJson(join(mods, folder, 'mod.json')).catch(() => undefined);
+
+function requirementsOf(manifest) {
+    if (!manifest) return {manifest: 'missing'};
+    const needed = manifest.dependencies.map(text => text.split(':'))
+        .map(([modId, minimumVersion = null]) => ({modId, minimumVersion}));
+    return {
+        manifest: 'declared', modId: manifest.id, modVersion: manifest.version,
+        minimumGameVersion: manifest.minimum_raradu_version, required: needed, optional: [],
+    };
+}
+
+/// Offers the versions of a texture pack, the newest first, and tells of them as the Workshop does.
+async function publishPack({versions, ...listing}) {
+    const {listingId} = listing, projectId = 'zelda64';
+    const published = await Promise.all(Object.entries(versions).map(async ([publicationId, folder]) => {
+        const content = await readFile(join(packages, folder + '.rtz'));
+        await offer(`packages.tolvu.example/marketplace-builds/private/${listingId}/${publicationId}.zip`, content);
+        return {
+            version: {
+                listingId, format: 'rt64-texture-v1', projectId, publicationId, version: folder.split('-').at(-1),
+                archiveSha256: digestOf(content), archiveBytes: content.length,
+            },
+            requirements: requirementsOf(await manifestOf(folder)),
+        };
+    }));
+    return {listing: {...listing, projectId}, versions: published};
+}
+
+/// Offers a mod at its host, and tells of it as the reviewed mods are told of.
+async function publishMod({package: name, folder, summary, needs}) {
+    const [archive, payload] = await Promise.all(['.zip', '.nrm'].map(kind => readFile(join(packages, folder + kind))));
+    const {id, version, minimum_raradu_version, display_name, authors: [author], dependencies} = await manifestOf(folder);
+    const idOf = name => `tolvu-samples-${name.toLowerCase()}`;
+    const place = `mods.tolvu.example/package/download/Samples/${name}/${version}`;
+    const page = `https://mods.tolvu.example/package/Samples/${name}/`;
+    await offer(place, archive);
+    return {
+        id: idOf(name), gameId: 'zelda64', provider: 'tolvu', title: display_name, author, category: 'Sample', summary,
+        url: page, evidence: page, version, providerPackage: `Samples-${name}`, compatibility: 'Made for the stand-in.',
+        requirements: [], checkedAt: '2026-01-01',
+        managed: {
+            kind: 'zelda64-nrm', minimumGameVersion: minimum_raradu_version, archiveUrl: `https://${place}/`,
+            archiveBytes: archive.length, archiveSha256: digestOf(archive), payloadPath: folder + '.nrm',
+            payloadBytes: payload.length, payloadSha256: digestOf(payload), nrmId: id, version, dependencies,
+            providerDependencies: needs.map(name => ({id: idOf(name), minimumVersion: '1.0.0'})),
+        },
+        dependencies: needs.map(idOf),
+    };
+}
+
+const offeredMods = await readJson(join(mods, 'about.json'));
+const community = 'community.tolvu.example';
+await offer(`${community}/workshop.json`, JSON.stringify(await Promise.all(offeredMods.packs.map(publishPack))));
+const ownMods = await Promise.all(offeredMods.mods.map(publishMod));
+await edit('source-mods', known => known.push(...ownMods));
+const known = await Promise.all(['source-mods', 'native-mods'].map(name => readJson(join(documents, name + '.json'))));
+await offer(`${community}/api/mods`, JSON.stringify({version: 3, mods: known.flat()}));
+
 for (const about of abouts)
-    for (const sample of [JSON.parse(await readFile(about, 'utf8'))].flat()) await add(sample);
+    for (const sample of [await readJson(about)].flat()) await add(sample);
 await edit('shareware', async ({devilutionx, rigelengine}) => {
     Object.assign(devilutionx, await standIn(devilutionx));
     const {bytes, sha256} = await standIn(rigelengine);

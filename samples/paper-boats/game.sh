@@ -2,10 +2,14 @@
 cd "$(dirname "$0")"
 exec python3 - "$evening" <<'END'
 from ctypes import CDLL, CFUNCTYPE, POINTER, c_char_p, c_double, c_int, c_uint, c_ulong, c_void_p, byref
+from json import dumps, loads
 from math import sin
+from os import listdir, path
 from random import random, uniform
 from sys import argv
+from tempfile import NamedTemporaryFile
 from time import monotonic
+from zipfile import ZipFile
 
 gtk, gobject, glib, cairo = (CDLL(name) for name in ('libgtk-3.so.0', 'libgobject-2.0.so.0', 'libglib-2.0.so.0', 'libcairo.so.2'))
 WIDTH, HEIGHT, WATER = 720, 405, 230
@@ -20,12 +24,48 @@ def function(library, name, *arguments, answer=None):
     return found
 
 
+def load_mods():
+    """What the enabled mods bring, by name. Of two that bring the same, the first in the order counts."""
+    if not path.isdir('mods'):
+        return {}
+    found = {}
+    for name in sorted(listdir('mods')):
+        if name.endswith(('.rtz', '.nrm')):
+            archive = ZipFile(path.join('mods', name))
+            about = loads(archive.read('mod.json')) if 'mod.json' in archive.namelist() else {}
+            found[about.get('id', path.splitext(name)[0])] = archive
+    settings = loads(open('mods.json').read()) if path.exists('mods.json') else {}
+    order, enabled = settings.setdefault('mod_order', []), settings.setdefault('enabled_mods', [])
+    for name in found:
+        if name not in order:
+            order.append(name)
+            enabled.append(name)
+    with open('mods.json', 'w') as file:
+        file.write(dumps(settings))
+    used = [found[name] for name in reversed(order) if name in found and name in enabled]
+    return {name: archive.read(name) for archive in used for name in archive.namelist()}
+
+
+def load_picture(content):
+    with NamedTemporaryFile() as file:
+        file.write(content)
+        file.flush()
+        return function(cairo, 'cairo_image_surface_create_from_png', c_char_p, answer=c_void_p)(file.name.encode())
+
+
+mods = load_mods()
+sail = load_picture(mods['sail.png']) if 'sail.png' in mods else None       # 32 by 32 points
+sky = [float(share) for share in mods.get('sky.txt', b'.05 .05 .06').split()]
+places = [float(place) for place in mods.get('stars.txt', b'').split()]
+stars = list(zip(places[::2], places[1::2]))
+
 color = function(cairo, 'cairo_set_source_rgb', c_void_p, c_double, c_double, c_double)
 move = function(cairo, 'cairo_move_to', c_void_p, c_double, c_double)
 line = function(cairo, 'cairo_line_to', c_void_p, c_double, c_double)
 arc = function(cairo, 'cairo_arc', c_void_p, *[c_double] * 5)
 fill = function(cairo, 'cairo_fill', c_void_p)
 paint = function(cairo, 'cairo_paint', c_void_p)
+picture = function(cairo, 'cairo_set_source_surface', c_void_p, c_void_p, c_double, c_double)
 connect = function(gobject, 'g_signal_connect_data', c_void_p, c_char_p, c_void_p, c_void_p, c_void_p, c_int, answer=c_ulong)
 redraw = function(gtk, 'gtk_widget_queue_draw', c_void_p)
 position = function(gtk, 'gdk_event_get_coords', c_void_p, POINTER(c_double), POINTER(c_double), answer=c_int)
@@ -33,7 +73,8 @@ key = function(gtk, 'gdk_event_get_keyval', c_void_p, POINTER(c_uint), answer=c_
 
 
 def shape(context, shade, *points):
-    color(context, *shade)
+    if shade:
+        color(context, *shade)
     move(context, *points[0])
     for point in points[1:]:
         line(context, *point)
@@ -52,8 +93,10 @@ def wave(x, time, row):
 
 def draw(widget, context, data):
     time = monotonic() - start
-    color(context, .05, .05, .06)
+    color(context, *sky)
     paint(context)
+    for star in stars:
+        light(context, *star, 1.5)
     if evening:
         light(context, 560, 90, 34)
     for row in range(6):
@@ -62,7 +105,9 @@ def draw(widget, context, data):
                 x = (speed * (time - begun)) % (WIDTH + 120) - 60
                 y = wave(x, time, row) - 4
                 shape(context, (.93, .93, .9), (x - size, y - size / 2), (x + size, y - size / 2), (x + size / 2, y + 4), (x - size / 2, y + 4))
-                shape(context, (.75, .76, .74), (x - size / 2, y - size / 2), (x, y - size * 1.3), (x + size / 2, y - size / 2))
+                if sail:
+                    picture(context, sail, x - 16, y - size / 2 - 32)
+                shape(context, not sail and (.75, .76, .74), (x - size / 2, y - size / 2), (x, y - size * 1.3), (x + size / 2, y - size / 2))
                 if evening:
                     light(context, x, y - size * 1.3, 4)
         water = [(x, wave(x, time, row)) for x in range(0, WIDTH + 20, 20)]

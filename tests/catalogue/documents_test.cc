@@ -134,7 +134,7 @@ TEST_CASE("only reviewed files of games are offered") {
     CHECK_FALSE(changed([](ReleaseAsset& a) { a.dependency.emplace(); }));
     CHECK(is_reviewed_release_asset(*find_game("dolphin"), "", {}));      // emulators need no review
     CHECK_FALSE(is_reviewed_release_asset({.category = "Other"}, "", file));
-    CHECK_FALSE(has_reviewed_distribution(*find_game("zelda64")));
+    CHECK_FALSE(has_reviewed_distribution(*find_game("banjo-raraduiled")));
 
     ReleaseAsset levels{.id = 148625434, .name = "freedoom-0.13.0.zip", .size = 24143781};
     levels.url = "https://github.com/freedoom/freedoom/releases/download/v0.13.0/" + levels.name;

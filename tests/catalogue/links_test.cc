@@ -40,7 +40,7 @@ TEST_CASE("links of charts lead to the maker's sites or to GitHub") {
 TEST_CASE("releases come from the repository that the catalogue names") {
     CHECK(github_repository("nanosaur") == "jorio/Nanosaur");
     CHECK(github_repository("rpcs3") == "RPCS3/rpcs3-binaries-win");
-    CHECK(github_repository("zelda64").error() == Error("This project does not have a supported GitHub repository."));
+    CHECK(github_repository("banjo-raraduiled").error() == Error("This project does not have a supported GitHub repository."));
     CHECK(developer_setup_guide("nanosaur").error() == Error("No developer setup guide for this edition."));
     CHECK(developer_setup_guide("openmw"));
 }

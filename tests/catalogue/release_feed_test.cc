@@ -164,6 +164,6 @@ TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence
     CHECK(fetch_latest_release(client, "cxbx-reloaded")->tag == "CI-1");
 
     CHECK(fetch_latest_release(client, "dolphin")->tag == "2609b");       // asks nobody
-    CHECK(fetch_latest_release(client, "zelda64").error() ==
+    CHECK(fetch_latest_release(client, "banjo-raraduiled").error() ==
           Error("This project does not have a supported GitHub repository."));
 }

@@ -215,6 +215,7 @@ Answer Community::answer(std::string_view area, std::string_view action, const j
     if (auto found = world.threads.find(area); found != world.threads.end())
         return threads(world, found->second, action, data);
     if (auto found = world.pages.find(area); found != world.pages.end()) return pages(found->second, action, data);
+    if (area == "marketplace" && action == "workshop-feedback-access") return named("granted", true);
     if (area == "collectibles" && action == "identity") return named("accountKey", account_key);
     if (area == "collectibles" && action == "snapshot")
         return json::Object{{"accountKey", account_key}, {"cards", json::Array()}, {"connected", true}};

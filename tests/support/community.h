@@ -21,6 +21,7 @@
 //                  snapshot {pages}: by `q` and `project`; detail, space {page}: by `id`
 //                  follow, unfollow {page}; bookmark-set, write {page}: the one after the other
 //     collectibles identity {accountKey}; snapshot {connected, accountKey, cards}; progress-sync {saved}: how many
+//     marketplace  workshop-feedback-access {granted}; what everybody may ask is in workshop.h
 namespace support {
 
 struct Person {

@@ -104,11 +104,14 @@ struct LocalService::State {
     SyncedLayouts layouts;
     CloudSaves saves;
     RemoteInstalls installs;
+    Workshop workshop;
     const std::string signing_key = random_hex_token();
 
     explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json"),
                                     saves(options.folder / "saves.json"),
-                                    installs(options.folder / "installs.json") {
+                                    installs(options.folder / "installs.json"),
+                                    workshop(options.releases / "community.tolvu.example/workshop.json",
+                                             [this](auto&&... about) { return signed_link(about...); }) {
         if (auto kept = json::read<Memory>(text_in(file()))) memory = std::move(*kept);
     }
     fs::path file() const { return options.folder / "service.json"; }
@@ -128,6 +131,8 @@ struct LocalService::State {
     std::vector<RemoteInstalls::Game> games() const;
     Reply installs_page(const Asked& asked);
     Reply package(const Asked& asked);
+    SignedLink signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
+                           std::chrono::milliseconds lifetime = std::chrono::seconds(50)) const;
     std::string signature(std::string_view path, std::string_view bytes, std::string_view expires,
                           std::string_view sha256) const {
         return sha256_hex(fmt::format("{}\n{}\n{}\n{}\n{}", signing_key, path, bytes, expires, sha256));
@@ -213,6 +218,20 @@ Reply LocalService::State::revoke(const Asked& asked) {
 
 Reply LocalService::State::ask_community(const Asked& asked) {
     if (auto open = public_answer(asked)) return *open;
+    if (const auto file = offered_file(asked); fs::is_regular_file(file))
+        return {200, text_in(file), {{"Content-Type", "application/json"}}};
+
+    json::Object fields;
+    for (auto& [name, value] : decode_form(asked.query)) fields[name] = value;
+    json::Value data = std::move(fields);
+    if (asked.method != "GET") data = json::read<json::Value>(asked.body).value_or(nullptr);
+    const auto parts = split(asked.path, '/');                // "/api/AREA/ACTION"
+    const auto reply = [](const Result<json::Value>& answer) -> Reply {
+        if (answer) return {200, json::compact(*answer), {{"Content-Type", "application/json"}}};
+        return refusal(answer.error().code == "not_found" ? 404 : 409, answer.error().code, answer.error().text);
+    };
+    if (parts[2] == "marketplace" && Workshop::answers(parts.back())) return reply(workshop.answer(parts.back(), data));
+
     const auto session = sha256_hex(asked.header("x-quellspire-session"));
     const auto sign_in = std::ranges::find(memory.sign_ins, session, &SignIn::access);
     if (sign_in == memory.sign_ins.end() || sign_in->access_until <= now_unix_ms())
@@ -223,20 +242,10 @@ Reply LocalService::State::ask_community(const Asked& asked) {
         return {200, saves.archive(account_key),
                 {{"Content-Type", "application/zip"}, {"X-Tolvu-Account-Key", account_key}}};
 
-    json::Object fields;
-    for (auto& [name, value] : decode_form(asked.query)) fields[name] = value;
-    json::Value data = std::move(fields);
-    if (asked.method != "GET") data = json::read<json::Value>(asked.body).value_or(nullptr);
-    const auto parts = split(asked.path, '/');                // "/api/AREA/ACTION"
-    const auto ask = [&] {
-        if (parts[2] == "remote-install") return installs.answer(parts.back(), data, sign_in->authorization_id);
-        if (parts[2] == "cloud-saves") return saves.answer(parts.back(), data, account_key);
-        if (parts.back() == "library-preferences") return layouts.answer(data, account_key);
-        return community.answer(parts[2], parts.back(), data, account_key);
-    };
-    const auto answer = ask();
-    if (answer) return {200, json::compact(*answer), {{"Content-Type", "application/json"}}};
-    return refusal(answer.error().code == "not_found" ? 404 : 409, answer.error().code, answer.error().text);
+    if (parts[2] == "remote-install") return reply(installs.answer(parts.back(), data, sign_in->authorization_id));
+    if (parts[2] == "cloud-saves") return reply(saves.answer(parts.back(), data, account_key));
+    if (parts.back() == "library-preferences") return reply(layouts.answer(data, account_key));
+    return reply(community.answer(parts[2], parts.back(), data, account_key));
 }
 
 // --- Releases
@@ -296,7 +305,10 @@ Reply LocalService::State::release_feed(std::string_view path) const {
 
 fs::path LocalService::State::offered_file(const Asked& asked) const {
     if (options.releases.empty() || asked.path.contains("..")) return {};
-    if (asked.host != "github.com") return options.releases / (asked.host + asked.path);
+    if (asked.host != "github.com") {
+        const bool is_folder = asked.path.ends_with('/');     // what such an address gives is named as its last part
+        return options.releases / (asked.host + asked.path.substr(0, asked.path.size() - is_folder));
+    }
     const auto parts = split(asked.path, '/');                // "", OWNER, PROJECT, "releases", "download", TAG, FILE
     if (parts.size() != 7 || parts[3] != "releases" || parts[4] != "download") return {};
     return options.releases / parts[1] / parts[2] / parts[5] / percent_decode(parts[6]);
@@ -343,15 +355,21 @@ void LocalService::keep_package(const std::string& path, std::string content) {
     state->packages[path] = std::move(content);
 }
 
-std::string LocalService::signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
-                                      std::chrono::milliseconds lifetime) {
-    auto expires = std::to_string(now_unix_ms() + static_cast<std::uint64_t>(lifetime.count())),
-         size = std::to_string(bytes);
-    return own_endpoints->packages + path + "?" +
-           encode_form({{"bytes", size},
-                        {"expires", expires},
-                        {"sha256", std::string(sha256)},
-                        {"signature", state->signature(path, size, expires, sha256)}});
+SignedLink LocalService::State::signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
+                                            std::chrono::milliseconds lifetime) const {
+    const std::uint64_t expires_at = now_unix_ms() + static_cast<std::uint64_t>(lifetime.count());
+    const auto expires = std::to_string(expires_at), size = std::to_string(bytes);
+    return {options.endpoints.packages + path + "?" +
+                encode_form({{"bytes", size},
+                             {"expires", expires},
+                             {"sha256", std::string(sha256)},
+                             {"signature", signature(path, size, expires, sha256)}}),
+            expires_at};
+}
+
+SignedLink LocalService::signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
+                                     std::chrono::milliseconds lifetime) {
+    return state->signed_link(path, bytes, sha256, lifetime);
 }
 
 Reply LocalService::State::package(const Asked& asked) {
@@ -365,8 +383,10 @@ Reply LocalService::State::package(const Asked& asked) {
         return json_reply({{"pathname", asked.path.substr(1)}});
     }
     auto found = packages.find(asked.path);
-    if (found == packages.end()) return refusal(404, "not_found", "There is no such package.");
-    auto reply = file_reply(asked, found->second);
+    const auto offered = offered_file(asked);
+    if (found == packages.end() && !fs::is_regular_file(offered))
+        return refusal(404, "not_found", "There is no such package.");
+    auto reply = file_reply(asked, found == packages.end() ? text_in(offered) : found->second);
     reply.headers[0].second = "application/zip";
     return reply;
 }

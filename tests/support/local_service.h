@@ -1,6 +1,7 @@
 #pragma once
 #include "net/endpoints.h"
 #include "support/web_server.h"
+#include "support/workshop.h"
 #include <filesystem>
 #include <map>
 #include <vector>
@@ -22,7 +23,7 @@ public:
         std::filesystem::path folder;                         // keeps its port, authority and sign-ins; must be there
         // OWNER/PROJECT/TAG/FILE: published releases, the newest tag by name first. A `release.json` beside the files
         // can say `name`, `body`, `published_at`, `prerelease` and `gameId`, by which the website installs it.
-        // HOST/PATH: what another host offers.
+        // HOST/PATH: what another host offers, the store of private packages among them.
         std::filesystem::path releases = {};
         std::vector<std::string> hosts = {};                  // more hosts, or starts of paths, that it answers for
         net::Endpoints endpoints = {};                        // what the launcher is told otherwise
@@ -45,8 +46,8 @@ public:
     std::string approve(std::string_view link);
     // A private package, and a link to it as the service signs them.
     void keep_package(const std::string& path, std::string content);
-    std::string signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
-                            std::chrono::milliseconds lifetime);
+    SignedLink signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
+                           std::chrono::milliseconds lifetime = std::chrono::seconds(50));
 
 private:
     struct State;

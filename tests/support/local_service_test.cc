@@ -38,13 +38,13 @@ TEST_CASE("the local service hands out private packages by signed links only, an
     TemporaryFolder folder;
     LocalService service({folder.path});
     net::Client client(service.endpoints());
-    auto link = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::minutes(1));
+    auto link = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::minutes(1)).address;
     CHECK(client.send({}, {.method = "PUT", .address = link, .body = "zap"})->status == 422);
     CHECK(client.send({}, {.method = "PUT", .address = link, .body = "zip"})->body == R"({"pathname":"build.zip"})");
     CHECK(client.send({}, {.address = link})->body == "zip");
     CHECK(client.send({}, {.address = link + "0"})->status == 403);
     CHECK(client
               .send({},
-                    {.address = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0))})
+                    {.address = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0)).address})
               ->status == 403);
 }

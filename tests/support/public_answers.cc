@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/embedded.h"
+#include "base/text.h"
 #include "json/read.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -92,6 +93,28 @@ struct Chart {
     }
 };
 
+json::Value mods_of_other_sites(const Asked& asked) {
+    auto answer = json::read<json::Object>(made_up("mods.json")).value();
+    auto& mods = std::get<json::Array>(answer["items"]);
+    std::erase_if(mods, [&](const json::Value& mod) {
+        const auto differs = [&](const char* field) {
+            const auto wanted = asked.field(field);
+            return !wanted.empty() && wanted != *mod.find<std::string>(field);
+        };
+        const std::string text = *mod.find<std::string>("title") + "\n" + *mod.find<std::string>("summary");
+        return differs("game") || differs("source") || differs("id") ||
+               !lower_case(text).contains(lower_case(asked.field("q")));
+    });
+    constexpr std::size_t on_page = 6;
+    const std::size_t page = std::strtoul(asked.field("page").c_str(), nullptr, 10);
+    answer["total"] = std::uint64_t{mods.size()};
+    answer["pages"] = std::uint64_t{(mods.size() + on_page - 1) / on_page};
+    const std::size_t begin = std::min(mods.size(), on_page * (std::max<std::size_t>(page, 1) - 1));
+    mods = json::Array(mods.begin() + std::ptrdiff_t(begin),
+                       mods.begin() + std::ptrdiff_t(std::min(mods.size(), begin + on_page)));
+    return answer;
+}
+
 Reply reply(const json::Value& answer, int status = 200) {
     return {status, json::compact(answer), {{"Content-Type", "application/json"}}};
 }
@@ -101,6 +124,7 @@ Reply reply(const json::Value& answer, int status = 200) {
 std::optional<Reply> public_answer(const Asked& asked) {
     if (asked.path == "/api/hub/community-game-tags" && asked.field("view") == "discovery-index")
         return Reply{200, std::string(made_up("tags.json")), {{"Content-Type", "application/json"}}};
+    if (asked.path == "/api/content-sources") return reply(mods_of_other_sites(asked));
     if (!asked.path.starts_with("/api/charts/")) return std::nullopt;
 
     json::Array days;
