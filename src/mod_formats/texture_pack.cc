@@ -53,9 +53,9 @@ constinit const json::Record Database::table = {"TextureDatabase", json::lenient
 
 // The name of a picture without its extension.
 std::optional<std::string_view> picture_stem(std::string_view name) {
-    const auto dot = name.rfind('.');
-    if (dot == name.npos || !is_one_of(ascii_lower(name.substr(dot + 1)), {"png", "dds"})) return std::nullopt;
-    return name.substr(0, dot);
+    const std::size_t stem = name.size() - std::min<std::size_t>(4, name.size());
+    if (!is_one_of(ascii_lower(name.substr(stem)), {".png", ".dds"})) return std::nullopt;
+    return name.substr(0, stem);
 }
 
 // What a picture's name says of its texture, for mappings that give no path.
@@ -81,11 +81,15 @@ std::optional<std::uint64_t> parse_hash(std::string_view text) {
 // The pictures of a pack, by what mappings call them.
 class Pictures {
 public:
-    Pictures(const archive::Zip& zip, Naming naming) : naming(naming) {
+    Pictures(const archive::Zip& zip, const Database& database, Naming naming) : naming(naming) {
+        const bool has_unnamed = std::ranges::any_of(database.textures, &std::string::empty, &Mapping::path);
+        stems.reserve(zip.entries().size());
         for (auto& entry : zip.entries()) {
-            if (!picture_stem(entry.raw_name) || !is_valid_utf8(entry.raw_name)) continue;
-            names.insert(entry.raw_name);
-            if (const auto key = texture_key(entry.raw_name, naming)) keys.insert(*key);
+            const std::string_view name = entry.raw_name;
+            const auto stem = picture_stem(name);
+            if (!stem || !is_valid_utf8(name)) continue;
+            if (name.ends_with(".png") || name.ends_with(".dds")) stems.insert(*stem);         // paths mean only these
+            if (const auto key = has_unnamed ? texture_key(name, naming) : std::nullopt) keys.insert(*key);
         }
     }
 
@@ -94,13 +98,12 @@ public:
         if (mapping.path.empty()) return mapping.hashes.rice && keys.contains(*mapping.hashes.rice);
         std::string path = mapping.path;
         std::ranges::replace(path, '\\', '/');
-        if (const auto stem = picture_stem(path)) path.resize(stem->size());
-        return names.contains(path + ".dds") || names.contains(path + ".png");
+        return stems.contains(picture_stem(path).value_or(path));
     }
 
 private:
     Naming naming;
-    std::unordered_set<std::string_view> names, keys;
+    std::unordered_set<std::string_view> stems, keys;
 };
 
 }
@@ -117,7 +120,7 @@ Result<PackTextures> read_pack_textures(const PackArchive& pack, const Path& pat
     const Configuration configuration = database->configuration.value_or(Configuration{.hash_version = 5});
     read.hash_version = configuration.hash_version;
     if (read.hash_version < 1 || read.hash_version > 5) return fail(unreadable_metadata);
-    const Pictures pictures(pack.zip(), configuration.naming);
+    const Pictures pictures(pack.zip(), *database, configuration.naming);
     for (auto& mapping : database->textures) {
         const auto& text = mapping.hashes.rt64 ? mapping.hashes.rt64 : mapping.hashes.rt64v1;
         const auto hash = text ? parse_hash(*text) : std::nullopt;
