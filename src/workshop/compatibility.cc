@@ -54,8 +54,6 @@ struct LocalMod {
     files::Look look;                                         // of the archive, or of the manifest in the folder
     bool is_archive = false;
     std::uint64_t shared_textures = 0;                        // with the staged pack
-
-    Path judged_file() const { return is_archive ? path : path / "mod.json"; }
 };
 
 Result<LocalMod> read_archive(const Path& path, const PackTextures* staged) {
@@ -110,10 +108,18 @@ std::vector<CheckedManifest> manifests_of(const std::vector<LocalMod>& mods) {
     return manifests;
 }
 
-Judged judged(const std::vector<LocalMod>& mods) {
-    Judged judged;
-    for (auto& mod : mods) judged.add(mod.judged_file(), mod.look);
+Judged judged(const std::vector<LocalMod>& mods, Judged::Refusal refuse) {
+    Judged judged(refuse);
+    for (auto& mod : mods) judged.add(mod.path, mod.is_archive ? mod.path : mod.path / "mod.json", mod.look);
     return judged;
+}
+
+std::unexpected<Error> unreadable_mod_held(const Path& mod) {
+    return compatibility_held(fmt::format("Tolvu could not check {}. Review that mod and retry.", display_name(mod)));
+}
+
+std::unexpected<Error> unreadable_mod_removal_held(const Path& mod) {
+    return removal_held(fmt::format("Tolvu couldn’t check {}. Review that mod before retrying removal.", display_name(mod)));
 }
 
 // ---- textures that several packs replace
@@ -203,15 +209,16 @@ Result<std::vector<LocalMod>> find_overlapping(const LocalMods& local, const Pac
         if (overlapping.size() == most) return compatibility_held("Too many overlapping archives to review together.");
         overlapping.push_back(mod);
     }
-    if (local.unreadable)
-        return compatibility_held(fmt::format("Tolvu could not check {}. Review that mod and retry.", display_name(*local.unreadable)));
+    if (local.unreadable) return unreadable_mod_held(*local.unreadable);
     return overlapping;
 }
 
 }
 
-bool Judged::unchanged() const {
-    return std::ranges::all_of(mods, [](auto& mod) { return files::look_of(mod.first) == mod.second; });
+Result<> Judged::ensure_unchanged() const {
+    for (auto& [path, file, look] : mods)
+        if (files::look_of(file) != look) return refuse(path);
+    return {};
 }
 
 Result<Judged> check_pack_compatibility(const PackCheck& check) {
@@ -228,7 +235,7 @@ Result<Judged> check_pack_compatibility(const PackCheck& check) {
     TRY(held_by(requirements_held,
                 check_mod_requirements(candidate, manifests_of(local.mods), check.installed_version)));
     TRY(review_overlap(check, std::move(overlapping)));
-    return judged(local.mods);
+    return judged(local.mods, unreadable_mod_held);
 }
 
 Result<> check_local_requirements(const Path& mods, std::string_view listing_id, const CheckedManifest& candidate,
@@ -267,9 +274,7 @@ Result<Judged> check_dependents_before_removal(const Path& pack_file, std::strin
         return removal_held("Tolvu couldn’t verify the installed mods. Check the game’s mods folder and retry removal.");
     std::erase(*entries, pack_file);
     const LocalMods local = read_mods(*entries);
-    if (local.unreadable)
-        return removal_held(fmt::format("Tolvu couldn’t check {}. Review that mod before retrying removal.",
-                                display_name(*local.unreadable)));
+    if (local.unreadable) return unreadable_mod_removal_held(*local.unreadable);
 
     std::vector<std::string> dependents;
     for (auto& [path, manifest, look, is_archive, shared] : local.mods) {
@@ -280,7 +285,7 @@ Result<Judged> check_dependents_before_removal(const Path& pack_file, std::strin
         const auto name = first_characters(shown, 100);
         dependents.push_back(trim(name).empty() ? display_name(path) : std::string(name));
     }
-    if (dependents.empty()) return judged(local.mods);
+    if (dependents.empty()) return judged(local.mods, unreadable_mod_removal_held);
     const auto& first = *std::ranges::min_element(dependents);
     const std::size_t others = dependents.size() - 1;
     const std::string who = others == 0   ? first + " requires this pack."

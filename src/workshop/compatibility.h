@@ -7,14 +7,20 @@ namespace workshop {
 
 using files::Path;
 
-// The mods that a check read, as they were. Ask right before the pack goes live or leaves.
+// The mods that a check read, as they were.
 class Judged {
 public:
-    bool unchanged() const;
-    void add(Path path, const files::Look& look) { mods.emplace_back(std::move(path), look); }
+    using Refusal = std::unexpected<Error> (*)(const Path& mod);
+    explicit Judged(Refusal refuse) : refuse(refuse) {}
+    void add(Path mod, Path file, const files::Look& look) { mods.emplace_back(std::move(mod), std::move(file), look); }
+
+    // Ask right before the pack goes live or leaves. Names a mod that changed since.
+    Result<> ensure_unchanged() const;
 
 private:
-    std::vector<std::pair<Path, files::Look>> mods;
+    struct Mod { Path path, file; files::Look look; };
+    std::vector<Mod> mods;
+    Refusal refuse;
 };
 
 struct PackCheck {

@@ -7,7 +7,6 @@
 #include "workshop/compatibility.h"
 #include "workshop/download.h"
 #include "workshop/guards.h"
-#include "workshop/held.h"
 
 namespace workshop {
 namespace {
@@ -105,7 +104,7 @@ Result<Pack> activate(const PackSlot& slot, const PackInstall& install) {
          .game_id = std::string(workshop_mod_game),
          .installed_version = [&] { return verified_game_version(install.game); }}));
     const auto guard = TRY(acquire_workshop_download_guard(install.store, install.game));
-    if (!judged.unchanged()) return std::unexpected(compatibility_held("Tolvu could not check the game’s mods folder."));
+    TRY(judged.ensure_unchanged());
     return slot.complete_change(plan->pack);
 }
 

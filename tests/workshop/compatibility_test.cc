@@ -28,7 +28,7 @@ struct Mods {
     std::filesystem::path mods = folder / "mods";
 };
 
-std::string problem(const Result<Judged>& answer) { return answer ? "" : held_message(answer.error()); }
+template <class T> std::string problem(const Result<T>& answer) { return answer ? "" : held_message(answer.error()); }
 std::string code(const Result<Judged>& answer) { return answer ? "" : read_held(answer.error()).value_or(Held{"plain", ""}).code; }
 
 std::string token(const Result<Judged>& answer) {
@@ -51,11 +51,10 @@ TEST_CASE("a pack goes live beside mods that it does not touch") {
     const auto judged = check_pack_compatibility(check);
     CHECK(problem(judged) == "");
 
-    CHECK(judged->unchanged());
     mods.put("notes.txt", "changed");
-    CHECK(judged->unchanged());
+    CHECK(judged->ensure_unchanged());
     write_text(mods.mods / "folder" / "mod.json", mod_manifest("folder_mod", "2.0.0"));
-    CHECK_FALSE(judged->unchanged());
+    CHECK(problem(judged->ensure_unchanged()) == "Tolvu could not check folder. Review that mod and retry.");
 }
 
 TEST_CASE("an overlap goes live once the player has accepted exactly this one") {
@@ -177,7 +176,9 @@ TEST_CASE("a pack stays while other mods require it") {
     mods.put("bare.nrm", make_mod(R"({"id": "bare", "game_id": "mm", "dependencies": ["sky"]})"));
     const auto judged = check_pack_removal(pack, "mm");
     CHECK(problem(judged) == "");
-    CHECK(judged->unchanged());
+    mods.put("bare.nrm", "damaged");
+    CHECK(problem(judged->ensure_unchanged()) == "Tolvu couldn’t check bare.nrm. Review that mod before retrying removal.");
+    std::filesystem::remove(mods.mods / "bare.nrm");
 
     const std::string then = " Remove or update the dependent mods before retrying.";
     dependent("beta", R"(, "dependencies": ["sky"])");

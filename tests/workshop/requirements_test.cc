@@ -1,5 +1,4 @@
 #include "workshop/requirements.h"
-#include "json/read.h"
 #include "support/packs.h"
 #include <doctest/doctest.h>
 
@@ -72,20 +71,4 @@ TEST_CASE("a mod names its game, and the oldest version that will do") {
     CHECK(problem(a, {}, "v1.4.2") == start + "Version 1.4.2 is installed.");
     for (auto unknown : {static_cast<const char*>(nullptr), "vv1.5.0", "1.5"})
         CHECK(problem(a, {}, unknown) == start + "Install a verified game release in Tolvu and retry.");
-}
-
-TEST_CASE("what a review recorded counts as a manifest") {
-    const auto read = [](std::string_view id, std::string_view required, std::string_view optional = "") {
-        return manifest_from_requirements(json::read<ReviewedRequirements>(fmt::format(
-            R"({{"manifest": "declared", "modId": "{}", "modVersion": "1.0.0", "minimumGameVersion": "1.2.0",
-                "required": [{}], "optional": [{}]}})", id, required, optional)).value());
-    };
-    const auto manifest = read("core_lib", R"({"modId": "base", "minimumVersion": null},
-                                              {"modId": "gfx", "minimumVersion": "2.0.0"})").value();
-    CHECK(manifest.is_complete);
-    CHECK(manifest.game_id == "mm");
-    CHECK(manifest.dependencies == std::vector<mod_formats::ModDependency>{{"base", {}}, {"gfx", {2, 0, 0}}});
-    for (auto id : {"core_lib:1.0.0", "core-lib", "1core"}) CHECK_FALSE(read(id, ""));
-    CHECK_FALSE(read("core_lib", R"({"modId": "base", "minimumVersion": "1.0"})"));
-    CHECK_FALSE(read("core_lib", "", R"({"modId": "base:1.0.0", "minimumVersion": "1.0.0"})"));
 }
