@@ -155,8 +155,6 @@ constexpr Command rows[] = {
     upcoming<Value>("marketplace_preview_save_sources", task, "target"),
     upcoming<Value>("marketplace_preview_stop", task, "target"),
     upcoming<Text, Maybe<Text>, Text>("marketplace_recover", task, "operation", "requestKey", "accountKey"),
-    upcoming<Text, Value, Maybe<Text>, Maybe<Value>>(
-        "marketplace_request", task, "action", "data", "requestHash", "listingDraft"),
     upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection"),
     upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId"),
     // web_gaming

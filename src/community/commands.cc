@@ -93,6 +93,8 @@ constexpr Command rows[] = {
     asks<friend_request>("friend_request", "The Friends connection was interrupted."),
     asks<request<guides>>("guide_request", "The Guides connection was interrupted."),
     asks<hub_request>("hub_request", "The community connection was interrupted."),
+    command<marketplace_request>("marketplace_request", Run::task, "action", "data", "requestHash", "listingDraft")
+        .when_interrupted("The marketplace listing connection was interrupted."),
     asks<message_request>("message_request", "The Messages connection was interrupted."),
     asks<request<overlay_notes>>("overlay_notes_request", "The notebook connection was interrupted."),
     asks<request<playtests>>("playtest_request", "The Playtests connection was interrupted."),

@@ -14,6 +14,12 @@ void add_native_context(json::Value& answer, const Caller& caller) {
     std::get<json::Object>(answer)["nativeContext"] = std::move(context);
 }
 
+constexpr std::string_view marketplace_changes_without_journal =
+    "discovery-listing-visibility listing-review-delete listing-review-helpful listing-review-report "
+    "listing-review-save listing-review-visibility preview-inbox-read saved-search-remove saved-search-save "
+    "workshop-account-subscription-alert-set workshop-account-subscription-set workshop-reply-inbox-read "
+    "workshop-saved-collection-set workshop-subscriber-alert-open";
+
 bool is_true(const json::Value* value) { return value && *value == json::Value(true); }
 
 // Friends see a game only while it runs, and only when the page names the very session that the launcher started.
@@ -73,6 +79,26 @@ Result<json::Value> project_media_request(PageCall& call, std::string action, js
     auto answer = TRY(call.ask(project_media, std::move(action), std::move(data)));
     if (auto* connected = answer.find("connected"))
         add_native_context(answer, is_true(connected) ? call.caller : Caller());
+    return answer;
+}
+
+Result<json::Value> marketplace_request(net::Client& client, Store& store, std::string action, json::Value data,
+                                        std::optional<std::string>, std::optional<json::Value>) {
+    const Route* route = marketplace.route(action);
+    if (route && route->special.for_everybody) try {
+        return send_community_request(client, marketplace, {std::move(action), std::move(data)});
+    } catch (const std::exception&) {
+        return fail("The Workshop connection was interrupted.");
+    }
+
+    PageCall call{client, store, TRY(community_caller(store))};
+    if (has_word(marketplace_changes_without_journal, action))
+        return call.ask(marketplace, std::move(action), std::move(data));
+    if (!route) return fail(marketplace.unknown_action);
+    if (route->method_for(data) == std::string_view("POST") || action == "request")
+        return std::unexpected(commands::not_yet().error());
+    auto answer = TRY(call.ask(marketplace, std::move(action), std::move(data)));
+    if (answer.find("connected")) std::get<json::Object>(answer)["nativeRecovery"] = true;
     return answer;
 }
 

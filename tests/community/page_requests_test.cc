@@ -245,3 +245,33 @@ TEST_CASE("a hundred requests that get no answer hold up nothing else") {
     CHECK(player("forum_request", R"({"action":"Snapshot","data":{}})") == "! Unknown discussion action.");
     CHECK(steady_now() - start < std::chrono::seconds(20));   // the hundred wait for thirty
 }
+
+TEST_CASE("the Workshop answers everybody, and the marketplace only the player") {
+    Pages pages;
+    pages.set_offline(true);
+    pages.service.script("GET /api/marketplace/workshop-reviews", {200, "[]"});
+    CHECK(pages("marketplace", "workshop-reviews") == "[]");
+    CHECK(pages.service.asked()[0].header("x-quellspire-session").empty());
+    CHECK(pages("marketplace", "unheard-of") == "! Turn off offline mode in Settings to use community features.");
+
+    pages.set_offline(false);
+    CHECK(pages("marketplace", "unheard-of") == "! Choose an available marketplace listing action.");
+    for (auto& [answer, marked] : {std::pair{R"({"connected":false})", R"({"connected":false,"nativeRecovery":true})"},
+                                   std::pair{R"(["connected"])", R"(["connected"])"}}) {
+        pages.service.script("GET /api/marketplace/spaces", {200, answer});
+        CHECK(pages("marketplace", "spaces") == marked);
+    }
+    CHECK_FALSE(pages.service.asked().back().header("x-quellspire-session").empty());
+    pages.service.script("POST /api/marketplace/listing-review-helpful", {200, R"({"connected":true})"});
+    CHECK(pages("marketplace", "listing-review-helpful") == R"({"connected":true})");
+
+    const auto asked = pages.service.asked().size();
+    for (auto* needs_journal : {"listing-save", "request"})
+        CHECK(pages("marketplace", needs_journal) == "! This part of Tolvu is not available yet.");
+    pages.service.script("GET /api/marketplace/spaces", [&](const Asked&) {
+        (*pages.store.lock())->sessions->identity++;
+        return Reply{200, "{}"};
+    });
+    CHECK(pages("marketplace", "spaces").contains("Reconnect the original account"));
+    CHECK(pages.service.asked().size() == asked + 1);
+}
