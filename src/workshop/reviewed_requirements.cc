@@ -1,4 +1,10 @@
 #include "workshop/reviewed_requirements.h"
+#include "base/text.h"
+#include "community/requests.h"
+#include "json/read.h"
+#include "workshop/compatibility.h"
+#include "workshop/game.h"
+#include <algorithm>
 
 namespace workshop {
 
@@ -11,6 +17,37 @@ constinit const json::Record ReviewedRequirements::table = {"ReviewedRequirement
     json::required("minimumGameVersion", &ReviewedRequirements::minimum_game_version),
     json::required("required", &ReviewedRequirements::required),
     json::required("optional", &ReviewedRequirements::optional)}};
+
+namespace {
+
+Result<WorkshopGame> find_game(Store& store) {
+    const auto core = store.lock();
+    if (!core) return fail("The game library is busy.");
+    return resolve_workshop_game(**core);
+}
+
+// What the service tells of the archive that the player is looking at.
+Result<CheckedManifest> fetch_reviewed_manifest(net::Client& client, const std::string& listing_id,
+                                                const std::string& publication_id, const std::string& archive_sha256) {
+    const json::Value answer = TRY(community::send_community_request(
+        client, community::marketplace, {"workshop-requirements", json::Object{{"publicationId", publication_id}}}));
+    const auto says = [&](std::string_view key, const std::string& expected) {
+        const auto* text = answer.find<std::string>(key);
+        return text && *text == expected;
+    };
+    if (!says("listingId", listing_id) || !says("publicationId", publication_id) || !says("archiveSha256", archive_sha256))
+        return fail("The reviewed archive changed. Reopen the listing to check again.");
+    const auto* requirements = answer.find("requirements");
+    const auto* manifest = requirements ? requirements->find<std::string>("manifest") : nullptr;
+    if (!manifest || *manifest != "declared")
+        return fail("This archive’s requirements aren’t available for a local check.");
+    const auto reviewed = json::read_free<ReviewedRequirements>(*requirements);
+    auto checked = reviewed ? manifest_from_requirements(*reviewed) : std::nullopt;
+    if (!checked) return fail("Tolvu couldn’t read the reviewed archive’s requirements.");
+    return std::move(*checked);
+}
+
+}
 
 std::optional<CheckedManifest> manifest_from_requirements(const ReviewedRequirements& reviewed) {
     const auto texts = [](const std::vector<ReviewedRequirements::Dependency>& dependencies) {
@@ -26,6 +63,17 @@ std::optional<CheckedManifest> manifest_from_requirements(const ReviewedRequirem
                                                  .optional_dependencies = texts(reviewed.optional)});
     if (manifest) manifest->is_complete = true;
     return manifest;
+}
+
+Result<> check_workshop_requirements(Store& store, net::Client& client, std::string listing_id,
+                                     std::string publication_id, std::string archive_sha256) {
+    const bool is_digest = archive_sha256.size() == 64 &&
+                           std::ranges::all_of(archive_sha256, [](char c) { return hexadecimal_value(c) >= 0; });
+    if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(publication_id) || !is_digest)
+        return fail("Choose an exact reviewed Workshop release.");
+    const auto candidate = TRY(fetch_reviewed_manifest(client, listing_id, publication_id, archive_sha256));
+    const WorkshopGame game = TRY(find_game(store));
+    return check_local_requirements(game.mods, listing_id, candidate, [&] { return verified_game_version(game); });
 }
 
 }

@@ -1,5 +1,8 @@
 #pragma once
+#include "core/core.h"
 #include "workshop/requirements.h"
+
+namespace net { class Client; }
 
 namespace workshop {
 
@@ -15,5 +18,9 @@ struct ReviewedRequirements {
     static const json::Record table;
 };
 std::optional<CheckedManifest> manifest_from_requirements(const ReviewedRequirements& reviewed);
+
+// Whether exactly that archive would fit the game and its mods as they are now.
+Result<> check_workshop_requirements(Store& store, net::Client& client, std::string listing_id,
+                                     std::string publication_id, std::string archive_sha256);
 
 }
