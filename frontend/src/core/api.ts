@@ -26,15 +26,18 @@ export class Refusal extends Error {
     remedy?: Remedy;
     /// The game that was to be changed or played.
     gameId?: string;
+    /// What else the object tells.
+    details: Record<string, unknown> = {};
 
     constructor(text: string, readonly code = '') {
         super(text);
         if (!text.startsWith('{')) return;
         try {
-            const {message, code} = JSON.parse(text);
+            const {message, code, ...details} = JSON.parse(text);
             if (typeof message !== 'string') return;
             this.message = message;
             this.code = String(code ?? '');
+            this.details = details;
         } catch {
             // A sentence that only looks like an object is shown as it is.
         }

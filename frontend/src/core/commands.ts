@@ -2,12 +2,14 @@
 import type {
     Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
     CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity,
-    JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, MeasuredVersion, OfflineGame,
-    Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot,
+    JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange,
+    MeasuredVersion, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot,
     StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
+type OnePack = {listingId: string};
+type OneVersion = OnePack & {publicationId: string};
 /// The project's own page, unless one of these is asked for.
 export type ProjectPage = {setupGuide?: boolean; browserEdition?: boolean};
 
@@ -90,6 +92,20 @@ export type Commands = {
         | {action: 'community-game-tags'; data: {view: 'discovery-index'}}
         | {action: 'library-preferences'; data: {accountKey: string}}
     ) => unknown;
+
+    marketplace_request: CommunityRequest;
+    workshop_subscriptions: () => PackSubscription[];
+    install_workshop_pack: (args: OneVersion & {
+        listingTitle: string; overlapToken?: string; repair?: boolean; restoreFromPublicationId?: string;
+    }) => Pack;
+    keep_workshop_subscription: (args: OnePack) => null;
+    unsubscribe_workshop_pack: (args: OnePack) => 'removed' | 'preservedLocalCopy' | 'alreadyAbsent';
+    set_workshop_version_hold: (args: OnePack & {installedPublicationId: string; held: boolean}) => null;
+    cancel_workshop_pending_install: (
+        args: OnePack & {installedPublicationId: string; pendingPublicationId: string},
+    ) => null;
+    check_workshop_requirements: (args: OneVersion & {archiveSha256: string}) => null;
+    workshop_load_order: (args: {request?: {revision: string; change: LoadOrderChange}}) => LoadOrder;
 
     web_gaming_open_url: (args: {url: string; title?: string; privateSession?: boolean}) => number;
     launch_browser_game: (args: OneGame & {privateSession?: boolean}) => number;

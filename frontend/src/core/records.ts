@@ -466,6 +466,45 @@ export interface CheckSummary {
     errors: string[];
 }
 
+/// One version of a texture pack.
+export interface Pack {
+    publicationId: string;
+    version: string;
+    archiveSha256: string;
+    archiveBytes: number;
+}
+
+/// A texture pack that keeps itself up to date.
+export interface PackSubscription {
+    listingId: string;
+    title: string;
+    /// What is installed.
+    current: Pack | null;
+    /// An earlier version, or one that a collection names, that was not finished.
+    pendingPublicationId?: string;
+    removing: boolean;
+    status: 'pending' | 'installed' | 'publicationHeld' | 'compatibilityHeld' | 'gameBusy' | 'locationChanged'
+        | 'downloadsPaused' | 'retry' | 'removing' | 'removalHeld';
+    /// Why it is held.
+    conflict: string | null;
+    nextCheckAt: number;
+    versionHeld: boolean;
+}
+
+export interface LoadOrder {
+    /// Names what the player saw; a change to anything else is refused.
+    revision: string;
+    packs: {listingId: string; title: string; version: string; enabled: boolean}[];
+    /// Installed packs that the game has not taken into its order yet.
+    pending: number;
+    needsGameSetup: boolean;
+    canUndo: boolean;
+}
+
+export type LoadOrderChange =
+    | {operation: 'move'; listingId: string; direction: 'higher' | 'lower'}
+    | {operation: 'undo'};
+
 /// A page that something outside the library's pages asks for.
 export type ShortcutLocation = 'desktop' | 'start-menu';
 export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';

@@ -18,6 +18,7 @@ import {FreeEpisode, PreparationStanding, SetupLog} from './game-data';
 import {GameFiles} from './game-files';
 import {GameLaunch} from './game-launch';
 import {GameMenu, openProject} from './game-menu';
+import {GameMods, hasMods} from './game-mods';
 import {GameNotes} from './game-notes';
 import {GameOverview} from './game-overview';
 import {GameProgress, hasProgress} from './game-progress';
@@ -128,6 +129,7 @@ function Head({game}: {game: Game}) {
 const sheets: Sheet<{game: Game}>[] = [
     {name: '', text: 'Overview', View: GameOverview},
     {name: 'progress', text: 'Progress', View: GameProgress, shows: hasProgress},
+    {name: 'mods', text: 'Mods', View: GameMods, shows: hasMods},
     {name: 'notes', text: 'Notes and pictures', View: GameNotes},
     {name: 'launch', text: 'Launch options', View: GameLaunch, shows: ({game}) => !!game.entry},
     {name: 'files', text: 'Manage files', View: GameFiles, shows: ({game}) => !!game.entry},

@@ -1,0 +1,89 @@
+// Texture packs that keep themselves up to date once the player subscribes. The Workshop has them for one game.
+import {computed, signal} from '@preact/signals';
+import {invoke, type Refusal} from '../core/api';
+import {keepEqual} from '../core/equal';
+import {list, number, received, record, text} from '../core/received';
+import type {Pack, PackSubscription} from '../core/records';
+
+export const gameWithPacks = 'zelda64';
+
+/// What the service tells of a pack.
+export interface Listing {
+    listingId: string;
+    storefrontPublicationId: string;
+    title: string;
+    about: string;
+    author: string;
+}
+
+/// A pack of the service, one that the player has, or both.
+export interface ListedPack {
+    listingId: string;
+    title: string;
+    listing?: Listing;
+    mine?: PackSubscription;
+}
+
+const listings = signal<Listing[]>([]), subscriptions = signal<PackSubscription[]>([]);
+
+export const packs = computed<ListedPack[]>(() => {
+    const mine = new Map(subscriptions.value.map(one => [one.listingId, one]));
+    const listed = new Set(listings.value.map(one => one.listingId));
+    return [
+        ...listings.value.map(listing => ({...listing, listing, mine: mine.get(listing.listingId)})),
+        ...subscriptions.value.filter(one => !listed.has(one.listingId)).map(one =>
+            ({listingId: one.listingId, title: one.title || 'A texture pack', mine: one})),
+    ];
+});
+
+export const installedPacks = computed(() =>
+    subscriptions.value.flatMap(({current}) => (current ? [current.publicationId] : [])).join());
+
+export async function lookAtSubscriptions() {
+    subscriptions.value = keepEqual(subscriptions.value, await invoke('workshop_subscriptions'));
+}
+
+export async function lookAtListings() {
+    const answer = await invoke('marketplace_request', {action: 'catalogue', data: {project: gameWithPacks}});
+    const listing = record<Listing>({
+        listingId: text, storefrontPublicationId: text, title: text, about: text, author: text,
+    });
+    listings.value = keepEqual(listings.value, received(answer, {listings: list(listing)}).listings);
+}
+
+/// All versions of a pack that can be installed, the newest first.
+export async function versionsOf({storefrontPublicationId}: Listing): Promise<Pack[]> {
+    const answer = await invoke('marketplace_request', {action: 'workshop-versions', data: {storefrontPublicationId}});
+    const pack = record<Pack>({publicationId: text, version: text, archiveSha256: text, archiveBytes: number});
+    return received(answer, {versions: list(pack)}).versions;
+}
+
+/// The packs that are being changed, with what happens to them.
+export const changes = signal<Record<string, string>>({});
+let turn: Promise<unknown> = Promise.resolve();
+
+/// The core makes one change at a time and refuses a second: here it waits for its turn.
+export async function changePack<Value>({listingId}: ListedPack, what: string, act: () => Promise<Value>) {
+    changes.value = {...changes.value, [listingId]: what};
+    const done = turn.then(act);
+    turn = done.catch(() => {});
+    try {
+        return await done;
+    } finally {
+        await lookAtSubscriptions().catch(() => {});
+        const {[listingId]: _, ...others} = changes.value;
+        changes.value = others;
+    }
+}
+
+/// Other packs that replace some of the same textures. The player may accept that by the token.
+export interface Overlap {
+    items: {fileName: string; sharedTextures: number}[];
+    token: string;
+}
+
+export const overlapIn = (refusal: unknown) => (refusal as Refusal).details?.overlap as Overlap | undefined;
+
+/// A sentence of the core with packs called by their titles. Their files are named after the listings.
+export const withTitles = (sentence: string) => sentence.replace(/tolvu-([\da-f-]{36})\.rtz/g, (file, listingId) =>
+    packs.value.find(pack => pack.listingId === listingId)?.title ?? file);

@@ -1,0 +1,16 @@
+import {gameWithPacks} from '../library/workshop';
+import type {Game} from '../library/games';
+import {LoadOrder} from './load-order';
+import {WorkshopPacks} from './workshop-packs';
+
+export const hasMods = ({game}: {game: Game}) => game.id === gameWithPacks;
+
+/// Whatever the game takes, each in a section of its own.
+export function GameMods({game}: {game: Game}) {
+    return (
+        <div class="columns">
+            <WorkshopPacks game={game} />
+            <div><LoadOrder /></div>
+        </div>
+    );
+}

@@ -1,0 +1,196 @@
+import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
+import {invoke, type Refusal} from '../core/api';
+import type {Pack, PackSubscription} from '../core/records';
+import {watch} from '../core/watch';
+import {count, joined, size} from '../core/words';
+import type {Game} from '../library/games';
+import {
+    changePack, changes, lookAtListings, lookAtSubscriptions, overlapIn, packs, versionsOf, withTitles, type ListedPack,
+} from '../library/workshop';
+import {Button} from '../parts/button';
+import {Progress} from '../parts/controls';
+import {ask, closeDialog} from '../parts/dialog';
+import {Menu} from '../parts/menu';
+import {tell} from '../parts/toast';
+import './workshop-packs.css';
+
+interface How {
+    repair?: boolean;
+    restoreFromPublicationId?: string;
+    overlapToken?: string;
+}
+
+/// Where another pack replaces the same textures, the player decides.
+async function install(pack: ListedPack, version: Pack, how: How = {}) {
+    const {listingId, title} = pack, {publicationId} = version;
+    const what = `${how.repair ? 'Repairing' : 'Getting'} version ${version.version}, ${size(version.archiveBytes)}`;
+    try {
+        await changePack(pack, what, () =>
+            invoke('install_workshop_pack', {listingId, publicationId, listingTitle: title, ...how}));
+    } catch (refusal) {
+        const overlap = overlapIn(refusal);
+        if (!overlap) throw refusal;
+        const accept = async () => {
+            closeDialog();
+            await install(pack, version, {...how, overlapToken: overlap.token});
+        };
+        ask(`Use ${title} too?`, (
+            <>
+                <p>{withTitles((refusal as Refusal).message)}</p>
+                {overlap.items.length > 1 && (
+                    <ul>
+                        {overlap.items.map(({fileName, sharedTextures}) => (
+                            <li key={fileName}>{withTitles(fileName)}: {count(sharedTextures, 'texture')}</li>
+                        ))}
+                    </ul>
+                )}
+                <p>
+                    You can use them together. What they have in common then shows as in the upper one of your order,
+                    which you can change at any time.
+                </p>
+                <footer>
+                    <Button onClick={closeDialog}>Not now</Button>
+                    <Button kind="primary" autofocus act={accept}>Use them together</Button>
+                </footer>
+            </>
+        ));
+    }
+}
+
+async function leave(pack: ListedPack) {
+    const {listingId, title} = pack;
+    const left = await changePack(pack, 'Removing', () => invoke('unsubscribe_workshop_pack', {listingId}));
+    tell(left === 'preservedLocalCopy'
+        ? `${title} was changed on this PC, so its file stays in the mods folder.` : `${title} is gone from the game.`);
+}
+
+/// Where a subscription stands, in a sentence. What holds it back is the core's own.
+function standing({current, status, conflict, versionHeld, pendingPublicationId}: PackSubscription, newest?: Pack) {
+    if (conflict) return withTitles(conflict);
+    const version = !!current && `Version ${current.version}`;
+    if (status === 'installed' && current) {
+        if (versionHeld) return `${version}. You stay with it.`;
+        const isNewest = !newest || newest.publicationId === current.publicationId;
+        return isNewest ? `${version}, up to date.` : `${version}. ${newest.version} comes by itself.`;
+    }
+    const why = {
+        pending: 'Comes in a moment.',
+        installed: 'Installed.',
+        publicationHeld: 'The Workshop offers no version of it now.',
+        compatibilityHeld: 'Another mod is in its way.',
+        gameBusy: 'Waits until the game is free.',
+        locationChanged: 'The game has moved. Unsubscribe and subscribe again, and its file is taken over.',
+        downloadsPaused: 'Waits, as your download settings have it.',
+        retry: 'The last try failed. It is tried again by itself.',
+        removing: 'Is removed as soon as the game is free.',
+        removalHeld: 'Another mod needs it.',
+    }[status];
+    return joined(' ', version && `${version}.`, pendingPublicationId && 'Another version was not finished.', why);
+}
+
+/// What the player most likely wants to do with a pack now.
+function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
+    const {listingId, mine} = pack, [newest] = versions;
+    const get = (version: Pack, how?: How) => () => install(pack, version, how);
+    if (!mine) return newest && <Button icon="plus" act={get(newest)}>Subscribe</Button>;
+    const {current, pendingPublicationId, status, removing, versionHeld} = mine;
+    if (status === 'removalHeld') {
+        const keep = () => changePack(pack, 'Keeping', () => invoke('keep_workshop_subscription', {listingId}));
+        return <Button act={keep}>Keep it</Button>;
+    }
+    if (removing) return null;
+    const pending = versions.find(one => one.publicationId === pendingPublicationId);
+    if (current && pendingPublicationId) {
+        const ids = {listingId, installedPublicationId: current.publicationId, pendingPublicationId};
+        const stay = () => changePack(pack, 'Keeping', () => invoke('cancel_workshop_pending_install', ids));
+        return (
+            <>
+                {pending && (
+                    <Button act={get(pending, {restoreFromPublicationId: current.publicationId})}>
+                        Go on with {pending.version}
+                    </Button>
+                )}
+                <Button act={stay}>Stay with {current.version}</Button>
+            </>
+        );
+    }
+    if (!newest || versionHeld || newest.publicationId === current?.publicationId) return null;
+    return (
+        <Button icon="downloads" act={get(newest)}>
+            {current ? `Update to ${newest.version}` : status === 'compatibilityHeld' ? 'Try again' : 'Get it now'}
+        </Button>
+    );
+}
+
+function More({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
+    const {listingId, mine} = pack, {current, versionHeld, removing, pendingPublicationId} = mine!;
+    const isSettled = current && !removing && !pendingPublicationId;
+    const hold = (held: boolean) => () => changePack(pack, 'Saving', () => invoke('set_workshop_version_hold',
+        {listingId, installedPublicationId: current!.publicationId, held}));
+    const at = versions.findIndex(one => one.publicationId === current?.publicationId);
+    const earlier = at < 0 ? [] : versions.slice(at + 1);
+    return (
+        <Menu label={`More for ${pack.title}`} icon="more">
+            {isSettled && (
+                <>
+                    <Button act={hold(!versionHeld)}>
+                        {versionHeld ? 'Keep it up to date again' : `Stay with version ${current.version}`}
+                    </Button>
+                    {earlier.map(version => (
+                        <Button key={version.publicationId} act={() =>
+                            install(pack, version, {restoreFromPublicationId: current.publicationId})}>
+                            Go back to version {version.version}
+                        </Button>
+                    ))}
+                    {at === 0 && <Button act={() => install(pack, current, {repair: true})}>Repair its file</Button>}
+                </>
+            )}
+            <Button act={() => leave(pack)}>Unsubscribe</Button>
+        </Menu>
+    );
+}
+
+function PackRow({pack}: {pack: ListedPack}) {
+    const {listingId, title, listing, mine} = pack, change = changes.value[listingId];
+    const {answer} = useAnswer(async () => (listing ? versionsOf(listing) : []), [listing, mine?.current?.publicationId]);
+    const versions = answer.value ?? [], [newest] = versions;
+    const isHeld = !!mine?.conflict || mine?.status === 'compatibilityHeld';
+    return (
+        <li>
+            <div>
+                <strong>{title}</strong>
+                {listing && <small>by {listing.author}</small>}
+                {listing && <p class="soft">{listing.about}</p>}
+                <div class="pack-standing" role="status">
+                    {change && <Progress label={change} />}
+                    <small class={change ? '' : isHeld ? 'reason' : mine?.status === 'installed' ? 'good' : ''}>
+                        {change ? `${change}…` : mine ? standing(mine, newest)
+                            : newest && `Version ${newest.version}, ${size(newest.archiveBytes)}`}
+                    </small>
+                </div>
+            </div>
+            <span class="buttons">
+                <MainButtons pack={pack} versions={versions} />
+                {mine && <More pack={pack} versions={versions} />}
+            </span>
+        </li>
+    );
+}
+
+export function WorkshopPacks({game}: {game: Game}) {
+    const own = useAnswer(lookAtSubscriptions), listed = useAnswer(lookAtListings, []);
+    useEffect(() => watch(10, own.look), []);
+    const refusal = own.refusal.value || listed.refusal.value;
+    return (
+        <section class="workshop-packs">
+            <h2>Texture packs</h2>
+            <p class="soft">
+                {game.entry ? 'Subscribe once: a pack is there when you next play, and stays up to date.'
+                    : 'Install the game first. Then a click brings a pack into it, and keeps it up to date.'}
+            </p>
+            {refusal && <p role="alert" class="soft">{refusal}</p>}
+            <ul>{packs.value.map(pack => <PackRow key={pack.listingId} pack={pack} />)}</ul>
+        </section>
+    );
+}

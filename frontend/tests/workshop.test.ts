@@ -1,0 +1,36 @@
+import {deepEqual, equal, rejects} from 'node:assert/strict';
+import {test} from 'node:test';
+import {changePack, changes, lookAtListings, lookAtSubscriptions, packs, withTitles} from '../src/library/workshop';
+
+const sails = '3d0c6a52-8f0e-4d57-9b1c-2f6f0b7c5a01', gone = '7b9e1f44-2c3a-4e8d-a6b5-90d1c4e2f701';
+const answers: Record<string, unknown> = {
+    marketplace_request: {listings: [
+        {listingId: sails, storefrontPublicationId: 'a', title: 'Striped sails', about: '', author: ''},
+        {listingId: 'without the rest'},
+    ]},
+    workshop_subscriptions: [{listingId: sails, title: 'Sails'}, {listingId: gone, title: ''}],
+};
+const fetch = async (path: string) => Response.json(answers[path.slice('/ipc/'.length)]);
+Object.assign(globalThis, {window: {}, fetch});
+
+test('a pack shows once, also when the service no longer has it, and messages call it by its title', async () => {
+    await lookAtListings();
+    await lookAtSubscriptions();
+    deepEqual(packs.value.map(({title, listing, mine}) => [title, !!listing, !!mine]),
+        [['Striped sails', true, true], ['A texture pack', false, true]]);
+    equal(withTitles(`tolvu-${sails}.rtz and my.rtz differ.`), 'Striped sails and my.rtz differ.');
+});
+
+test('changes wait for each other, and a refusal stops none that follow', async () => {
+    const done: string[] = [], [first, second] = packs.value;
+    let refuse = (_: Error) => {};
+    const refused = changePack(first, 'Getting', () => new Promise((_, reject) => (refuse = reject)));
+    const next = changePack(second, 'Removing', async () => done.push('removed'));
+    deepEqual(changes.value, {[sails]: 'Getting', [gone]: 'Removing'});
+    await new Promise(resolve => setTimeout(resolve));
+    deepEqual(done, []);
+    refuse(new Error('The game library is busy.'));
+    await rejects(() => refused, /busy/);
+    await next;
+    deepEqual([done, changes.value], [['removed'], {}]);
+});
