@@ -8,7 +8,8 @@ namespace {
 
 class Zstandard : public Source {
 public:
-    Zstandard(std::unique_ptr<Source> from, std::uint64_t window) : packed(std::move(from)), bytes(ZSTD_DStreamInSize()) {
+    Zstandard(std::unique_ptr<Source> from, std::uint64_t window)
+        : packed(std::move(from)), bytes(ZSTD_DStreamInSize()) {
         ZSTD_DCtx_setParameter(context.get(), ZSTD_d_windowLogMax, std::bit_width(window) - 1);
     }
 

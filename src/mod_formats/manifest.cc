@@ -58,7 +58,8 @@ std::optional<ModVersion> parse_mod_version(std::string_view text) {
     const auto first = text.find('.'), second = first == text.npos ? first : text.find('.', first + 1);
     if (second == text.npos) return std::nullopt;
     const std::string_view rest = text.substr(second + 1);
-    const auto major = parse_number(text.substr(0, first)), minor = parse_number(text.substr(first + 1, second - first - 1)),
+    const auto major = parse_number(text.substr(0, first)),
+               minor = parse_number(text.substr(first + 1, second - first - 1)),
                patch = parse_number(rest.substr(0, rest.find_first_of("-+")));
     if (!major || !minor || !patch) return std::nullopt;
     return ModVersion{*major, *minor, *patch};

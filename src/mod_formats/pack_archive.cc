@@ -63,7 +63,7 @@ Result<std::string> PackArchive::read(const archive::ZipEntry& entry, Limits lim
     if (entry.method != zstandard) content = directory.read(entry);
     else if (auto packed = directory.read_packed(entry))
         content = archive::check_crc(archive::undo_zstandard(std::move(packed), largest_window), entry.crc);
-    std::string text(entry.size + 1, '\0');                   // the checksum is compared at the end, beyond the last byte
+    std::string text(entry.size + 1, '\0');                   // beyond the last byte the checksum is compared
     if (!content || content->read(std::as_writable_bytes(std::span(text))) != entry.size) return unreadable;
     text.pop_back();
     return text;

@@ -37,7 +37,8 @@ std::optional<std::vector<Path>> list_mods(const Path& folder) {
     constexpr std::size_t most = 1000;
     std::vector<std::pair<std::string, Path>> entries;
     files::Failure failure;
-    for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end; entry.increment(failure)) {
+    std::filesystem::directory_iterator entry(folder, failure);
+    for (; !failure && entry != std::filesystem::directory_iterator(); entry.increment(failure)) {
         if (entries.size() == most) return std::nullopt;
         entries.emplace_back(lower_case(valid_utf8(entry->path().filename().native())), entry->path());
     }
@@ -119,7 +120,8 @@ std::unexpected<Error> unreadable_mod_held(const Path& mod) {
 }
 
 std::unexpected<Error> unreadable_mod_removal_held(const Path& mod) {
-    return removal_held(fmt::format("Tolvu couldn’t check {}. Review that mod before retrying removal.", display_name(mod)));
+    return removal_held(fmt::format("Tolvu couldn’t check {}. Review that mod before retrying removal.",
+                                    display_name(mod)));
 }
 
 // ---- textures that several packs replace
@@ -131,7 +133,8 @@ Result<std::string> overlap_fingerprint(const PackCheck& check, std::span<const 
         "Tolvu could not fingerprint the overlapping archives. Close apps using the packs and retry.");
     Sha256 digest;
     digest.add(std::string_view("tolvu-workshop-overlap-v1\0", 26));
-    digest.add(check.pack_file.native() + '\0' + check.overlap_scope + check.pack.publication_id + check.pack.archive_sha256);
+    digest.add(check.pack_file.native() + '\0' + check.overlap_scope + check.pack.publication_id +
+               check.pack.archive_sha256);
     std::uint64_t left = most;
     for (auto& mod : overlapping) {
         if (mod.look.size > left)
@@ -204,7 +207,8 @@ Result<std::vector<LocalMod>> find_overlapping(const LocalMods& local, const Pac
     std::vector<LocalMod> overlapping;
     for (auto& mod : local.mods) {
         if (mod.is_archive && mod.manifest.id == staged.manifest.id)
-            return compatibility_held(display_name(mod.path) + " uses the same runtime mod ID. Remove the duplicate before retrying.");
+            return compatibility_held(display_name(mod.path) + " uses the same runtime mod ID. "
+                                                               "Remove the duplicate before retrying.");
         if (mod.shared_textures == 0) continue;
         if (overlapping.size() == most) return compatibility_held("Too many overlapping archives to review together.");
         overlapping.push_back(mod);
@@ -252,7 +256,8 @@ Result<> check_local_requirements(const Path& mods, std::string_view listing_id,
     for (auto& mod : local.mods)
         if (mod.path == own) replaced_id = mod.manifest.id;
         else if (mod.is_archive && mod.manifest.id == candidate.id)
-            return fail(display_name(mod.path) + " uses the same runtime mod ID. Resolve the duplicate before installing.");
+            return fail(display_name(mod.path) + " uses the same runtime mod ID. "
+                                                 "Resolve the duplicate before installing.");
     if (local.unreadable)
         return fail(fmt::format("Tolvu couldn’t read the requirements for {}.", display_name(*local.unreadable)));
     std::erase_if(local.mods, [&](auto& mod) { return mod.path == own; });
@@ -268,10 +273,12 @@ Result<Judged> check_pack_removal(const Path& pack_file, std::string_view game_i
     return check_dependents_before_removal(pack_file, game_id, *id);
 }
 
-Result<Judged> check_dependents_before_removal(const Path& pack_file, std::string_view game_id, std::string_view mod_id) {
+Result<Judged> check_dependents_before_removal(const Path& pack_file, std::string_view game_id,
+                                               std::string_view mod_id) {
     auto entries = list_mods(pack_file.parent_path());
     if (!entries)
-        return removal_held("Tolvu couldn’t verify the installed mods. Check the game’s mods folder and retry removal.");
+        return removal_held("Tolvu couldn’t verify the installed mods. "
+                            "Check the game’s mods folder and retry removal.");
     std::erase(*entries, pack_file);
     const LocalMods local = read_mods(*entries);
     if (local.unreadable) return unreadable_mod_removal_held(*local.unreadable);
@@ -288,9 +295,10 @@ Result<Judged> check_dependents_before_removal(const Path& pack_file, std::strin
     if (dependents.empty()) return judged(local.mods, unreadable_mod_removal_held);
     const auto& first = *std::ranges::min_element(dependents);
     const std::size_t others = dependents.size() - 1;
-    const std::string who = others == 0   ? first + " requires this pack."
-                            : others == 1 ? first + " and 1 other installed mod require this pack."
-                                          : fmt::format("{} and {} other installed mods require this pack.", first, others);
+    const std::string who =
+        others == 0   ? first + " requires this pack."
+        : others == 1 ? first + " and 1 other installed mod require this pack."
+                      : fmt::format("{} and {} other installed mods require this pack.", first, others);
     return removal_held(who + " Remove or update the dependent mods before retrying.");
 }
 

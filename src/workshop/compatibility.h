@@ -42,6 +42,7 @@ Result<> check_local_requirements(const Path& mods, std::string_view listing_id,
 
 // Whether no other mod requires the pack, or the mod of that id that lies there.
 Result<Judged> check_pack_removal(const Path& pack_file, std::string_view game_id);
-Result<Judged> check_dependents_before_removal(const Path& pack_file, std::string_view game_id, std::string_view mod_id);
+Result<Judged> check_dependents_before_removal(const Path& pack_file, std::string_view game_id,
+                                               std::string_view mod_id);
 
 }

@@ -11,7 +11,7 @@ inline constexpr char compatibility_code[] = "workshop_compatibility_held";
 inline constexpr char requirements_code[] = "workshop_requirements_held";
 inline constexpr char removal_code[] = "workshop_removal_held";
 
-std::unexpected<Error> compatibility_held(std::string sentence);                // another mod is in the way of an install
+std::unexpected<Error> compatibility_held(std::string sentence);                // another mod is in the way
 std::unexpected<Error> requirements_held(std::string sentence);                 // a mod lacks what it requires
 std::unexpected<Error> removal_held(std::string sentence);                      // another mod requires the pack
 

@@ -14,7 +14,8 @@ using mod_formats::ModVersion, mod_formats::ModDependency;
 // Walks from mod to mod along their dependencies, each mod once.
 class Walk {
 public:
-    Walk(std::string_view game_id, const VersionSource& installed_version) : game_id(game_id), source(installed_version) {}
+    Walk(std::string_view game_id, const VersionSource& installed_version)
+        : game_id(game_id), source(installed_version) {}
 
     void know(const CheckedManifest& mod) {
         auto [known, is_new] = mods.try_emplace(mod.id, Known{&mod});

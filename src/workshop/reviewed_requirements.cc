@@ -31,12 +31,12 @@ Result<CheckedManifest> fetch_reviewed_manifest(net::Client& client, const std::
                                                 const std::string& publication_id, const std::string& archive_sha256) {
     const json::Value answer = TRY(community::send_community_request(
         client, community::marketplace, {"workshop-requirements", json::Object{{"publicationId", publication_id}}}));
-    const auto says = [&](std::string_view key, const std::string& expected) {
+    for (auto& [key, expected] : {std::pair("listingId", &listing_id), {"publicationId", &publication_id},
+                                  {"archiveSha256", &archive_sha256}}) {
         const auto* text = answer.find<std::string>(key);
-        return text && *text == expected;
-    };
-    if (!says("listingId", listing_id) || !says("publicationId", publication_id) || !says("archiveSha256", archive_sha256))
-        return fail("The reviewed archive changed. Reopen the listing to check again.");
+        if (!text || *text != *expected)
+            return fail("The reviewed archive changed. Reopen the listing to check again.");
+    }
     const auto* requirements = answer.find("requirements");
     const auto* manifest = requirements ? requirements->find<std::string>("manifest") : nullptr;
     if (!manifest || *manifest != "declared")

@@ -25,8 +25,8 @@ std::string repeated(std::string_view text, int count) {
 
 TEST_CASE("versions of mods have three numbers") {
     using Case = std::pair<const char*, const char*>;
-    for (auto [text, wanted] : {Case("1.2.3", "1.2.3"), {"01.2.3", "1.2.3"}, {"1.2.3-beta.1", "1.2.3"}, {"1.2.3+a.b", "1.2.3"},
-                                {"65535.65535.65535", "65535.65535.65535"}, {"1.2", ""}, {"1..3", ""}, {"1.2.", ""},
+    for (auto [text, wanted] : {Case("1.2.3", "1.2.3"), {"01.2.3", "1.2.3"}, {"1.2.3-beta.1", "1.2.3"},
+                                {"1.2.3+a.b", "1.2.3"}, {"65535.65535.65535", "65535.65535.65535"}, {"1.2", ""}, {"1..3", ""}, {"1.2.", ""},
                                 {"1.2.-1", ""}, {"v1.2.3", ""}, {"1.2.x", ""}, {"1.2.65536", ""}, {"1.2.3.4", ""},
                                 {"+1.2.3", ""}, {"1.2.3-\t", ""}, {"", ""}}) {
         CAPTURE(text);
@@ -60,8 +60,8 @@ TEST_CASE("a manifest needs an id and nothing else") {
 
     const auto with = [](std::string_view more) { return fmt::format(R"({{"id": "sky", {}}})", more); };
     CHECK(id_or_problem(with(R"("dependencies": {}, "version": null)")) == "sky");
-    for (auto more : {R"("id": "sky")", R"("dependencies": null)", R"("dependencies": {"a": 1})", R"("dependencies": [1])",
-                      R"("version": 1)", R"("authors": "me")"})
+    for (auto more : {R"("id": "sky")", R"("dependencies": null)", R"("dependencies": {"a": 1})",
+                      R"("dependencies": [1])", R"("version": 1)", R"("authors": "me")"})
         CHECK(id_or_problem(with(more)) == unreadable);
     for (auto more : {R"("version": "1.0")", R"("minimum_raradu_version": "1")", R"("dependencies": ["a-b"])",
                       R"("optional_dependencies": ["a:"])", R"("game_id": "m\tm")"})
@@ -105,11 +105,12 @@ TEST_CASE("a mod may be a folder with a manifest") {
     const auto good = make("good", mod_manifest("sky"));
     CHECK(read_folder_manifest(good).value()->manifest.id == "sky");
     CHECK(read_folder_manifest(make("bad", R"({"id": "a", "version": "1"})")).error().text == unreadable);
-    CHECK(read_folder_manifest(make("long", mod_manifest("sky") + std::string(65'536, ' '))).error().text == unreadable);
+    const auto long_one = make("long", mod_manifest("sky") + std::string(65'536, ' '));
+    CHECK(read_folder_manifest(long_one).error().text == unreadable);
     CHECK_FALSE(read_folder_manifest(folder.path).value());
     std::filesystem::create_directory_symlink(good, folder / "link");
     CHECK_FALSE(read_folder_manifest(folder / "link").value());
     std::filesystem::remove(good / "mod.json");
-    std::filesystem::create_symlink(folder / "long" / "mod.json", good / "mod.json");
+    std::filesystem::create_symlink(long_one / "mod.json", good / "mod.json");
     CHECK(read_folder_manifest(good).error().text == unreadable);
 }

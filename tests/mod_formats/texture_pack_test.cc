@@ -77,7 +77,9 @@ TEST_CASE("a pack of textures must have its database, of a version that is known
 TEST_CASE("a database has up to 100,000 mappings and 8 MiB") {
     std::string textures = R"({"textures": [{"hashes":{}})";
     for (int i = 1; i < 100'000; ++i) textures += R"(,{"hashes":{}})";
-    const auto reads = [](const std::string& database) { return read_pack(make_zip({{"rt64.json", database, true}})).has_value(); };
+    const auto reads = [](const std::string& database) {
+        return read_pack(make_zip({{"rt64.json", database, true}})).has_value();
+    };
     const std::string most = textures + "]}";
     CHECK(reads(most));
     CHECK_FALSE(reads(textures + R"(,{"hashes":{}}]})"));
@@ -86,7 +88,9 @@ TEST_CASE("a database has up to 100,000 mappings and 8 MiB") {
 }
 
 TEST_CASE("packs share the textures that both replace, if their hashes are of one kind") {
-    const auto pack = [](const Hashes& hashes, int version = 5) { return read_pack(make_texture_pack(hashes, version)).value(); };
+    const auto pack = [](const Hashes& hashes, int version = 5) {
+        return read_pack(make_texture_pack(hashes, version)).value();
+    };
     CHECK(count_shared_textures(pack({5, 3, 1}), pack({2, 3, 5, 9})) == 2);
     CHECK(count_shared_textures(pack({}), pack({1})) == 0);
     CHECK(count_shared_textures(pack({1}, 4), pack({1})) == 0);

@@ -17,10 +17,11 @@ inline std::string make_texture_pack(const std::vector<std::uint64_t>& hashes, i
     std::string textures;
     std::vector<ZipMember> members = {{"rt64.json", ""}};
     for (auto hash : hashes) {
-        textures += fmt::format(R"({}{{"path": "sea\\{:x}", "hashes": {{"rt64": "{:x}"}}}})", textures.empty() ? "" : ", ",
-                                hash, hash);
+        textures += fmt::format(R"({}{{"path": "sea\\{:x}", "hashes": {{"rt64": "{:x}"}}}})",
+                                textures.empty() ? "" : ", ", hash, hash);
         members.push_back({fmt::format("sea/{:x}.png", hash), ""});
     }
-    members[0].content = fmt::format(R"({{"configuration": {{"hashVersion": {}}}, "textures": [{}]}})", hash_version, textures);
+    members[0].content = fmt::format(R"({{"configuration": {{"hashVersion": {}}}, "textures": [{}]}})", hash_version,
+                                     textures);
     return make_zip(members);
 }

@@ -29,7 +29,9 @@ struct Mods {
 };
 
 template <class T> std::string problem(const Result<T>& answer) { return answer ? "" : held_message(answer.error()); }
-std::string code(const Result<Judged>& answer) { return answer ? "" : read_held(answer.error()).value_or(Held{"plain", ""}).code; }
+std::string code(const Result<Judged>& answer) {
+    return answer ? "" : read_held(answer.error()).value_or(Held{"plain", ""}).code;
+}
 
 std::string token(const Result<Judged>& answer) {
     return json::View::of(answer.error().text).value().find<std::string>("/overlap/token").value_or("");
@@ -61,7 +63,8 @@ TEST_CASE("an overlap goes live once the player has accepted exactly this one") 
     const Mods mods;
     auto check = mods.check();
     check.accepted_overlap = "some";
-    CHECK(problem(check_pack_compatibility(check)) == "The overlap changed. Retry the install to check the current packs.");
+    CHECK(problem(check_pack_compatibility(check)) ==
+          "The overlap changed. Retry the install to check the current packs.");
     check.accepted_overlap.reset();
     mods.put("sails.rtz", make_texture_pack({3, 4}));
     const auto one = check_pack_compatibility(check);
@@ -71,12 +74,14 @@ TEST_CASE("an overlap goes live once the player has accepted exactly this one") 
     mods.put("Anchors.rtz", make_texture_pack({2, 3}));
     mods.put("zebra.rtz", make_texture_pack({2, 3}));
     const auto three = check_pack_compatibility(check);
-    CHECK(problem(three) == "3 installed archives share textures with this pack. Review the overlap before installing.");
+    CHECK(problem(three) ==
+          "3 installed archives share textures with this pack. Review the overlap before installing.");
     CHECK(three.error().text.contains(R"([{"fileName":"Anchors.rtz","sharedTextures":2},{"fileName":"sails.rtz")"));
 
     check.accepted_overlap = token(three);
     CHECK(problem(check_pack_compatibility(check)) == "");
-    for (auto change : {+[](PackCheck& c) { c.overlap_scope = "other"; }, +[](PackCheck& c) { c.pack.publication_id = "b"; },
+    for (auto change : {+[](PackCheck& c) { c.overlap_scope = "other"; },
+                        +[](PackCheck& c) { c.pack.publication_id = "b"; },
                         +[](PackCheck& c) { c.accepted_overlap = "some"; },
                         +[](PackCheck& c) { std::filesystem::rename(c.pack_file.parent_path() / "zebra.rtz",
                                                                     c.pack_file.parent_path() / "horse.rtz"); }}) {
@@ -105,7 +110,8 @@ TEST_CASE("the token of an overlap is the same everywhere") {
 TEST_CASE("of several problems the first by name is told") {
     const Mods mods;
     const auto check = mods.check(make_mod(mod_manifest("sky", "1.0.0", R"(, "dependencies": ["stars"])")), "nrm");
-    CHECK(problem(check_pack_compatibility(check)) == "sky needs a dependency. Install the required raradu mod stars and retry.");
+    CHECK(problem(check_pack_compatibility(check)) ==
+          "sky needs a dependency. Install the required raradu mod stars and retry.");
     CHECK(code(check_pack_compatibility(check)) == "workshop_requirements_held");
     mods.put("d.rtz", "damaged");
     CHECK(problem(check_pack_compatibility(check)) == "Tolvu could not check d.rtz. Review that mod and retry.");
@@ -177,7 +183,8 @@ TEST_CASE("a pack stays while other mods require it") {
     const auto judged = check_pack_removal(pack, "mm");
     CHECK(problem(judged) == "");
     mods.put("bare.nrm", "damaged");
-    CHECK(problem(judged->ensure_unchanged()) == "Tolvu couldn’t check bare.nrm. Review that mod before retrying removal.");
+    CHECK(problem(judged->ensure_unchanged()) ==
+          "Tolvu couldn’t check bare.nrm. Review that mod before retrying removal.");
     std::filesystem::remove(mods.mods / "bare.nrm");
 
     const std::string then = " Remove or update the dependent mods before retrying.";
@@ -191,7 +198,9 @@ TEST_CASE("a pack stays while other mods require it") {
     CHECK(problem(check_pack_removal(pack, "mm")) == "The Alpha and 2 other installed mods require this pack." + then);
 
     mods.put("z.rtz", "damaged");
-    CHECK(problem(check_pack_removal(pack, "mm")) == "Tolvu couldn’t check z.rtz. Review that mod before retrying removal.");
+    CHECK(problem(check_pack_removal(pack, "mm")) ==
+          "Tolvu couldn’t check z.rtz. Review that mod before retrying removal.");
     write_text(pack, "damaged");
-    CHECK(problem(check_pack_removal(pack, "mm")) == "Tolvu couldn’t verify the installed mod. Repair it before removal.");
+    CHECK(problem(check_pack_removal(pack, "mm")) ==
+          "Tolvu couldn’t verify the installed mod. Repair it before removal.");
 }

@@ -5,7 +5,8 @@ using namespace workshop;
 
 TEST_CASE("what is held is told as a document, and everything else as it is") {
     const Error held = requirements_held("The pack’s \"sky\" is missing.").error();
-    CHECK(held.text == R"({"code":"workshop_requirements_held","message":"The pack’s \"sky\" is missing.","status":409})");
+    CHECK(held.text ==
+          R"({"code":"workshop_requirements_held","message":"The pack’s \"sky\" is missing.","status":409})");
     CHECK(held_message(held) == "The pack’s \"sky\" is missing.");
     CHECK(overlap_held("Two.", {{{"a.rtz", 2}}, "ab"}).error().text ==
           R"({"code":"workshop_compatibility_held","message":"Two.",)"

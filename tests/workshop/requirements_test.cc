@@ -13,13 +13,15 @@ CheckedManifest mod(std::string_view id, std::string_view version = "1.0.0", std
             "authors": [], "dependencies": [{}]}})", id, version, least_game, game, dependencies)).value();
 }
 
-std::string problem(const Candidate& candidate, const std::vector<CheckedManifest>& others, const char* installed = nullptr) {
+using Others = std::vector<CheckedManifest>;
+
+std::string problem(const Candidate& candidate, const Others& others, const char* installed = nullptr) {
     const auto source = [&] { return installed ? std::optional<std::string>(installed) : std::nullopt; };
     const auto checked = check_mod_requirements(candidate, others, source);
     return checked ? "" : checked.error().text;
 }
 
-std::string problem(const CheckedManifest& candidate, const std::vector<CheckedManifest>& others, const char* installed = nullptr) {
+std::string problem(const CheckedManifest& candidate, const Others& others, const char* installed = nullptr) {
     return problem(Candidate{.manifest = candidate, .game_id = "mm"}, others, installed);
 }
 
@@ -56,7 +58,7 @@ TEST_CASE("those who depend on a mod, or on the one that it replaces, are checke
     const auto a = mod("a");
     CHECK(problem(a, {mod("b", "1.0.0", R"("a:2.0.0")")}) ==
           "b requires a version 2.0.0 or newer. Version 1.0.0 is installed.");
-    const std::vector<CheckedManifest> others = {mod("b", "1.0.0", R"("old")")};
+    const Others others = {mod("b", "1.0.0", R"("old")")};
     const std::string missing = "b needs a dependency. Install the required raradu mod old and retry.";
     CHECK(problem(a, others) == "");
     CHECK(problem({.manifest = a, .replaced_id = "old", .game_id = "mm"}, others) == missing);

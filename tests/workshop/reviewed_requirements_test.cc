@@ -30,8 +30,8 @@ TEST_CASE("a reviewed pack is held against the game before it is downloaded") {
     TemporaryFolder folder;
     support::LocalService service({.folder = folder.path});
     net::Client client(service.endpoints());
-    const std::string listing = "0b9b5a70-0000-4000-8000-000000000001", publication = "0b9b5a70-0000-4000-8000-000000000002",
-                      digest(64, 'a');
+    const std::string listing = "0b9b5a70-0000-4000-8000-000000000001",
+                      publication = "0b9b5a70-0000-4000-8000-000000000002", digest(64, 'a');
     json::Object answer = {
         {"listingId", listing}, {"publicationId", publication}, {"archiveSha256", digest},
         {"requirements", json::read<json::Value>(R"({"manifest": "declared", "modId": "sky", "modVersion": "1.0.0",
@@ -50,7 +50,7 @@ TEST_CASE("a reviewed pack is held against the game before it is downloaded") {
     REQUIRE(library::put_library_entry(*(*player.store.lock())->library, {
         .game_id = "zelda64", .title = "Zelda", .executable = program, .sha256 = sha256_hex(windows_program()),
         .working_directory = root,
-        .managed = library::ManagedInstallation{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}));
+        .managed = {{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}}));
     CHECK(problem(digest) == "sky needs a dependency. Install the required raradu mod stars and retry.");
     write_file(root / "mods/stars.nrm", make_mod(mod_manifest("stars")));
     CHECK(problem(digest) == "");
