@@ -19,7 +19,8 @@ extern Rows
     upcoming_commands,
     web_gaming_commands,
     website_commands,
-    window_commands;
+    window_commands,
+    workshop_commands;
 
 namespace app {
 
@@ -43,6 +44,7 @@ std::span<const std::span<const commands::Command>> all_commands() {
         web_gaming_commands,
         website_commands,
         window_commands,
+        workshop_commands,
     };
     return tables;
 }

@@ -29,7 +29,6 @@ constexpr Command rows[] = {
     // workshop
     upcoming<Text, Text, Text>(
         "cancel_workshop_pending_install", task, "listingId", "installedPublicationId", "pendingPublicationId"),
-    upcoming<Text, Text, Text>("check_workshop_requirements", task, "listingId", "publicationId", "archiveSha256"),
     upcoming<Text, Text, Text>("confirm_workshop_feedback_access", task, "listingId", "publicationId", "accountKey"),
     upcoming<Text, Text, Maybe<Text>, Maybe<Text>, Maybe<bool>, Maybe<bool>, Maybe<Text>>(
         "install_workshop_pack", task, "listingId", "publicationId", "listingTitle", "overlapToken", "collectionPin",
