@@ -7,6 +7,7 @@
 #include "launch/left_running.h"
 #include "launch/state.h"
 #include "library/document.h"
+#include "media/running_copies.h"
 #include "notifications/history.h"
 #include "preferences/document.h"
 #include "saves/state.h"
@@ -46,6 +47,7 @@ Result<Core> load(const files::Path& data_folder) {
     core.progress = TRY(from(data_folder / store::automatic_progress_file.name, achievements::load_progress(data_folder)));
     core.notifications = notifications::load_notification_history(data_folder);
     core.saves = Owned<saves::State>::make();
+    core.media_copies = Owned<media::RunningCopies>::make();
     launch::take_up_running_games(core);
     if (first_start) TRY(core.preferences->change([](auto&) {}));
     return core;

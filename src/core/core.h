@@ -10,6 +10,7 @@ namespace community { struct Sessions; }
 namespace downloads { struct State; }
 namespace launch { struct State; }
 namespace library { struct State; }
+namespace media { class RunningCopies; }
 namespace notifications { struct State; }
 namespace preferences { struct State; }
 namespace saves { struct State; }
@@ -31,6 +32,7 @@ struct Core {
     Owned<achievements::State> progress;
     Owned<notifications::State> notifications;
     Owned<saves::State> saves;
+    Owned<media::RunningCopies> media_copies;
     std::optional<std::string> warning;                       // what last went wrong in the background
 };
 

@@ -6,12 +6,21 @@ namespace {
 
 using std::optional, std::string;
 
-Result<json::Value> public_media_request(State& media, string project, optional<string> after) {
+Result<LoadedPage> public_media_request(State& media, string project, optional<string> after) {
     return TRY(media.service())->load_gallery_page(project, after);
 }
 
-Result<json::Value> media_cache_request(shell::Shell& shell, State& media, std::stop_token stop, string action,
-                                        optional<string> hash) {
+struct Released { bool released = true; static const json::Record table; };
+constinit const json::Record Released::table = {"Released", json::strict, {
+    json::required("released", &Released::released)}};
+
+struct CacheAnswer : std::variant<CopyStatus, CacheSummary, Released> {
+    using variant::variant;
+    static const json::Choice table;
+};
+constinit const json::Choice CacheAnswer::table = {"CacheAnswer", "", "", {}};
+
+Result<CacheAnswer> media_cache_request(shell::Shell& shell, State& media, string action, optional<string> hash) {
     Service& service = *TRY(media.service());
     const bool is_about_all = is_one_of(action, {"clear", "summary"});
     if (is_about_all && hash) return fail("This cache action does not accept a file path or hash.");
@@ -19,20 +28,17 @@ Result<json::Value> media_cache_request(shell::Shell& shell, State& media, std::
         return fail("Choose an available public media cache action.");
     if (!is_about_all && !(hash && is_sha256_text(*hash))) return fail("Choose a reviewed public media file.");
 
-    if (action == "save") {
-        const auto progress = [&](const json::Value& status) {
+    if (action == "save")
+        return service.save_media_copy(*hash, [&](const CopyStatus& status) {
             shell.emit("project-media-progress", json::compact(status));
-        };
-        return service.save_media_copy(*hash, progress, std::move(stop));
-    }
-    if (action == "unkeep") {
-        TRY(service.release_media_copy(*hash));
-        return json::Object{{"released", true}};
-    }
+        });
+    if (action == "unkeep") TRY(service.release_media_copy(*hash));
     if (action == "cancel") TRY(service.cancel_media_download(*hash));
     if (action == "remove") TRY(service.remove_media_copy(*hash));
     if (action == "clear") TRY(service.clear_media_cache());
-    return is_about_all ? service.media_cache_summary() : service.media_copy_status(*hash);
+    if (action == "unkeep") return Released();
+    if (is_about_all) return service.media_cache_summary();
+    return service.media_copy_status(*hash);
 }
 
 constexpr commands::Command rows[] = {

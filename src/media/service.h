@@ -1,42 +1,40 @@
 #pragma once
 #include "core/core.h"
-#include "media/fetch_error.h"
-#include "media/records.h"
+#include "media/cache.h"
+#include "media/fetching.h"
+#include <deque>
 #include <functional>
-#include <stop_token>
-
-namespace net { class Client; }
 
 namespace media {
 
-class Service;
+class RunningCopies;
 
-// The service, which is opened when it is first asked for.
-class State {
-public:
-    State(Store& store, net::Client& client);
-    ~State();
-    // What every command and every scheme begins with. Answers why the service could not be opened, each time anew.
-    Result<Service*> service();
-
-private:
-    struct Opened;
-    const std::unique_ptr<Opened> opened;
-};
-
-// How a file was last reached. A copy stands in for a service in trouble ("cached-fallback").
+// How a file or a page was last reached. A copy stands in for a service in trouble ("cached-fallback").
 enum class Mode : std::uint8_t { network, cached, cached_fallback, unavailable, idle };
 
-inline constexpr std::uint64_t section_size = 1'048'576;      // files come and are kept in such pieces
+struct Transport { Mode mode = Mode::idle; std::optional<std::string> warning; static const json::Record table; };
+
+struct LoadedPage {                                           // its keys beside a `transport` that has `capturedAt` too
+    Document page;
+    struct Transport { Mode mode; std::string captured_at; std::optional<std::string> warning; static const json::Record table; };
+    Transport transport;
+    static const json::Record table;
+};
+
+struct CopyStatus {
+    CopyState copy;
+    Transport transport;
+    bool downloading = false;
+    static const json::Record table;
+};
 
 // Public media, from the community service or from the copies on this computer. Every call blocks: for the disk, many
 // for the network too. Files are named by the digests that the galleries loaded so far tell.
 class Service {
 public:
-    ~Service();
+    Service(Store& store, net::Client& client, Cache cache, RunningCopies& copies);
 
-    // A page of the project's galleries, with `transport`: {mode, capturedAt, warning}.
-    Result<json::Value> load_gallery_page(const std::string& project, const std::optional<std::string>& after);
+    Result<LoadedPage> load_gallery_page(const std::string& project, const std::optional<std::string>& after);
 
     // The file of that digest; a thumbnail is a picture of its own.
     Result<Asset> find_reviewed_asset(std::string_view sha256);
@@ -48,23 +46,48 @@ public:
     void withdraw_media(const std::string& sha256);           // it is public no more
     bool complete_copy_verified(const Asset& asset);
 
-    // Copies to keep. Their status is {hash, sizeBytes, cachedBytes, complete, kept, capturedAt, downloading,
-    // transport: {mode, warning}}; `progress` gets it after each section.
-    using Progress = std::function<void(const json::Value& status)>;
-    Result<json::Value> save_media_copy(const std::string& sha256, const Progress& progress, std::stop_token stop = {});
-    Result<json::Value> media_copy_status(const std::string& sha256);
+    // Copies to keep. `progress` hears of each section.
+    using Progress = std::function<void(const CopyStatus& status)>;
+    Result<CopyStatus> save_media_copy(const std::string& sha256, const Progress& progress);
+    Result<CopyStatus> media_copy_status(const std::string& sha256);
     Result<> cancel_media_download(const std::string& sha256);
     Result<> remove_media_copy(const std::string& sha256);
     Result<> release_media_copy(const std::string& sha256);   // it stays until its room is wanted
     Result<> clear_media_cache();
-    // {bytes, reservedBytes, byteLimit, chunks, chunkLimit, documents, kept: [digest]}
-    Result<json::Value> media_cache_summary();
+    Result<CacheSummary> media_cache_summary();
 
 private:
-    friend class State;
-    struct Parts;
-    explicit Service(std::unique_ptr<Parts> parts);
-    const std::unique_ptr<Parts> parts;
+    using Turn = Guarded<std::monostate>;                     // of those who want sections of the same file
+    struct LivePage { SharedPage page; std::optional<std::string> after; };
+
+    bool is_offline();
+    Result<SharedPage> saved_gallery_page(const std::string& project, const std::optional<std::string>& after);
+    void remember(SharedPage page, const std::optional<std::string>& after);
+    Result<std::shared_ptr<Turn>> turn_for(const std::string& sha256);
+    Fetched<> keep_section(const Asset& asset, std::uint64_t number, std::string_view bytes);
+    Result<CopyStatus> fetch_copy(const Asset& asset, const Progress& progress, const std::stop_token& stop);
+
+    Store& store;
+    net::Client& client;
+    RunningCopies& copies;
+    Guarded<std::map<std::string, std::weak_ptr<Turn>>> turns{Rank::leaf, "Media download busy."};
+    Guarded<Cache> cache;
+    Guarded<std::deque<LivePage>> live{Rank::leaf, "Media cache busy."};      // loaded since the start, the last first
+    Guarded<std::map<std::string, Transport>> transports{Rank::leaf, "Media cache busy."};
+};
+
+// What commands and schemes begin with: the service is opened when it is first asked for.
+class State {
+public:
+    State(Store& store, net::Client& client) : store(store), client(client) {}
+    Result<Service*> service();                               // or why it could not be opened
+
+private:
+    Result<std::unique_ptr<Service>> open();
+    Store& store;
+    net::Client& client;
+    std::once_flag asked;
+    Result<std::unique_ptr<Service>> opened = fail("Public media is unavailable.");
 };
 
 }

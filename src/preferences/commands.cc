@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "core/core.h"
 #include "core/known_games.h"
+#include "media/running_copies.h"
 #include "preferences/artwork.h"
 #include "preferences/collections.h"
 #include "preferences/games.h"
@@ -52,7 +53,9 @@ Result<> restore_wishlist(Core& core, string game, std::uint64_t rank, std::uint
 }
 
 Result<> save_settings(Core& core, Settings value) {
-    return core.preferences->change([&](PreferencesDocument& next) { next.settings = std::move(value); });
+    TRY(core.preferences->change([&](PreferencesDocument& next) { next.settings = std::move(value); }));
+    if (core.preferences->is_offline()) core.media_copies->stop_all();
+    return {};
 }
 
 Result<> choose_cover(shell::Shell& shell, Store& store, string id, optional<ArtworkKind> given_role) {
