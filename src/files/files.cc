@@ -3,6 +3,7 @@
 #include <array>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -151,6 +152,13 @@ std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode)
 std::expected<File, Failure> append(const Path& path) {
     if (auto failure = before(Step::create, path)) return std::unexpected(failure);
     return open_regular(path, O_WRONLY | O_CREAT | O_NOFOLLOW | O_APPEND, 0644);
+}
+
+std::expected<File, Failure> lock(const Path& path) {
+    auto file = append(path);
+    if (file && persist([&] { return ::flock(file->fd(), LOCK_EX | LOCK_NB); }) < 0)
+        return std::unexpected(std::make_error_code(std::errc::operation_would_block));
+    return file;
 }
 
 std::expected<File, Failure> unnamed(const Path& folder) {

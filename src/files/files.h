@@ -62,6 +62,10 @@ std::expected<File, Failure> create(const Path& path, bool fresh, unsigned mode 
 // Opens a file to write behind what it has; makes it when there is none.
 std::expected<File, Failure> append(const Path& path);
 
+// Locks a file, and makes it when there is none, until the answer is closed. Nobody waits: while somebody else holds it,
+// in this program or another, that is `operation_would_block`.
+std::expected<File, Failure> lock(const Path& path);
+
 // A file without a name, to write and read on the disk of that folder. It is gone when it is closed.
 std::expected<File, Failure> unnamed(const Path& folder);
 

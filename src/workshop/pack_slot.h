@@ -53,6 +53,8 @@ public:
 
 private:
     PackSlot(Path pack, Path state, files::File lock) : pack(std::move(pack)), state(std::move(state)), lock(std::move(lock)) {}
+    Result<> carry_out(const Receipt& receipt) const;
+    Result<> withdraw(Receipt receipt) const;
     Path pack, state;
     files::File lock;
 };

@@ -1,0 +1,250 @@
+#include "workshop/pack_slot.h"
+#include "base/clock.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include "base/uuid.h"
+#include "files/guards.h"
+#include "store/state_files.h"
+#include <fmt/format.h>
+
+namespace workshop {
+namespace {
+
+constexpr std::string_view bookkeeping = ".tolvu-workshop-v1";
+
+Result<files::File> lock_file(const Path& path) {
+    TRY(inspect_file(path));
+    auto lock = files::lock(path);
+    if (lock) return std::move(*lock);
+    return fail(lock.error() == std::errc::operation_would_block ? change_in_progress : change_unfinished);
+}
+
+Result<bool> is_there(const Path& path) { return TRY(inspect_file(path)).has_value(); }
+
+Result<> check(const Receipt& receipt) {
+    if (receipt.current) TRY(validate_recorded_pack(*receipt.current));
+    if (!receipt.pending) return {};
+    const auto& [next, retire_owned, ready] = *receipt.pending;
+    if ((!receipt.current && retire_owned) || (!next && !ready)) return fail(files_conflict);
+    return next ? validate_pack(*next) : Result<>();
+}
+
+}
+
+Result<files::File> lock_activation(const Path& mods) {
+    return lock_file(TRY(ensure_child_folder(mods, bookkeeping)) / "activation.lock");
+}
+
+Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::string_view extension) {
+    if (!is_one_of(extension, {"rtz", "nrm"}) || !is_canonical_uuid(key) || files::is_link(mods)) return fail(files_conflict);
+    const Path folder = TRY(local_game_folder(mods));
+    const Path state = TRY(ensure_child_folder(TRY(ensure_child_folder(folder, bookkeeping)), key));
+    auto lock = TRY(lock_file(state / "lock"));
+    return PackSlot(folder / fmt::format("tolvu-{}.{}", key, extension), state, std::move(lock));
+}
+
+// ---- the receipt
+
+Result<Receipt> PackSlot::receipt() const {
+    const Path path = state / store::workshop_receipt.name;
+    if (!TRY(is_there(path))) return Receipt{};
+    auto receipt = TRY(store::read_state_file<Receipt>(path, store::workshop_receipt.limit));
+    TRY(check(receipt));
+    return receipt;
+}
+
+Result<> PackSlot::write(const Receipt& receipt) const {
+    const Path path = state / store::workshop_receipt.name;
+    TRY(inspect_file(Path(path) += ".tmp"));
+    return store::write_state_file(path, receipt, store::workshop_receipt.limit);
+}
+
+Result<bool> PackSlot::has_own_file(const Receipt& receipt) const {
+    if (!TRY(is_there(pack))) return false;
+    if (!receipt.current || !TRY(file_matches_pack(pack, *receipt.current))) return fail(files_conflict);
+    return true;
+}
+
+Result<bool> PackSlot::is_recorded(const Pack& wanted) const {
+    const Receipt receipt = TRY(this->receipt());
+    return !receipt.pending && receipt.current == wanted;
+}
+
+Result<bool> PackSlot::is_intact(const Pack& wanted) const {
+    return TRY(is_recorded(wanted)) && TRY(file_matches_pack(pack, wanted));
+}
+
+Result<bool> PackSlot::holds_local_copy() const {
+    const auto current = TRY(receipt()).current;
+    return current && current->version == local_copy && TRY(file_matches_pack(pack, *current));
+}
+
+bool is_current(const Path& mods, std::string_view listing_id, const Pack& pack) {
+    const auto slot = PackSlot::open(mods, listing_id, "rtz");
+    return slot && slot->is_recorded(pack).value_or(false);
+}
+
+// ---- a change: recorded first, then carried out
+
+Result<> PackSlot::announce(const Pack& next) const {
+    Receipt receipt = TRY(this->receipt());
+    if (receipt.pending) return fail(files_conflict);
+    receipt.pending = Change{.next = next, .retire_owned = TRY(has_own_file(receipt))};
+    return write(receipt);
+}
+
+Result<> PackSlot::mark_ready() const {
+    Receipt receipt = TRY(this->receipt());
+    if (!receipt.pending) return fail(files_conflict);
+    receipt.pending->ready = true;
+    return write(receipt);
+}
+
+Result<Pack> PackSlot::complete_change(const Pack& next) const {
+    const auto pending = TRY(receipt()).pending;
+    if (!pending || !pending->ready || pending->next != next) return fail(files_conflict);
+    if (TRY(settle_change()).current != next) return fail(change_unfinished);
+    return next;
+}
+
+Result<Receipt> PackSlot::settle_change() const {
+    Receipt receipt = TRY(this->receipt());
+    const bool has_incoming = TRY(is_there(incoming())), has_retired = TRY(is_there(retired()));
+    if (!receipt.pending) {
+        if (has_incoming || has_retired) return fail(files_conflict);
+        return receipt;
+    }
+    if (receipt.pending->ready) {
+        TRY(carry_out(receipt));
+        receipt.current = receipt.pending->next;
+    } else {
+        if (has_retired) return fail(files_conflict);
+        if (files::remove(incoming())) return fail(change_unfinished);
+    }
+    receipt.pending.reset();
+    TRY(write(receipt));
+    return receipt;
+}
+
+// May find itself at any point where it was cut off before. Each file is looked at again after its rename, since
+// somebody may have put another one there.
+Result<> PackSlot::carry_out(const Receipt& receipt) const {
+    const auto& next = receipt.pending->next;
+    const auto owned = receipt.pending->retire_owned ? receipt.current : std::nullopt;
+    const auto ensure_is = [](const Path& path, const std::optional<Pack>& pack) -> Result<> {
+        if (!pack || !TRY(file_matches_pack(path, *pack))) return fail(files_conflict);
+        return {};
+    };
+
+    const bool was_retired = TRY(is_there(retired()));
+    if (was_retired) TRY(ensure_is(retired(), owned));
+    const bool is_done = next ? !TRY(is_there(incoming())) && TRY(file_matches_pack(pack, *next))
+                              : files::kind_of(pack) == files::Kind::missing;
+    if (!is_done) {
+        if (next) TRY(ensure_is(incoming(), next));
+        if (owned && !was_retired) {
+            TRY(ensure_is(pack, owned));
+            if (files::rename_known(pack, retired())) return fail(change_unfinished);
+            if (!ensure_is(retired(), owned)) {
+                (void)files::rename_known(retired(), pack);
+                return fail(files_conflict);
+            }
+        }
+        if (files::kind_of(pack) != files::Kind::missing) return fail(files_conflict);
+        if (next) {
+            if (files::rename_known(incoming(), pack)) {
+                if (owned) (void)files::rename_known(retired(), pack);
+                return fail(change_unfinished);
+            }
+            TRY(ensure_is(pack, next));
+        }
+    }
+
+    (void)files::flush_folder(pack.parent_path());            // the new pack stands before the old one goes
+    if (!TRY(is_there(retired()))) return {};
+    TRY(ensure_is(retired(), owned));
+    if (files::remove(retired())) return fail(change_unfinished);
+    return {};
+}
+
+// An install that is not ready any more is undone by `settle_change`.
+Result<> PackSlot::withdraw(Receipt receipt) const {
+    if (!receipt.pending || !receipt.pending->next) return {};
+    Change& change = *receipt.pending;
+    const bool is_placed = !TRY(is_there(incoming())) && change.ready && file_matches_pack(pack, *change.next).value_or(false);
+    if (is_placed) return {};
+    if (TRY(is_there(retired()))) {
+        const bool is_owned = change.retire_owned && TRY(file_matches_pack(retired(), *receipt.current));
+        if (!is_owned || files::rename_known(retired(), pack)) return fail(files_conflict);
+    }
+    change.ready = false;
+    return write(receipt);
+}
+
+Result<Receipt> PackSlot::withdraw_change() const {
+    TRY(withdraw(TRY(receipt())));
+    return settle_change();
+}
+
+// ---- what callers ask before and instead of an install
+
+Result<PackState> PackSlot::inspect(const Pack& wanted) const {
+    TRY(validate_pack(wanted));
+    const auto pending = TRY(receipt()).pending;
+    if (pending && pending->ready && pending->next == wanted) {
+        if (TRY(is_there(incoming()))) return PackState::staged;
+        if (TRY(settle_change()).current != wanted) return fail(files_conflict);
+        return PackState::installed;
+    }
+
+    Receipt receipt = TRY(withdraw_change());
+    const auto& current = receipt.current;
+    if (current && current->publication_id == wanted.publication_id && current != wanted)
+        return fail("The reviewed Workshop publication changed its package identity.");
+    if (!TRY(has_own_file(receipt)) || !has_same_file(*current, wanted)) return PackState::missing;
+    if (current != wanted) {                                  // published once more
+        receipt.current = wanted;
+        TRY(write(receipt));
+    }
+    return PackState::installed;
+}
+
+Result<bool> PackSlot::cancel_pending_install(const Pack& installed, std::string_view publication_id) const {
+    const auto activation = TRY(lock_activation());
+    Receipt receipt = TRY(this->receipt());
+    if (receipt.current != installed || !TRY(file_matches_pack(pack, installed)) || TRY(is_there(retired()))) return false;
+    if (!receipt.pending) return true;
+    if (!receipt.pending->next || receipt.pending->next->publication_id != publication_id) return false;
+    receipt.pending->ready = false;
+    TRY(write(receipt));
+    TRY(settle_change());
+    return true;
+}
+
+Result<> PackSlot::back_up_modified(Receipt settled) const {
+    if (settled.pending) return fail("Finish the pending mod change before repairing.");
+    if (!settled.current || !TRY(is_there(pack)) || TRY(file_matches_pack(pack, *settled.current))) return {};
+
+    constexpr std::uint64_t largest = 134'217'728;
+    const Path backup = state / fmt::format("repair-backup-{}{}", now_unix_ms(), pack.extension().native());
+    std::uint64_t size = 0;
+    const auto count = [&](std::uint64_t more) -> Result<> {
+        size += more;
+        if (size > largest) return fail("The modified mod exceeds the repair backup limit.");
+        return {};
+    };
+    Sha256 digest;
+    const auto copied = files::copy(pack, backup, count, &digest);
+    if (!copied) return fail(copied.error().worded({change_unfinished, change_unfinished, change_unfinished, change_unfinished}).text);
+    auto written = files::open(backup);
+    if (!written || written->flush()) return fail(change_unfinished);
+
+    const Pack kept{Uuid::random().text(), std::string(local_copy), hex(digest.finish()), size};
+    TRY(validate_recorded_pack(kept));
+    if (!TRY(file_matches_pack(pack, kept)))
+        return fail("The local mod changed during its repair backup. Nothing was replaced.");
+    settled.current = kept;
+    return write(settled);
+}
+
+}
