@@ -23,12 +23,7 @@ Path real_path(const Path& path) {             // empty when there is none
 }
 
 // Changes so close together may show the same times.
-bool is_settled(std::int64_t changed) {
-    constexpr std::int64_t tick = 100'000'000;
-    return changed + tick < std::int64_t(now_unix_ms() * 1'000'000);
-}
-
-Guarded<std::map<Look, std::string>> known_digests(Rank::leaf, "The file cannot be hashed.");
+constexpr std::int64_t tick = 100'000'000;
 
 // Names that Windows gives to devices, whatever their extension.
 bool is_device(std::string_view segment) {
@@ -70,29 +65,16 @@ Result<std::string> sha256_file(const Path& path, const GoOn& go_on) {
 }
 
 Result<std::string> sha256_of_program(const Path& path) {
+    static Guarded<std::map<Look, std::string>> known(Rank::leaf, "The file cannot be hashed.");
     const auto look = look_of(path);
     if (look) {
-        const auto digests = TRY(known_digests.lock());
+        const auto digests = TRY(known.lock());
         if (auto found = digests->find(*look); found != digests->end()) return found->second;
     }
     std::string sha256 = TRY(sha256_file(path));
-    if (look && is_settled(look->changed) && look_of(path) == look) TRY(known_digests.lock())->emplace(*look, sha256);
+    const bool is_settled = look && look->changed + tick < std::int64_t(now_unix_ms() * 1'000'000);
+    if (is_settled && look_of(path) == look) TRY(known.lock())->emplace(*look, sha256);
     return sha256;
-}
-
-Failure rename_known(const Path& from, const Path& to) {
-    const auto before = look_of(from);
-    if (auto failure = rename_without_replace(from, to)) return failure;
-    auto after = look_of(to);
-    const auto digests = known_digests.lock();
-    if (!before || !after || !digests) return {};
-    // The rename is a change of its own. One of the content would show in the time when it was written, too.
-    const auto found = (*digests)->find(*before);
-    const std::int64_t renamed = std::exchange(after->changed, before->changed);
-    if (found == (*digests)->end() || after != before || !is_settled(before->written)) return {};
-    after->changed = renamed;
-    (*digests)->emplace(*after, found->second);
-    return {};
 }
 
 Result<Path> validate_local_folder(const Path& path) {

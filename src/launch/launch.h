@@ -3,7 +3,7 @@
 #include <memory>
 
 namespace saves { struct SyncSession; }
-namespace workshop { struct Session; }
+namespace workshop { struct PlaytimeSession; }
 
 namespace launch {
 
@@ -12,7 +12,7 @@ struct Launch {
     platform::Command command;
     std::vector<std::string> engine_arguments;                // behind all others
     std::shared_ptr<saves::SyncSession> saves;                // what the cloud is known to have of them
-    std::shared_ptr<workshop::Session> workshop;              // what was applied to it
+    std::shared_ptr<workshop::PlaytimeSession> workshop;      // the packs that it is played with
     bool is_browser_game = false;
     bool counts_time = true;                                  // towards the player's history
 };

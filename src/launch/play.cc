@@ -13,6 +13,7 @@
 #include "saves/automatic_sync.h"
 #include "storage/busy.h"
 #include "storage/state.h"
+#include "workshop/playtime.h"
 #include <algorithm>
 
 namespace launch {
@@ -43,6 +44,7 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
         synced = saves::sync_before_launch(store, client, cloud_saves, game);
     }
     read_program_ahead(store, game);
+    auto packs = workshop::begin_playtime(store, game);
     auto core = TRY(store.lock());
     if (stop.stop_requested()) return fail(launch_interrupted);             // all the above may have taken long
     if (mode == Account::PlayMode::offline) {
@@ -54,7 +56,8 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
     TRY(check_playable(*core, game));
     const auto entry = TRY(entry_to_start(*core, game));
     const auto profile = TRY(unprepared_retroarch_profile(core->data_folder, entry));
-    if (!profile) return start_entry(*core, entry, {.saves = saves::keep_for_launch(*core, std::move(synced))});
+    if (!profile)
+        return start_entry(*core, entry, {.saves = saves::keep_for_launch(*core, std::move(synced)), .workshop = std::move(packs)});
 
     const auto runner = platform::Runner::find(core->launch->configuration_folder);
     {

@@ -3,6 +3,7 @@
 #include "launch/left_running.h"
 #include "launch/original_data.h"
 #include "saves/state.h"
+#include "workshop/playtime.h"
 
 namespace launch {
 
@@ -54,6 +55,13 @@ void record(Core& core, std::span<PlayReport> reports) {
         if (!write(core, {&report, 1}) && report.finished) core.launch->unwritten.push_back(std::move(report));
 }
 
+void record_packs(Core& core, const TrackedGame& tracked, bool has_ended) {
+    auto& packs = tracked.launch.workshop;
+    if (!packs) return;
+    const auto recorded = workshop::record_playtime(*packs, core.data_folder, tracked.seconds(), has_ended);
+    if (!recorded) core.warning = recorded.error().text;
+}
+
 }
 
 Result<std::uint32_t> track(Core& core, const std::string& game, platform::Process process, Launch launch) {
@@ -90,6 +98,7 @@ void watch_tracked_games(Core& core) {
         else if (uncounted >= seconds_between_reports) reports.push_back(report_of(game, tracked));
     }
     record(core, reports);
+    for (auto& [game, tracked] : core.launch->games) record_packs(core, tracked, tracked.process.has_ended());
     for (auto& game : ended) {
         auto tracked = core.launch->games.extract(game);
         const bool is_regular = tracked.mapped().process.exit_code() == 0;
@@ -105,6 +114,7 @@ void end_sessions(Core& core) {
     for (auto& [game, tracked] : core.launch->games)
         if (tracked.launch.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
     record(core, reports);
+    for (auto& [game, tracked] : core.launch->games) record_packs(core, tracked, true);
     core.launch->games.clear();
 }
 

@@ -185,4 +185,16 @@ std::optional<ProgramId> find_program_in(const files::Path& folder) {
     return std::nullopt;
 }
 
+std::optional<bool> is_program_running(std::string_view file_name) {
+    files::Failure failure;
+    for (std::filesystem::directory_iterator process("/proc", failure), end; !failure && process != end;
+         process.increment(failure)) {
+        const auto words = files::read_whole(process->path() / "cmdline", 1'048'576).value_or("");
+        for (const std::string_view word : split(words, '\0'))
+            if (same_ignoring_ascii_case(word.substr(word.find_last_of("/\\") + 1), file_name)) return true;
+    }
+    if (failure) return std::nullopt;
+    return false;
+}
+
 }

@@ -63,4 +63,8 @@ private:
 // A program that works in the folder or below it, whoever started it. What runs in a terminal does not count.
 std::optional<ProgramId> find_program_in(const files::Path& folder);
 
+// Whether a file of that name, of either case and in any folder, is among the words of a program that runs. A runner
+// starts Windows programs so. Nothing when the system does not tell.
+std::optional<bool> is_program_running(std::string_view file_name);
+
 }

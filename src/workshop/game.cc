@@ -28,14 +28,18 @@ bool same_installation(const WorkshopGame& a, const WorkshopGame& b) {
     return all(a) == all(b);
 }
 
-Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create) {
-    TRY(storage::ensure_game_not_busy(core, game_id));
+Result<WorkshopGame> find_workshop_game(const Core& core, bool create) {
     const auto* entry = core.library->find(game_id);
     if (!entry) return fail("Install Zelda 64: Raraduiled in your Tolvu library first.");
     const auto* adapter = TRY(catalogue::adapter_for_game(game_id));
     const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
     Path mods = TRY(resolve_mods_folder(entry->executable, entry->working_directory, local_data, *adapter, create));
     return WorkshopGame{entry->executable, entry->working_directory, std::move(mods), release_of(*entry)};
+}
+
+Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create) {
+    TRY(storage::ensure_game_not_busy(core, game_id));
+    return find_workshop_game(core, create);
 }
 
 std::optional<std::string> verified_game_version(const WorkshopGame& game) {

@@ -20,7 +20,9 @@ struct WorkshopGame {
 };
 bool same_installation(const WorkshopGame& a, const WorkshopGame& b);
 
-// Refuses while somebody is busy with the game. With `create` the mods folder exists afterwards.
+// With `create` the mods folder exists afterwards.
+Result<WorkshopGame> find_workshop_game(const Core& core, bool create = false);
+// The same before a change: refuses while somebody is busy with the game.
 Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create = false);
 
 // The installed version, when the program still is the one that came with it. Reads the program.

@@ -3,7 +3,6 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "base/uuid.h"
-#include "files/guards.h"
 #include "store/state_files.h"
 #include <fmt/format.h>
 
@@ -144,16 +143,16 @@ Result<> PackSlot::carry_out(const Receipt& receipt) const {
         if (next) TRY(ensure_is(incoming(), next));
         if (owned && !was_retired) {
             TRY(ensure_is(pack, owned));
-            if (files::rename_known(pack, retired())) return fail(change_unfinished);
+            if (files::rename_without_replace(pack, retired())) return fail(change_unfinished);
             if (!ensure_is(retired(), owned)) {
-                (void)files::rename_known(retired(), pack);
+                (void)files::rename_without_replace(retired(), pack);
                 return fail(files_conflict);
             }
         }
         if (files::kind_of(pack) != files::Kind::missing) return fail(files_conflict);
         if (next) {
-            if (files::rename_known(incoming(), pack)) {
-                if (owned) (void)files::rename_known(retired(), pack);
+            if (files::rename_without_replace(incoming(), pack)) {
+                if (owned) (void)files::rename_without_replace(retired(), pack);
                 return fail(change_unfinished);
             }
             TRY(ensure_is(pack, next));
@@ -175,7 +174,7 @@ Result<> PackSlot::withdraw(Receipt receipt) const {
     if (is_placed) return {};
     if (TRY(is_there(retired()))) {
         const bool is_owned = change.retire_owned && TRY(file_matches_pack(retired(), *receipt.current));
-        if (!is_owned || files::rename_known(retired(), pack)) return fail(files_conflict);
+        if (!is_owned || files::rename_without_replace(retired(), pack)) return fail(files_conflict);
     }
     change.ready = false;
     return write(receipt);

@@ -1,0 +1,46 @@
+#include "workshop/pack_removal.h"
+#include "workshop/compatibility.h"
+
+namespace workshop {
+namespace {
+
+// A removal that was cut off before it moved anything starts over: mods that require the pack may have come since.
+Result<> forget_untouched_removal(const PackSlot& slot) {
+    Receipt receipt = TRY(slot.receipt());
+    const bool is_removal = receipt.pending && !receipt.pending->next;
+    if (!is_removal || TRY(inspect_file(slot.retired())) || !TRY(inspect_file(slot.pack_file()))) return {};
+    receipt.pending.reset();
+    return slot.write(receipt);
+}
+
+}
+
+Result<PackRemoval> remove_pack(const PackSlot& slot, std::string_view mod_game) {
+    const auto activation = TRY(slot.lock_activation());
+    TRY(forget_untouched_removal(slot));
+    Receipt receipt = TRY(slot.withdraw_change());
+    if (!receipt.current) return PackRemoval::was_absent;
+
+    const bool is_own = receipt.current->version != local_copy &&
+                        file_matches_pack(slot.pack_file(), *receipt.current).value_or(false);
+    if (!is_own) {
+        receipt.current.reset();
+        TRY(slot.write(receipt));
+        const bool is_gone = files::kind_of(slot.pack_file()) == files::Kind::missing;
+        return is_gone ? PackRemoval::was_absent : PackRemoval::kept_local_copy;
+    }
+
+    const Judged others = TRY(check_pack_removal(slot.pack_file(), mod_game));
+    receipt.pending = Change{.next = {}, .retire_owned = true, .ready = true};
+    TRY(others.ensure_unchanged());
+    TRY(slot.write(receipt));
+    TRY(slot.settle_change());
+    return PackRemoval::removed;
+}
+
+Result<> back_up_for_repair(const PackSlot& slot) {
+    const auto activation = TRY(slot.lock_activation());
+    return slot.back_up_modified(TRY(slot.withdraw_change()));
+}
+
+}
