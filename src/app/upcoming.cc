@@ -36,8 +36,6 @@ constexpr Command rows[] = {
     upcoming<Text>("keep_workshop_subscription", task, "listingId"),
     upcoming<Text, Text, bool>("set_workshop_version_hold", task, "listingId", "installedPublicationId", "held"),
     upcoming<Text>("unsubscribe_workshop_pack", task, "listingId"),
-    upcoming<Maybe<Value>>("workshop_load_order", task, "request"),
-    upcoming<Text>("workshop_review_playtime", at_once, "publicationId"),
     upcoming<>("workshop_subscriptions", task),
     // mods
     upcoming<Value>("community_mod_catalogue", task, "query"),

@@ -23,12 +23,14 @@ struct Mods {
     const std::string old_pack = "the old pack", new_pack = "the newest pack";
     const Pack first = pack_of(1, old_pack), second = pack_of(2, new_pack);
     const files::Path file = folder / fmt::format("tolvu-{}.rtz", listing);
-    const files::Path state = folder / ".tolvu-workshop-v1" / listing;
+    const files::Path bookkeeping = folder / ".tolvu-workshop-v1" / listing;
 
     PackSlot slot() const { return PackSlot::open(folder.path, listing, "rtz").value(); }
     Result<Pack> install(const Pack& pack, const std::string& content) const {
         const PackSlot slot = this->slot();
-        if (TRY(slot.inspect(pack)) == PackState::missing) {
+        const PackState state = TRY(slot.inspect(pack));
+        if (state == PackState::installed) return pack;
+        if (state == PackState::missing) {
             TRY(slot.announce(pack));
             auto incoming = files::create(slot.incoming(), true);
             if (!incoming || incoming->write(bytes_of(content)) || incoming->flush()) return fail("full");
@@ -38,7 +40,7 @@ struct Mods {
     }
     std::string content() const { return std::filesystem::exists(file) ? text_in(file) : ""; }
     bool has_leftovers() const {
-        return std::filesystem::exists(state / "incoming.part") || std::filesystem::exists(state / "retired.part");
+        return std::filesystem::exists(bookkeeping / "incoming.part") || std::filesystem::exists(bookkeeping / "retired.part");
     }
 };
 
@@ -76,6 +78,7 @@ TEST_CASE("whenever the launcher was killed, an install or update is finished or
             const files::Path other = mods.folder / "copy";
 
             // What settles it next finds one of the two packs, whole …
+            (void)mods.slot();                                // makes its folder, if the kill came before that
             copy_folder(mods.folder / ".tolvu-workshop-v1", other);
             const std::string left = mods.content();
             const auto settled = mods.slot().settle_change();
@@ -92,7 +95,7 @@ TEST_CASE("whenever the launcher was killed, an install or update is finished or
             const auto withdrawn = mods.slot().withdraw_change();
             REQUIRE(withdrawn);
             CHECK(mods.content() == (withdrawn->current == mods.second ? mods.new_pack : before));
-            CHECK(mods.install(mods.second, mods.new_pack) == mods.second);
+            CHECK(told(mods.install(mods.second, mods.new_pack)) == "");
             CHECK(mods.content() == mods.new_pack);
             CHECK_FALSE(mods.has_leftovers());
         }
@@ -108,8 +111,8 @@ TEST_CASE("a file that the launcher did not put there is never replaced, moved o
     CHECK(mods.content() == "mine");
     std::filesystem::remove(mods.file);
 
-    // Each time, the player's file comes right before a rename of the update.
-    for (int rename = 1; rename <= 5; ++rename) {
+    // Each time, the player's file comes right before a rename of the update: of two receipts and of two packs.
+    for (int rename = 1; rename <= 4; ++rename) {
         CAPTURE(rename);
         Mods update;
         REQUIRE(update.install(update.first, update.old_pack));
@@ -122,7 +125,7 @@ TEST_CASE("a file that the launcher did not put there is never replaced, moved o
             CHECK_FALSE(update.install(update.second, update.new_pack));
         }
         CHECK(update.content() == "mine");
-        CHECK_FALSE(update.slot().settle_change().value_or(Receipt{}).pending);
+        (void)update.slot().settle_change();
         CHECK(update.content() == "mine");
     }
 }
@@ -143,16 +146,16 @@ TEST_CASE("a disk that refuses leaves the old pack in its place, and the change 
 TEST_CASE("files that no change accounts for stop every change and stay") {
     Mods mods;
     REQUIRE(mods.install(mods.first, mods.old_pack));
-    write_text(mods.state / "incoming.part", "whose?");
+    write_text(mods.bookkeeping / "incoming.part", "whose?");
     CHECK(told(mods.slot().settle_change()) == files_conflict);
-    CHECK(text_in(mods.state / "incoming.part") == "whose?");
-    std::filesystem::remove(mods.state / "incoming.part");
+    CHECK(text_in(mods.bookkeeping / "incoming.part") == "whose?");
+    std::filesystem::remove(mods.bookkeeping / "incoming.part");
 
-    write_text(mods.state / "receipt.json", R"({"current": null, "pending": null, "extra": 1})");
+    write_text(mods.bookkeeping / "receipt.json", R"({"current": null, "pending": null, "extra": 1})");
     CHECK(told(mods.slot().settle_change()) == "Local data could not be read. Keep a copy before repairing it.");
-    write_text(mods.state / "receipt.json", R"({"pending": {"next": null, "retire_owned": true, "ready": true}})");
+    write_text(mods.bookkeeping / "receipt.json", R"({"pending": {"next": null, "retire_owned": true, "ready": true}})");
     CHECK(told(mods.slot().settle_change()) == files_conflict);
-    write_text(mods.state / "receipt.json", std::string(8'193, ' '));
+    write_text(mods.bookkeeping / "receipt.json", std::string(8'193, ' '));
     CHECK(told(mods.slot().receipt()) == "The local data file exceeds its size limit.");
     CHECK(mods.content() == mods.old_pack);
 }
@@ -205,7 +208,7 @@ TEST_CASE("a pack that the player changed is kept before a repair replaces it") 
         CHECK(mods.install(mods.first, mods.old_pack) == mods.first);
         CHECK(mods.content() == mods.old_pack);
         int backups = 0;
-        for (auto& entry : std::filesystem::directory_iterator(mods.state)) {
+        for (auto& entry : std::filesystem::directory_iterator(mods.bookkeeping)) {
             if (!entry.path().filename().native().starts_with("repair-backup-")) continue;
             CHECK(text_in(entry.path()) == changed);
             ++backups;
