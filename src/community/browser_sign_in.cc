@@ -5,15 +5,13 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "community/token_service.h"
+#include "platform/local_port.h"
 #include "shell/assets.h"
-#include <algorithm>
 #include <arpa/inet.h>
 #include <fmt/format.h>
 #include <map>
 #include <poll.h>
-#include <ranges>
 #include <sys/socket.h>
-#include <unistd.h>
 
 namespace community {
 namespace {
@@ -21,8 +19,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::string_view return_path = "/tolvu/sign-in/callback";
-constexpr std::string_view line_end = "\r\n", head_end = "\r\n\r\n";
-constexpr std::size_t largest_request = 8'192;
 constexpr int most_connections = 40;
 
 // What the browser shows once it has brought the code. It carries its own font, because it may load nothing.
@@ -46,24 +42,6 @@ std::string response(std::string_view status, std::string_view body) {
                        status, body.size(), body);
 }
 
-struct Socket {
-    int descriptor;
-    ~Socket() { ::close(descriptor); }
-};
-
-// Until the head ends, the visitor has said too much, or two seconds are over.
-std::string read_request(int connection) {
-    std::string request;
-    char piece[1'024];
-    const auto end = steady_now() + 2s;
-    while (steady_now() < end && !request.ends_with(head_end) && request.size() <= largest_request) {
-        auto count = ::recv(connection, piece, sizeof piece, 0);
-        if (count <= 0) break;
-        request.append(piece, static_cast<std::size_t>(count));
-    }
-    return request;
-}
-
 // A socket that is closed with unread bytes takes back its answer.
 void let_finish(int connection) {
     ::shutdown(connection, SHUT_WR);
@@ -74,28 +52,10 @@ void let_finish(int connection) {
 }
 
 std::optional<std::string> returned_code(std::string_view request, const ExpectedReturn& expected) {
-    const bool is_ascii = std::ranges::all_of(request, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
-    if (!is_ascii || request.size() > largest_request || !request.ends_with(head_end)) return std::nullopt;
-
-    std::vector<std::string_view> lines;
-    for (auto line : std::views::split(request, line_end)) lines.emplace_back(line.begin(), line.end());
-    const auto words = split(lines[0], ' ');
-    if (words.size() != 3 || words[0] != "GET" || (words[2] != "HTTP/1.1" && words[2] != "HTTP/1.0"))
-        return std::nullopt;
-    const auto target = words[1];
-    if (!target.starts_with('/') || target.starts_with("//")) return std::nullopt;
-
-    const std::string host = fmt::format("127.0.0.1:{}", expected.port);
-    int hosts = 0;
-    for (auto line : lines | std::views::drop(1)) {
-        if (line.empty()) continue;
-        const auto colon = line.find(':');
-        if (colon == line.npos) return std::nullopt;
-        if (!same_ignoring_ascii_case(line.substr(0, colon), "host")) continue;
-        if (++hosts > 1 || trim(line.substr(colon + 1)) != host) return std::nullopt;
-    }
-    const auto address = Address::parse(fmt::format("http://{}{}", host, target));
-    if (hosts != 1 || !address || address->path != return_path || address->fragment) return std::nullopt;
+    const auto asked = platform::read_local_request(request, expected.port);
+    if (!asked) return std::nullopt;
+    const auto address = Address::parse(fmt::format("http://{}{}", asked->header("host"), asked->target));
+    if (!address || address->path != return_path || address->fragment) return std::nullopt;
 
     const auto fields = decode_form(address->query.value_or(""));
     std::map<std::string, std::string> brought(fields.begin(), fields.end());
@@ -105,51 +65,43 @@ std::optional<std::string> returned_code(std::string_view request, const Expecte
 }
 
 Result<BrowserReturn> BrowserReturn::open() {
-    BrowserReturn made(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    sockaddr_in place{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    auto* address = reinterpret_cast<sockaddr*>(&place);
-    socklen_t size = sizeof place;
-    if (::bind(made.listener, address, size) || ::listen(made.listener, most_connections))
-        return fail("Could not prepare the secure browser return. Try again.");
-    if (::getsockname(made.listener, address, &size)) return fail("Could not prepare browser sign-in.");
-    made.own_port = ntohs(place.sin_port);
+    BrowserReturn made(platform::open_local_port(most_connections));
+    if (!made.listener) return fail("Could not prepare the secure browser return. Try again.");
+    made.own_port = platform::port_of(made.listener);
+    if (!made.own_port) return fail("Could not prepare browser sign-in.");
     return made;
-}
-
-BrowserReturn::~BrowserReturn() {
-    if (listener >= 0) ::close(listener);
 }
 
 std::string BrowserReturn::address() const { return fmt::format("http://127.0.0.1:{}{}", own_port, return_path); }
 
 Result<std::string> BrowserReturn::wait_for_browser_return(const ExpectedReturn& expected, std::stop_token cancelled) {
-    const Socket door{std::exchange(listener, -1)};
+    const files::File door = std::move(listener);
     int connections = 0;
     for (auto end = steady_now() + 300s; steady_now() < end;) {
         if (cancelled.stop_requested()) return fail("Sign-in cancelled.");
-        pollfd waiting{door.descriptor, POLLIN, 0};
+        pollfd waiting{door.fd(), POLLIN, 0};
         if (::poll(&waiting, 1, 100) <= 0) continue;
 
         sockaddr_in peer{};
         socklen_t size = sizeof peer;
-        const Socket connection{::accept4(door.descriptor, reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC)};
-        if (connection.descriptor < 0) {
+        const files::File connection(::accept4(door.fd(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC));
+        if (!connection) {
             if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) continue;
             return fail("The browser return closed. Start sign-in again.");
         }
         if (++connections > most_connections) return fail("Too many invalid browser returns. Start sign-in again.");
         if (ntohl(peer.sin_addr.s_addr) >> 24 != 127) continue;
         const timeval patience{0, 500'000};
-        if (::setsockopt(connection.descriptor, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience) ||
-            ::setsockopt(connection.descriptor, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience))
+        if (::setsockopt(connection.fd(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience) ||
+            ::setsockopt(connection.fd(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience))
             return fail("Could not receive the browser return. Start sign-in again.");
 
-        auto code = returned_code(read_request(connection.descriptor), expected);
+        auto code = returned_code(platform::read_head(connection.fd()), expected);
         const auto answer = code ? response("200 OK", return_page())
                                  : response("400 Bad Request", "Invalid Tolvu sign-in return.");
-        ::send(connection.descriptor, answer.data(), answer.size(), MSG_NOSIGNAL);
+        ::send(connection.fd(), answer.data(), answer.size(), MSG_NOSIGNAL);
         if (code) return std::move(*code);
-        let_finish(connection.descriptor);
+        let_finish(connection.fd());
     }
     return fail("Sign-in timed out. Start again when you’re ready.");
 }

@@ -1,11 +1,5 @@
 #pragma once
-#include "base/result.h"
-#include <cstdint>
-#include <optional>
-#include <stop_token>
-#include <string>
-#include <string_view>
-#include <utility>
+#include "files/files.h"
 
 namespace community {
 
@@ -23,9 +17,6 @@ std::optional<std::string> returned_code(std::string_view request, const Expecte
 class BrowserReturn {
 public:
     static Result<BrowserReturn> open();
-    BrowserReturn(BrowserReturn&& other) noexcept
-        : listener(std::exchange(other.listener, -1)), own_port(other.own_port) {}
-    ~BrowserReturn();
     std::uint16_t port() const { return own_port; }
     std::string address() const;
     // Waits up to five minutes; answers every other visitor with a refusal. Then it is closed, so that nobody who comes
@@ -33,8 +24,8 @@ public:
     Result<std::string> wait_for_browser_return(const ExpectedReturn& expected, std::stop_token cancelled);
 
 private:
-    explicit BrowserReturn(int listener) : listener(listener) {}
-    int listener;
+    explicit BrowserReturn(files::File listener) : listener(std::move(listener)) {}
+    files::File listener;
     std::uint16_t own_port = 0;
 };
 

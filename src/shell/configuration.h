@@ -35,8 +35,8 @@ inline const WindowOptions main_window = {
 // The only site that frames of a page show.
 inline constexpr std::string_view framed_site = "https://www.youtube-nocookie.com";
 
-// What pages may load, beside the scripts that `serve_page` adds. Videos of the program's own schemes are fetched: web
-// views play them from memory only.
+// What pages may load, beside the scripts that `serve_page` adds. Videos of the program's own schemes come from the media
+// port, whose number is another one each time.
 inline constexpr std::string_view page_policy =
     "default-src 'self'; "
     "img-src 'self' data: https://community.tolvu.example/api/game-artwork/ "
@@ -44,7 +44,7 @@ inline constexpr std::string_view page_policy =
     "https://shared.akamai.steamstatic.com https://*.gog-statics.com https://i.ytimg.com https://embed-ssl.wistia.com "
     "raradu-media: http://raradu-media.localhost raradu-private: http://raradu-private.localhost; "
     "frame-src https://www.youtube-nocookie.com; "
-    "media-src 'self' blob: https://embed-ssl.wistia.com https://video.akamai.steamstatic.com "
+    "media-src 'self' blob: http://127.0.0.1:* https://embed-ssl.wistia.com https://video.akamai.steamstatic.com "
     "raradu-media: http://raradu-media.localhost raradu-private: http://raradu-private.localhost; "
     "style-src 'self' 'unsafe-inline'; "
     "connect-src 'self' https://video.akamai.steamstatic.com https://community.tolvu.example/api/v1/games/ "

@@ -56,6 +56,7 @@ public:
         g_main_loop_run(loop.get());
         opened.clear();                                       // with the dialogs for which others wait
         tray.reset();
+        pages.end();
         gdk_display_flush(gdk_display_get_default());         // the program may need a moment more than its windows
         thread.end();
         program = nullptr;
@@ -166,6 +167,9 @@ std::unique_ptr<Shell> make_gtk_shell() {
     std::filesystem::directory_iterator devices("/dev/dri", ignored);
     if (std::none_of(begin(devices), end(devices), [](auto& device) { return device.path().filename().string().starts_with("renderD"); }))
         g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", FALSE);
+    // The web view's player would ask a proxy for the media port, and nothing would play.
+    const char* exceptions = g_getenv(g_getenv("no_proxy") ? "no_proxy" : "NO_PROXY");
+    g_setenv("no_proxy", exceptions && *exceptions ? fmt::format("{},127.0.0.1", exceptions).c_str() : "127.0.0.1", TRUE);
     gdk_set_allowed_backends("x11");                          // Wayland desktops have it too, and there no window could be placed
     if (!gtk_init_check(nullptr, nullptr)) return nullptr;
     expect_lost_screen();

@@ -123,7 +123,11 @@ gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestR
 }
 
 Pages::Pages(WindowThread& thread, std::function<void(Call)> called)
-    : thread(thread), called(std::move(called)), key(random_hex_token()), context(make_context()) {
+    : thread(thread), called(std::move(called)), key(random_hex_token()), context(make_context()),
+      port([this](const MediaRequest& asked, auto answer) {
+          const auto handler = media.find(asked.address.substr(0, asked.address.find(':')));
+          handler == media.end() ? answer({.status = 404}) : handler->second(asked, std::move(answer));
+      }) {
     auto* security = webkit_web_context_get_security_manager(context.get());
     const std::string own(page_scheme);
     webkit_security_manager_register_uri_scheme_as_secure(security, own.c_str());
@@ -149,8 +153,9 @@ void Pages::handle(const std::string& scheme) {
 WebKitWebView* Pages::open(const WindowOptions& window) {
     Ref<WebKitUserContentManager> content(webkit_user_content_manager_new());
     std::string bridge = fmt::format(
-        "window.__tolvu = {{key: '{}', window: {}, event: (name, payload) => "
-        "window.dispatchEvent(new CustomEvent('tolvu:' + name, {{detail: payload}}))}}", key, json::compact(window.label));
+        "window.__tolvu = {{key: '{}', window: {}, media: '{}', event: (name, payload) => "
+        "window.dispatchEvent(new CustomEvent('tolvu:' + name, {{detail: payload}}))}}",
+        key, json::compact(window.label), port.admit(window.label));
     const char* own_pages[] = {"app://launcher/*", nullptr};
     WebKitUserScript* script = webkit_user_script_new(
         bridge.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, own_pages, nullptr);
@@ -165,6 +170,10 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
     g_signal_connect(view, "script-dialog", G_CALLBACK(ask), nullptr);
     g_signal_connect(view, "context-menu", G_CALLBACK(hide_menu), nullptr);
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(revive), nullptr);
+    auto gone = +[](GtkWidget* view, MediaPort* port) {
+        port->forget(static_cast<const char*>(g_object_get_data(G_OBJECT(view), "window")));
+    };
+    g_signal_connect(view, "destroy", G_CALLBACK(gone), &port);
     webkit_web_view_load_uri(view, address.c_str());
     return view;
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "shell/shell.h"
 #include "shell/window_thread.h"
+#include "shell_gtk/media_port.h"
 #include "shell_gtk/ref.h"
 #include <webkit2/webkit2.h>
 
@@ -14,6 +15,7 @@ public:
     void serve(const std::string& scheme, MediaHandler handler);
     WebKitWebView* open(const WindowOptions& window);         // a view that shows the window's page
     static void send(WebKitWebView* view, std::string_view event, std::string_view payload);
+    void end() { port.end(); }                                // the handlers are not called again
 
 private:
     void handle(const std::string& scheme);
@@ -26,6 +28,7 @@ private:
     std::map<std::string, MediaHandler, std::less<>> media;
     std::map<std::uint64_t, Ref<WebKitURISchemeRequest>> open_requests;     // answers carry numbers: GLib's objects stay here
     std::uint64_t last_request = 0;
+    MediaPort port;
 };
 
 }

@@ -1,0 +1,78 @@
+#include "platform/local_port.h"
+#include "base/clock.h"
+#include "base/text.h"
+#include <algorithm>
+#include <arpa/inet.h>
+#include <fmt/format.h>
+#include <ranges>
+#include <sys/socket.h>
+
+namespace platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view line_end = "\r\n", head_end = "\r\n\r\n";
+
+}
+
+files::File open_local_port(int most_waiting) {
+    files::File socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    sockaddr_in place{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    const bool is_open = socket && !::bind(socket.fd(), reinterpret_cast<sockaddr*>(&place), sizeof place) &&
+                         !::listen(socket.fd(), most_waiting);
+    return is_open ? std::move(socket) : files::File();
+}
+
+std::uint16_t port_of(const files::File& socket) {
+    sockaddr_in place{};
+    socklen_t size = sizeof place;
+    return ::getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&place), &size) ? 0 : ntohs(place.sin_port);
+}
+
+std::string read_head(int connection) {
+    std::string head;
+    char piece[1'024];
+    const auto end = steady_now() + 2s;
+    while (steady_now() < end && !head.ends_with(head_end) && head.size() <= largest_head) {
+        const auto count = ::recv(connection, piece, sizeof piece, 0);
+        if (count <= 0) break;
+        head.append(piece, static_cast<std::size_t>(count));
+    }
+    return head;
+}
+
+std::size_t LocalRequest::count(std::string_view name) const {
+    return static_cast<std::size_t>(
+        std::ranges::count_if(headers, [&](auto& one) { return same_ignoring_ascii_case(one.first, name); }));
+}
+
+std::string_view LocalRequest::header(std::string_view name) const {
+    const auto found =
+        std::ranges::find_if(headers, [&](auto& one) { return same_ignoring_ascii_case(one.first, name); });
+    return found == headers.end() ? std::string_view() : found->second;
+}
+
+std::optional<LocalRequest> read_local_request(std::string_view head, std::uint16_t port) {
+    const bool is_ascii = std::ranges::all_of(head, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+    if (!is_ascii || head.size() > largest_head || !head.ends_with(head_end)) return std::nullopt;
+
+    std::vector<std::string_view> lines;
+    for (auto line : std::views::split(head, line_end)) lines.emplace_back(line.begin(), line.end());
+    const auto words = split(lines[0], ' ');
+    if (words.size() != 3 || words[0] != "GET" || (words[2] != "HTTP/1.1" && words[2] != "HTTP/1.0"))
+        return std::nullopt;
+
+    LocalRequest request{words[1], {}};
+    if (!request.target.starts_with('/') || request.target.starts_with("//")) return std::nullopt;
+    for (auto line : lines | std::views::drop(1)) {
+        if (line.empty()) continue;
+        const auto colon = line.find(':');
+        if (colon == line.npos) return std::nullopt;
+        request.headers.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1)));
+    }
+    const bool is_for_us = request.count("host") == 1 && request.header("host") == fmt::format("127.0.0.1:{}", port);
+    return is_for_us ? std::optional(std::move(request)) : std::nullopt;
+}
+
+}

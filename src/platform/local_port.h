@@ -1,0 +1,30 @@
+#pragma once
+#include "files/files.h"
+#include <utility>
+#include <vector>
+
+// Ports of this computer for the programs that speak plain HTTP to the launcher: the browser that comes back from the
+// sign-in page, and the web view's player.
+namespace platform {
+
+// A free port that only this computer reaches; nothing when the system refuses it.
+files::File open_local_port(int most_waiting);
+std::uint16_t port_of(const files::File& socket);             // 0 when it cannot be told
+
+inline constexpr std::size_t largest_head = 8'192;
+// What a visitor says until the head ends, it is too large, two seconds are over, or the connection's own patience is.
+std::string read_head(int connection);
+
+// A request that changes nothing. Its texts are those of the head that it was read from.
+struct LocalRequest {
+    std::string_view target;                                  // begins with one "/"
+    std::vector<std::pair<std::string_view, std::string_view>> headers;
+    std::size_t count(std::string_view name) const;           // of headers with that name, in any case
+    std::string_view header(std::string_view name) const;     // the first of them; empty when there is none
+};
+
+// Nothing unless the head is a whole GET request for exactly this port of 127.0.0.1: the names of other hosts can lead
+// here too.
+std::optional<LocalRequest> read_local_request(std::string_view head, std::uint16_t port);
+
+}

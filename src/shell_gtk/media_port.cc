@@ -1,0 +1,150 @@
+#include "shell_gtk/media_port.h"
+#include "base/digest.h"
+#include "platform/local_port.h"
+#include "shell/player_request.h"
+#include <algorithm>
+#include <charconv>
+#include <fmt/format.h>
+#include <future>
+#include <poll.h>
+#include <sys/socket.h>
+
+namespace shell {
+namespace {
+
+constexpr int partial_content = 206;
+
+bool send_all(int connection, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const auto sent = ::send(connection, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (sent < 0 && errno == EINTR) continue;
+        if (sent <= 0) return false;
+        bytes.remove_prefix(static_cast<std::size_t>(sent));
+    }
+    return true;
+}
+
+void refuse(int connection, int status) {
+    send_all(connection, fmt::format("HTTP/1.1 {} Refused\r\nContent-Length: 0\r\nConnection: close\r\n\r\n", status));
+}
+
+std::string header(const MediaAnswer& answer, std::string_view name) {
+    const auto found = answer.headers.find(std::string(name));
+    return found == answer.headers.end() ? std::string() : found->second;
+}
+
+// How long the whole file is, when the answer is the part of it that begins at `from`: "bytes FROM-LAST/SIZE".
+std::optional<std::uint64_t> size_of_file(const MediaAnswer& answer, std::uint64_t from) {
+    const std::string range = header(answer, "content-range");
+    if (answer.status != partial_content || !range.starts_with(fmt::format("bytes {}-", from))) return std::nullopt;
+    std::uint64_t size = 0;
+    const char* digits = range.c_str() + range.find('/') + 1;
+    std::from_chars(digits, range.c_str() + range.size(), size);
+    return from + answer.body.size() <= size && !answer.body.empty() ? std::optional(size) : std::nullopt;
+}
+
+// The player is told that all it asked for is coming, though the scheme gives videos in pieces only: it takes a shorter
+// answer for a damaged file.
+std::string head_of(const MediaAnswer& first, const PlayerRequest& asked, std::uint64_t size) {
+    const std::uint64_t from = asked.from.value_or(0);
+    const std::string range = asked.from ? fmt::format("Content-Range: bytes {}-{}/{}\r\n", from, size - 1, size) : "";
+    return fmt::format("HTTP/1.1 {}\r\nContent-Type: {}\r\nContent-Length: {}\r\n{}Accept-Ranges: bytes\r\n"
+                       "Cache-Control: no-store\r\nX-Content-Type-Options: nosniff\r\nConnection: close\r\n\r\n",
+                       asked.from ? "206 Partial Content" : "200 OK", header(first, "content-type"), size - from, range);
+}
+
+}
+
+MediaPort::MediaPort(MediaHandler handler)
+    : handler(std::move(handler)), listener(platform::open_local_port(16)),
+      port(listener ? platform::port_of(listener) : 0) {
+    if (port) door.start("tolvu-media", [this](std::stop_token stop) { listen(stop); });
+}
+
+std::string MediaPort::admit(const std::string& window) {
+    const std::string key = random_hex_token();
+    std::lock_guard lock(mutex);
+    windows[key] = window;
+    return fmt::format("http://127.0.0.1:{}/{}/", port, key);
+}
+
+void MediaPort::forget(const std::string& window) {
+    std::lock_guard lock(mutex);
+    std::erase_if(windows, [&](auto& one) { return one.second == window; });
+}
+
+std::string MediaPort::window_of(std::string_view key) {
+    std::lock_guard lock(mutex);
+    const auto found = std::ranges::find_if(windows, [&](auto& one) { return same_secret(one.first, key); });
+    return found == windows.end() ? std::string() : found->second;
+}
+
+void MediaPort::end() {
+    door.stop();
+    {
+        std::lock_guard lock(mutex);
+        has_ended = true;
+        for (const int one : connections) ::shutdown(one, SHUT_RDWR);         // a paused player reads nothing
+    }
+    players.reset();
+}
+
+void MediaPort::listen(std::stop_token stop) {
+    const std::stop_callback wake(stop, [this] { ::shutdown(listener.fd(), SHUT_RDWR); });
+    while (!stop.stop_requested()) {
+        pollfd waiting{listener.fd(), POLLIN, 0};
+        ::poll(&waiting, 1, -1);
+        auto connection = std::make_shared<files::File>(::accept4(listener.fd(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (*connection) players->run([this, connection] { serve(connection->fd()); });
+    }
+}
+
+void MediaPort::serve(int connection) {
+    {
+        std::lock_guard lock(mutex);
+        if (has_ended) return;
+        connections.insert(connection);
+    }
+    answer(connection);
+    std::lock_guard lock(mutex);
+    connections.erase(connection);
+}
+
+void MediaPort::answer(int connection) {
+    const timeval patience{2, 0};
+    ::setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    const std::string head = platform::read_head(connection);
+    const auto asked = read_player_request(head, port);
+    const std::string window = asked ? window_of(asked->key) : "";
+    if (window.empty()) return refuse(connection, 404);
+
+    MediaRequest request{window, "GET", asked->address, {}};
+    const auto ask = [&](std::uint64_t from) {
+        request.headers["range"] = fmt::format("bytes={}-", from);
+        auto promised = std::make_shared<std::promise<MediaAnswer>>();
+        auto answer = promised->get_future();
+        handler(request, [promised](MediaAnswer answer) { promised->set_value(std::move(answer)); });
+        return answer;
+    };
+    const auto wait = [&](std::future<MediaAnswer> answer) -> MediaAnswer {
+        while (answer.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready)
+            if (has_ended) return {.status = 503};
+        return answer.get();
+    };
+
+    std::uint64_t at = asked->from.value_or(0);
+    MediaAnswer piece = wait(ask(at));
+    const auto size = size_of_file(piece, at);
+    if (!size) return refuse(connection, piece.status == partial_content ? 502 : piece.status);
+    if (!send_all(connection, head_of(piece, *asked, *size))) return;
+    request.headers["if-range"] = header(piece, "etag");      // another file by then: no part of it, and the line is cut
+    while (size_of_file(piece, at) == size) {
+        at += piece.body.size();
+        if (at == *size) return void(send_all(connection, piece.body));
+        auto next = ask(at);                                  // comes while this one is sent
+        if (!send_all(connection, piece.body)) return;
+        piece = wait(std::move(next));
+    }
+}
+
+}
