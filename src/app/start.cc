@@ -18,7 +18,7 @@
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
-#include "media/service.h"
+#include "media/schemes.h"
 #include "net/client.h"
 #include "notifications/refresh.h"
 #include "preferences/layout_sync.h"
@@ -143,6 +143,7 @@ private:
     platform::Vault vault;
     charts::Cache charts;
     media::State media{store, client};
+    media::Schemes media_schemes{shell, media, store, client};
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
     downloads::RemoteInstalls remote_installs{store, client};

@@ -1,0 +1,86 @@
+#include "media/public_scheme.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include "media/range.h"
+#include "shell/assets.h"
+#include "shell/configuration.h"
+
+namespace media {
+namespace {
+
+int status_for(FetchError::Kind kind) {
+    switch (kind) {
+        case FetchError::Kind::gone: return 404;
+        case FetchError::Kind::transient: return 503;
+        default: return 502;
+    }
+}
+
+// The bytes of the range, from the sections that it touches.
+Fetched<std::string> read_part(Service& service, const Asset& asset, const Range& range, bool may_fetch) {
+    std::string part;
+    part.reserve(range.size());
+    for (auto number = range.first / section_size; number <= range.last / section_size; ++number) {
+        const std::string section = TRY(service.media_section(asset, number, may_fetch));
+        const auto start = number * section_size, from = std::max(range.first, start) - start;
+        if (section.size() < from) break;
+        part.append(section, from, range.last + 1 - start - from);
+    }
+    return part;
+}
+
+// Where the file comes from now, noted for the pages.
+Fetched<Mode> confirm(Service& service, const Asset& asset) {
+    const auto mode = service.confirm_media_transport(asset);
+    if (!mode) service.record_transport(asset.sha256, Mode::unavailable, mode.error().text);
+    else if (*mode != Mode::cached_fallback) service.record_transport(asset.sha256, *mode);
+    return mode;
+}
+
+shell::MediaAnswer send_part(Service& service, const Asset& asset, const Content& file, const Range& range,
+                             bool may_fetch) {
+    auto part = read_part(service, asset, range, may_fetch);
+    if (!part) {
+        const bool is_gone = part.error().kind == FetchError::Kind::gone;
+        if (is_gone) service.withdraw_media(asset.sha256);
+        service.record_transport(asset.sha256, Mode::unavailable, part.error().text);
+        return media_error_response(is_gone ? 404 : 503);
+    }
+    const bool is_right = part->size() == range.size() && (range.size() < file.size || sha256_hex(*part) == file.sha256);
+    return is_right ? media_response(range, file, std::move(*part)) : media_error_response(503);
+}
+
+}
+
+std::string_view file_named_by(std::string_view address) {
+    for (std::string_view start : {"raradu-media://localhost/", "http://raradu-media.localhost/",
+                                   "https://raradu-media.localhost/"})
+        if (address.starts_with(start)) return address.substr(start.size());
+    return {};
+}
+
+shell::MediaAnswer serve_public_media(State& media, Slots& slots, const shell::MediaRequest& request) {
+    if (request.window != shell::main_window.label) return media_error_response(403);
+    const auto opened = media.service();
+    if (!opened) return media_error_response(503);
+    Service& service = **opened;
+    const auto origin = request.headers.find("origin");
+    if (origin != request.headers.end() && origin->second != shell::page_origin) return media_error_response(403);
+
+    const std::string_view named = file_named_by(request.address);
+    const auto asset = is_sha256_text(named) ? service.find_reviewed_asset(named) : fail("No such file.");
+    if (!asset) return media_error_response(404);
+    if (request.method == "OPTIONS") return media_preflight_response();
+    if (request.method != "GET" && request.method != "HEAD") return media_error_response(405);
+    const Content file{asset->sha256, asset->metadata.mime, asset->size_bytes};
+    const auto range = parse_media_range(request.headers, file);
+    if (!range) return media_error_response(416, file.size);
+
+    const Slot slot(slots);
+    const auto mode = confirm(service, *asset);
+    if (!mode) return media_error_response(status_for(mode.error().kind));
+    if (request.method == "HEAD") return media_response(*range, file, {});
+    return send_part(service, *asset, file, *range, *mode == Mode::network);
+}
+
+}
