@@ -31,7 +31,7 @@ const bridge = `<script>
     const page = document.documentElement.dataset.page;
     const event = (name, payload) => dispatchEvent(new CustomEvent('tolvu:' + name, {detail: payload}));
     const label = windows[page] ?? (page === 'index' ? 'main' : page);
-    window.__tolvu = {key: label, window: label, event};
+    window.__tolvu = {key: label, window: label, media: '/media/' + label + '/', event};
     new EventSource('/events').onmessage = ({data}) => {
         const told = JSON.parse(data);
         if (told.changed) location.reload();
@@ -99,6 +99,14 @@ async function answerFromCore(response, address) {
     response.writeHead(status, headers).end(Buffer.from(body, 'base64'));
 }
 
+/// "/media/WINDOW/SCHEME/…": no browser reads the program's own schemes.
+async function answerMedia({method, headers: {range}}, response, path) {
+    const [, , window, scheme, ...rest] = path.split('/');
+    const address = `${scheme}://localhost/${rest.join('/')}`;
+    const {status, headers, body} = await call({scheme, window, method, address, headers: range ? {range} : {}});
+    response.writeHead(status, headers).end(Buffer.from(body, 'base64'));
+}
+
 async function answerFile(response, path) {
     try {
         const file = await readFile(join(built, normalize(path)));
@@ -118,6 +126,8 @@ const server = createServer((request, response) => {
         request.on('close', () => listeners.delete(response));
     } else if (path.startsWith('/ipc/')) {
         void answerCall(request, response, path.slice(5));
+    } else if (path.startsWith('/media/')) {
+        void answerMedia(request, response, path);
     } else if (/^\/(pictures|setup-logs)\//.test(path)) {
         void answerFromCore(response, path);
     } else {

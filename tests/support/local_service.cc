@@ -9,6 +9,7 @@
 #include "support/cloud_saves.h"
 #include "support/community.h"
 #include "support/folder.h"
+#include "support/galleries.h"
 #include "support/public_answers.h"
 #include "support/remote_installs.h"
 #include "support/site.h"
@@ -64,21 +65,6 @@ Reply json_reply(json::Object members, int status = 200) {
 
 Reply refusal(int status, std::string code, std::string error) {
     return json_reply({{"code", std::move(code)}, {"error", std::move(error)}}, status);
-}
-
-// The whole content, or the range that was asked for.
-Reply file_reply(const Asked& asked, std::string content) {
-    Reply reply{200, std::move(content), {{"Content-Type", "application/octet-stream"}, {"Accept-Ranges", "bytes"}}};
-    auto range = asked.header("range");
-    if (!range.starts_with("bytes=")) return reply;
-    std::size_t size = reply.body.size(), first = 0, last = size;
-    if (std::sscanf(range.c_str(), "bytes=%zu-%zu", &first, &last) < 1 || first >= size)
-        return {416, "", {{"Content-Range", fmt::format("bytes */{}", size)}}};
-    last = std::min(last, size - 1);
-    reply.status = 206;
-    reply.headers.emplace_back("Content-Range", fmt::format("bytes {}-{}/{}", first, last, size));
-    reply.body = reply.body.substr(first, last - first + 1);
-    return reply;
 }
 
 // What the sign-in page shows below its title.
@@ -218,6 +204,7 @@ Reply LocalService::State::revoke(const Asked& asked) {
 
 Reply LocalService::State::ask_community(const Asked& asked) {
     if (auto open = public_answer(asked)) return *open;
+    if (auto media = gallery_answer(asked)) return *media;
     if (const auto file = offered_file(asked); fs::is_regular_file(file))
         return {200, text_in(file), {{"Content-Type", "application/json"}}};
 
@@ -386,9 +373,7 @@ Reply LocalService::State::package(const Asked& asked) {
     const auto offered = offered_file(asked);
     if (found == packages.end() && !fs::is_regular_file(offered))
         return refusal(404, "not_found", "There is no such package.");
-    auto reply = file_reply(asked, found == packages.end() ? text_in(offered) : found->second);
-    reply.headers[0].second = "application/zip";
-    return reply;
+    return file_reply(asked, found == packages.end() ? text_in(offered) : found->second, "application/zip");
 }
 
 // --- The service

@@ -108,6 +108,20 @@ std::string Asked::field(std::string_view name) const {
     return {};
 }
 
+Reply file_reply(const Asked& asked, std::string content, std::string type) {
+    Reply reply{200, std::move(content), {{"Content-Type", std::move(type)}, {"Accept-Ranges", "bytes"}}};
+    auto range = asked.header("range");
+    if (!range.starts_with("bytes=")) return reply;
+    std::size_t size = reply.body.size(), first = 0, last = size;
+    if (std::sscanf(range.c_str(), "bytes=%zu-%zu", &first, &last) < 1 || first >= size)
+        return {416, "", {{"Content-Range", fmt::format("bytes */{}", size)}}};
+    last = std::min(last, size - 1);
+    reply.status = 206;
+    reply.headers.emplace_back("Content-Range", fmt::format("bytes {}-{}/{}", first, last, size));
+    reply.body = reply.body.substr(first, last - first + 1);
+    return reply;
+}
+
 // A connection, and what was read from it but not used yet.
 struct WebServer::Line {
     int socket;

@@ -46,6 +46,9 @@ struct Reply {
     std::size_t pace = 0;                                     // bytes a second; 0 is as fast as it goes
 };
 
+// The whole content, or the range that was asked for.
+Reply file_reply(const Asked& asked, std::string content, std::string type = "application/octet-stream");
+
 // Speaks TLS and plain HTTP on the same port, whichever the caller begins with.
 class WebServer {
 public:

@@ -4,6 +4,8 @@ import type {Commands, Events} from './commands';
 interface Bridge {
     key: string;
     window: string;
+    /// Where the web view's player finds the files of the media schemes.
+    media: string;
     event(name: string, payload: unknown): void;
 }
 
@@ -67,6 +69,13 @@ export async function invoke<Name extends keyof Commands>(
     const answer = await call(command, args[0]);
     const isText = answer.headers.get('content-type') !== 'application/octet-stream';
     return (isText ? answer.json() : answer.arrayBuffer()) as Promise<ReturnType<Commands[Name]>>;
+}
+
+/// What an element loads for an address of the program's media schemes: "raradu-media://localhost/…". Players read no
+/// schemes and ask the media port. An ordinary browser reads none at all and has the development server in its place.
+export function mediaSource(address: string, forPlayer = false): string {
+    const port = window.__tolvu?.media ?? '';
+    return forPlayer || port.startsWith('/') ? port + address.replace('://localhost', '') : address;
 }
 
 /// Calls `hear` for each such event until the returned function is called.

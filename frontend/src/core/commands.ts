@@ -1,10 +1,11 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection,
-    CollectionRules, Discovery, Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity,
-    JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange,
-    MeasuredVersion, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot,
-    StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
+    Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection, CollectionRules, Discovery,
+    Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity, JobStatus, LaunchProfileChange,
+    LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy,
+    MediaPage, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls, Settings, SharedCollection,
+    ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus,
+    TrayMenu, UpdatePolicy, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -106,6 +107,11 @@ export type Commands = {
     ) => null;
     check_workshop_requirements: (args: OneVersion & {archiveSha256: string}) => null;
     workshop_load_order: (args: {request?: {revision: string; change: LoadOrderChange}}) => LoadOrder;
+    public_media_request: (args: {projectId: string; after?: string}) => MediaPage;
+    media_cache_request: (args:
+        | {action: 'save' | 'status' | 'cancel' | 'remove' | 'unkeep'; hash: string}
+        | {action: 'clear' | 'summary'}
+    ) => MediaCopy | MediaCache | {released: true};
 
     web_gaming_open_url: (args: {url: string; title?: string; privateSession?: boolean}) => number;
     launch_browser_game: (args: OneGame & {privateSession?: boolean}) => number;
@@ -192,4 +198,6 @@ export type Events = {
     'tolvu-tray-error': string;
     'tolvu-tray-refresh': null;
     'tolvu-storage-progress': StorageProgress;
+    'project-media-state': MediaCopy;
+    'project-media-progress': MediaCopy;
 };

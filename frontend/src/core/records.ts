@@ -535,3 +535,49 @@ export interface TrayMenu {
     active: boolean;
     rows: TrayRow[];
 }
+
+/// A picture, a video or the captions of one, known by its digest.
+export interface MediaFile {
+    id: string;
+    kind: 'image' | 'video' | 'captions';
+    sha256: string;
+    sizeBytes: number;
+    metadata: {width?: number; height?: number; duration?: number; thumbnail?: {sha256: string}};
+}
+
+export interface MediaItem {
+    assetId: string;
+    kind: 'image' | 'video';
+    caption: string;
+    credit: string;
+    sourceUrl: string;
+    spoiler: boolean;
+    audience: 'general' | 'unrated' | 'mature';
+    warnings: ('gore' | 'sexual' | 'violence' | 'flashing')[];
+    posterId?: string;
+    captions?: {assetId: string; language: string; label: string}[];
+}
+
+/// What creators published of a game.
+export interface MediaPage {
+    galleries: {id: string; creator: {title: string}; document: {items: MediaItem[]}; assets: MediaFile[]}[];
+    nextCursor: string | null;
+    transport: {mode: string; capturedAt: string; warning: string | null};
+}
+
+/// What this computer has of such a file.
+export interface MediaCopy {
+    hash: string;
+    sizeBytes: number;
+    cachedBytes: number;
+    complete: boolean;
+    /// It stays until the player removes it; other copies go when their room is wanted.
+    kept: boolean;
+    downloading: boolean;
+    transport: {mode: string; warning: string | null};
+}
+
+export interface MediaCache {
+    bytes: number;
+    kept: string[];
+}

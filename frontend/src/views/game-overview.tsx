@@ -4,6 +4,7 @@ import {releases} from '../core/state';
 import {ago, date, duration, joined, size} from '../core/words';
 import type {Game} from '../library/games';
 import {ReleaseNotes} from '../parts/release-notes';
+import {Gallery, useGallery} from './game-gallery';
 import './game-overview.css';
 
 function Facts({game}: {game: Game}) {
@@ -54,7 +55,20 @@ function Sessions({sessions}: {sessions: PlaySession[]}) {
     );
 }
 
-export function GameOverview({game}: {game: Game}) {
+/// What is below waits a moment for the gallery, so that it need not move.
+function Overview({game}: {game: Game}) {
+    const {pages, more} = useGallery(game);
+    return pages && (
+        <>
+            <Gallery pages={pages} more={more} />
+            <About game={game} />
+        </>
+    );
+}
+
+export const GameOverview = ({game}: {game: Game}) => <Overview key={game.id} game={game} />;
+
+function About({game}: {game: Game}) {
     const release = releases.value[game.id], sessions = game.activity?.sessions.slice(0, 8) ?? [];
     const hasNotes = !!release?.body.trim();
     return (

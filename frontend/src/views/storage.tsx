@@ -5,6 +5,8 @@ import {entries} from '../core/state';
 import {path, size} from '../core/words';
 import {Button} from '../parts/button';
 import {Empty, Row} from '../parts/controls';
+import {confirm} from '../parts/dialog';
+import {mediaCache} from '../library/media';
 import {BackupProgress, RestoreButton} from './backups';
 import './storage.css';
 
@@ -23,6 +25,23 @@ function Drive({location}: {location: StorageLocation}) {
 
 /// The library's own folder in a place bears the same name everywhere; the place tells them apart.
 const nameOf = ({id, path}: StorageLocation) => (id === 'app' ? 'Main library' : path.split('/').at(-2) || path);
+
+/// Pictures and videos of games: those that the player keeps, and what was seen lately.
+function MediaRoom() {
+    const {answer, look} = useAnswer(() => mediaCache('summary'), []);
+    if (!answer.value?.bytes) return null;
+    const {bytes, kept} = answer.value;
+    const clear = async () => {
+        await mediaCache('clear');
+        await look();
+    };
+    const askFirst = () => confirm('Clear pictures and videos', 'What you keep offline goes too.', 'Clear', clear);
+    return (
+        <Row label="Pictures and videos of games" hint={`${size(bytes)}, seen lately or kept offline`}>
+            {kept.length ? <Button onClick={askFirst}>Clear…</Button> : <Button act={clear}>Clear</Button>}
+        </Row>
+    );
+}
 
 export function Storage() {
     const {answer: overview, refusal, look} = useAnswer(() => invoke('library_storage'), []);
@@ -73,6 +92,7 @@ export function Storage() {
                     )}
                 </Row>
             )}
+            <MediaRoom />
             {largest.length > 0 && (
                 <section>
                     <h2>Installed games by size</h2>

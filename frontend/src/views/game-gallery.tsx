@@ -1,0 +1,173 @@
+import {useSignal} from '@preact/signals';
+import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
+import {invoke, listen, mediaSource} from '../core/api';
+import {keepEqual} from '../core/equal';
+import type {MediaPage} from '../core/records';
+import {settings} from '../core/state';
+import {joined, size} from '../core/words';
+import type {Game} from '../library/games';
+import {
+    addressOf, copies, coverFor, itemsOf, keep, learn, lookAt, pictureFor, removeCopy, smallPictureFor, stopKeeping,
+    type Shown,
+} from '../library/media';
+import {Button} from '../parts/button';
+import {Progress} from '../parts/controls';
+import {Film} from '../parts/film';
+import {Icon} from '../parts/icon';
+import './game-gallery.css';
+
+listen('project-media-state', learn);
+listen('project-media-progress', learn);
+
+/// What each game's gallery had when it was last seen: its page need not wait for it again.
+const seen = new Map<string, MediaPage[]>();
+const patience = 300;
+
+/// The pages of a game's gallery, or null as long as they may come at any moment. One that comes later opens its room
+/// slowly.
+export function useGallery({id, project}: Game) {
+    const pages = useSignal<MediaPage[] | null>(seen.get(id) ?? (project ? null : []));
+    const isOffline = settings.value?.offline;
+    useEffect(() => {
+        if (!project) return;
+        const show = (latest: MediaPage[]) => {
+            seen.set(id, latest);
+            pages.value = keepEqual(pages.peek(), latest);
+        };
+        const goOn = setTimeout(() => (pages.value ??= []), patience);
+        invoke('public_media_request', {projectId: id}).then(page => show([page]), () => (pages.value ??= []));
+        return () => clearTimeout(goOn);
+    }, [id, isOffline]);
+    const more = async () => {
+        const known = pages.peek()!, after = known.at(-1)!.nextCursor!;
+        const next = await invoke('public_media_request', {projectId: id, after});
+        seen.set(id, pages.value = [...known, next]);
+    };
+    return {pages: pages.value, more};
+}
+
+const pictureAt = (hash: string) => mediaSource(addressOf(hash));
+
+const clock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
+
+/// The first is shown large, and so from its own file.
+function Tile({item, isLarge, open}: {item: Shown; isLarge: boolean; open: () => void}) {
+    const small = smallPictureFor(item), cover = coverFor(item);
+    const shown = useSignal(isLarge ? pictureFor(item).sha256 : small);
+    return (
+        <li>
+            <button type="button" class={cover && 'covered'} onClick={open}
+                aria-label={joined(': ', item.kind === 'video' ? 'Video' : 'Picture', item.caption)}>
+                <img src={pictureAt(shown.value)} alt="" loading="lazy" decoding="async" draggable={false}
+                    onError={() => (shown.value = small)} />
+                {item.kind === 'video' && <span><Icon name="play" />{clock(item.file.metadata.duration ?? 0)}</span>}
+                {cover && <strong>{cover}</strong>}
+                {copies.value.get(item.file.sha256)?.kept && <em data-hint="Kept offline"><Icon name="check" /></em>}
+            </button>
+        </li>
+    );
+}
+
+/// Keeps what is shown, and tells how far that is.
+function Copy({item}: {item: Shown}) {
+    const copy = copies.value.get(item.file.sha256);
+    if (copy?.downloading) {
+        return (
+            <>
+                <Progress share={copy.cachedBytes / copy.sizeBytes} label={`Keeping ${item.caption}`} />
+                <Button icon="stop" act={() => stopKeeping(item)}>Stop</Button>
+            </>
+        );
+    }
+    if (copy?.kept && copy.complete) {
+        return (
+            <>
+                <small class="good">Kept offline</small>
+                <Button icon="trash" act={() => removeCopy(item)}>Remove</Button>
+            </>
+        );
+    }
+    return <Button icon="downloads" title={size(item.file.sizeBytes)} act={() => keep(item)}>Keep offline</Button>;
+}
+
+const FilmOf = ({item}: {item: Shown}) => (
+    <Film address={addressOf(item.file.sha256)} poster={addressOf(pictureFor(item).sha256)} label={item.caption}
+        tracks={item.tracks.map(({file, ...track}) => ({...track, address: addressOf(file.sha256)}))}
+        warning={copies.value.get(item.file.sha256)?.transport.warning} />
+);
+
+/// The small picture stands there until the whole one has come.
+function Picture({item}: {item: Shown}) {
+    const {sha256} = item.file, hasFailed = useSignal(false);
+    return (
+        <>
+            <img src={pictureAt(smallPictureFor(item))} alt="" />
+            <img src={pictureAt(sha256)} alt={item.caption} onError={() => (hasFailed.value = true)} />
+            {hasFailed.value && <p role="alert">{copies.value.get(sha256)?.transport.warning}</p>}
+        </>
+    );
+}
+
+interface LargeViewProps {
+    items: Shown[];
+    at: number;
+    show: (at: number) => void;
+    close: () => void;
+}
+
+/// One item as large as the window allows. The arrow keys lead to the others.
+function LargeView({items, at, show, close}: LargeViewProps) {
+    const frame = useRef<HTMLDialogElement>(null), item = items[at], {width = 16, height = 9} = item.file.metadata;
+    useLayoutEffect(() => frame.current!.showModal(), []);
+    useEffect(() => void lookAt(item), [item.file.sha256]);
+    const turn = (by: number) => () => items[at + by] && show(at + by);
+    const pressed = (event: KeyboardEvent) => {
+        if (event.target instanceof HTMLVideoElement) return;
+        if (event.key === 'ArrowLeft') turn(-1)();
+        if (event.key === 'ArrowRight') turn(1)();
+    };
+    return (
+        <dialog ref={frame} class="large-view" aria-label={item.caption} tabIndex={-1} autofocus onClose={close}
+            onKeyDown={pressed} onClick={event => event.target === event.currentTarget && event.currentTarget.close()}>
+            <Button kind="quiet" icon="back" aria-label="Previous" disabled={at === 0} onClick={turn(-1)} />
+            <figure key={item.id} style={{'--shape': width / height}}>
+                {item.kind === 'video' ? <FilmOf item={item} /> : <Picture item={item} />}
+            </figure>
+            <Button kind="quiet" icon="forward" aria-label="Next" disabled={at === items.length - 1}
+                onClick={turn(1)} />
+            <Button kind="quiet" icon="close" aria-label="Close" onClick={() => frame.current!.close()} />
+            <footer>
+                <div>
+                    <strong>{item.caption}</strong>
+                    <small>
+                        <a href={item.sourceUrl}>{item.credit}</a>
+                        {item.creator !== item.credit && `, published by ${item.creator}`}
+                    </small>
+                </div>
+                <Copy key={item.id} item={item} />
+            </footer>
+        </dialog>
+    );
+}
+
+/// What there is to see of a game: the first item large, the others beside it.
+export function Gallery({pages, more}: {pages: MediaPage[]; more: () => Promise<void>}) {
+    const items = itemsOf(pages), opened = useSignal<number | null>(null);
+    const warning = pages[0]?.transport.warning;
+    if (!items.length) return null;
+    return (
+        <section class="gallery" aria-label="Pictures and videos">
+            <ul>
+                {items.map((item, at) => (
+                    <Tile key={item.id} item={item} isLarge={at === 0} open={() => (opened.value = at)} />
+                ))}
+                {pages.at(-1)?.nextCursor && <li><Button act={more}>Show more</Button></li>}
+            </ul>
+            {warning && <small>{warning} This is what was seen last.</small>}
+            {opened.value !== null && (
+                <LargeView items={items} at={opened.value} show={at => (opened.value = at)}
+                    close={() => (opened.value = null)} />
+            )}
+        </section>
+    );
+}
