@@ -31,7 +31,7 @@ std::optional<PlayerRequest> read_player_request(std::string_view head, std::uin
     const auto scheme = own.substr(0, own.find('/'));
     if (!is_one_of(scheme, {media_scheme, private_media_scheme}) || scheme == own) return std::nullopt;
 
-    PlayerRequest request{key, fmt::format("{}://localhost{}", scheme, own.substr(scheme.size())), {}};
+    PlayerRequest request{std::string(key), fmt::format("{}://localhost{}", scheme, own.substr(scheme.size())), {}};
     if (!asked->count("range")) return request;
     request.from = start_of_range(asked->header("range"));
     return request.from ? std::optional(std::move(request)) : std::nullopt;

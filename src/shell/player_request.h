@@ -10,7 +10,7 @@ namespace shell {
 //
 //     GET /KEY/raradu-media/…        the file at raradu-media://localhost/…
 struct PlayerRequest {
-    std::string_view key;                                     // of the window that plays it
+    std::string key;                                          // of the window that plays it
     std::string address;                                      // of one of the program's media schemes
     std::optional<std::uint64_t> from;                        // the first byte of the part; none: the whole file
 };

@@ -7,6 +7,7 @@ void fuzz_backups(std::string_view input);
 void fuzz_lzma2(std::string_view input);
 void fuzz_mod_manifest(std::string_view input);
 void fuzz_paths(std::string_view input);
+void fuzz_player_request(std::string_view input);
 void fuzz_records(std::string_view input);
 void fuzz_save_archive(std::string_view input);
 void fuzz_saves(std::string_view input);

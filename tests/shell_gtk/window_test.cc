@@ -31,6 +31,16 @@ struct Core : Listener {
     void destroyed(const std::string& window) override { told.push_back("destroyed " + window); }
 };
 
+// The sample film in pieces, as the media schemes give it.
+void give_film(const MediaRequest& asked, std::function<void(MediaAnswer)> answer) {
+    static const std::string film = text_in(SAMPLE_FILM);
+    std::size_t from = 0;
+    std::sscanf(asked.headers.at("range").c_str(), "bytes=%zu-", &from);
+    const std::string piece = film.substr(from, 10'000);
+    answer({206, {{"content-type", "video/mp4"}, {"etag", "\"film\""},
+                  {"content-range", fmt::format("bytes {}-{}/{}", from, from + piece.size() - 1, film.size())}}, piece});
+}
+
 // One screen for all tests, as GTK wants it.
 struct Desktop {
     TemporaryFolder home;
@@ -46,6 +56,7 @@ struct Desktop {
         setenv("DISPLAY", screen.c_str(), 1);
         shell = make_gtk_shell();
         REQUIRE(shell);
+        shell->serve("raradu-private", give_film);
         shell->serve("raradu-media", [](const MediaRequest& asked, auto answer) {
             answer({206, {{"content-type", "text/plain"}, {"access-control-allow-origin", "*"}}, asked.window + ' ' + asked.method + ' ' + asked.headers.at("range")});
         });
@@ -118,6 +129,25 @@ TEST_CASE("a call is answered with JSON, with bytes or with a sentence, and only
                   "206,main GET bytes=0-1"},
              Case{"const a = await fetch('/pictures/doom/card?1'); return a.text()", "/pictures/doom/card?1"},
          }) CHECK(run(fmt::format("{} return String(await (async () => {{ {} }})())", ask, script)) == answer);
+}
+
+TEST_CASE("a page plays a film of the program's own schemes, and jumps about in it") {
+    REQUIRE(loads());
+    CHECK(run(R"(
+        const video = document.createElement('video');
+        const is = name => new Promise(done => video.addEventListener(name, done, {once: true}));
+        video.src = __tolvu.media + 'raradu-private/film';
+        video.muted = true;
+        document.body.append(video);
+        await Promise.all([is('playing'), video.play()]);
+        const places = [];
+        for (const second of [9, 1, 11, 4]) {
+            video.currentTime = second;
+            await is('seeked');
+            places.push(Math.floor(video.currentTime));
+        }
+        video.remove();
+        return [video.videoWidth, video.duration.toFixed(), places].join())") == "640,12,9,1,11,4");
 }
 
 TEST_CASE("the core speaks to the pages by events") {

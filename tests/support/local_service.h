@@ -56,9 +56,4 @@ private:
     std::unique_ptr<WebServer> server;
 };
 
-// Sends bytes to a port of this machine, and answers all that comes back until the other side hangs up.
-std::string exchange(std::uint16_t port, std::string_view bytes);
-// What a browser does with an address of this machine.
-std::string browse(std::string_view address);
-
 }

@@ -271,4 +271,26 @@ void WebServer::serve(Line& line) {
         if (!line.answer(handler(*asked), asked->method != "HEAD")) return;
 }
 
+std::string exchange(std::uint16_t port, std::string_view bytes) {
+    int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in place{
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    std::string answer;
+    if (!::connect(socket, reinterpret_cast<sockaddr*>(&place), sizeof place)) {
+        ::send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        char piece[4096];
+        ssize_t count;
+        while ((count = ::recv(socket, piece, sizeof piece, 0)) > 0)
+            answer.append(piece, static_cast<std::size_t>(count));
+        if (count < 0) answer.clear();                        // browsers show nothing of a line that was cut
+    }
+    ::close(socket);
+    return answer;
+}
+
+std::string browse(std::string_view text) {
+    const auto address = Address::parse(text).value();
+    return support::exchange(*address.port, fmt::format("GET {}?{} HTTP/1.1\r\nHost: {}:{}\r\n\r\n", address.path, *address.query, address.host, *address.port));
+}
+
 }

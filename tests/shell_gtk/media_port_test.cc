@@ -1,0 +1,99 @@
+#include "shell_gtk/media_port.h"
+#include "base/address.h"
+#include "support/web_server.h"
+#include <algorithm>
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+#include <future>
+
+using namespace shell;
+
+namespace {
+
+// A film of a thousand letters, which its scheme gives by hundreds.
+struct Film {
+    std::string letters, tag = "\"one\"";
+    std::mutex mutex;
+    std::vector<std::string> heard;
+    std::size_t lost_at = 1'000;                              // from there on the service has nothing
+    MediaPort port{[this](const MediaRequest& asked, auto answer) { answer(give(asked)); }};
+    const std::string address = port.admit("main") + "raradu-media/film";
+
+    Film() { for (int i = 0; i < 1'000; ++i) letters += char('a' + i % 26); }
+    MediaAnswer give(const MediaRequest& asked) {
+        const std::lock_guard lock(mutex);
+        const std::string range = asked.headers.at("range");
+        heard.push_back(asked.window + ' ' + asked.address + ' ' + range);
+        const std::size_t from = std::stoul(range.substr(6));
+        if (asked.headers.contains("if-range") && asked.headers.at("if-range") != tag) return {200, {}, letters};
+        if (from >= lost_at) return {.status = 503};
+        const std::string piece = letters.substr(from, 100);
+        return {206, {{"content-type", "video/mp4"}, {"etag", tag},
+                      {"content-range", fmt::format("bytes {}-{}/1000", from, from + piece.size() - 1)}}, piece};
+    }
+    std::uint16_t number() const { return *Address::parse(address)->port; }
+    std::string ask(std::string_view path, std::string_view headers = "") const {
+        return support::exchange(number(), fmt::format("GET {} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n{}\r\n", path, number(), headers));
+    }
+    std::string path() const { return Address::parse(address)->path; }
+};
+
+std::string body_of(const std::string& answer) { return answer.substr(std::min(answer.find("\r\n\r\n") + 4, answer.size())); }
+
+}
+
+TEST_CASE("the player gets all that it asked for, though the scheme gives pieces") {
+    Film film;
+    const auto whole = film.ask(film.path());
+    CHECK(whole.starts_with("HTTP/1.1 200 OK\r\n"));
+    CHECK(whole.contains("\r\nContent-Length: 1000\r\n"));
+    CHECK(body_of(whole) == film.letters);
+    const auto rest = film.ask(film.path(), "Range: bytes=250-\r\nOrigin: app://launcher\r\n");
+    CHECK(rest.starts_with("HTTP/1.1 206 Partial Content\r\n"));
+    CHECK(rest.contains("\r\nContent-Range: bytes 250-999/1000\r\n"));
+    CHECK(body_of(rest) == film.letters.substr(250));
+    CHECK(film.heard.at(0) == "main raradu-media://localhost/film bytes=0-");
+    CHECK(film.heard.size() == 10 + 8);
+}
+
+TEST_CASE("whoever is not the window's own player hears nothing, and neither do the schemes of him") {
+    Film film;
+    const std::string refusal = "HTTP/1.1 404 Refused\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
+    std::string wrong_key = film.path();
+    wrong_key[1] = wrong_key[1] == '0' ? '1' : '0';
+    CHECK(film.ask(wrong_key) == refusal);
+    CHECK(film.ask("//raradu-media/film") == refusal);
+    CHECK(film.ask("/") == refusal);
+    CHECK(film.ask(film.path(), "Origin: https://example.org\r\n") == refusal);
+    CHECK(support::exchange(film.number(), fmt::format("GET {} HTTP/1.1\r\nHost: example.org\r\n\r\n", film.path())) == refusal);
+    CHECK(support::exchange(film.number(), fmt::format("POST {} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n\r\n", film.path(), film.number())) == refusal);
+    CHECK(support::exchange(film.number(), "GET /") == refusal);              // after two seconds
+    const std::string other = Address::parse(film.port.admit("friends-chat"))->path + "raradu-media/film";
+    film.port.forget("main");
+    CHECK(film.ask(film.path()) == refusal);
+    CHECK(film.heard.empty());
+    CHECK(body_of(film.ask(other)) == film.letters);
+    CHECK(film.heard.at(0).starts_with("friends-chat "));
+}
+
+TEST_CASE("a film that is lost or changes on the way breaks off, and one that is refused says so") {
+    Film film;
+    film.lost_at = 300;
+    CHECK(body_of(film.ask(film.path())) == film.letters.substr(0, 300));
+    CHECK(film.ask(film.path(), "Range: bytes=300-\r\n").starts_with("HTTP/1.1 503 "));
+}
+
+TEST_CASE("the end waits neither for a paused player nor for a silent service") {
+    std::promise<void> is_asked;
+    std::vector<std::function<void(MediaAnswer)>> unanswered;
+    auto port = std::make_unique<MediaPort>([&](auto&, auto answer) { unanswered.push_back(answer); is_asked.set_value(); });
+    const auto address = *Address::parse(port->admit("main"));
+    const auto waiting = std::async(std::launch::async, [&] {
+        return support::exchange(*address.port, fmt::format("GET {}raradu-media/film HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n\r\n",
+                                                            address.path, *address.port));
+    });
+    is_asked.get_future().wait();
+    port.reset();
+    CHECK(waiting.wait_for(std::chrono::seconds(5)) == std::future_status::ready);
+    unanswered[0]({.status = 200});                           // which nobody hears any more
+}
