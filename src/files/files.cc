@@ -238,10 +238,15 @@ std::optional<std::string> read_whole(const Path& path, std::uint64_t most) {
 }
 
 std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode) {
+    return replace(path, [&](File& file) { return !file.write(bytes_of(content)); }, temporary, mode);
+}
+
+std::optional<Step> replace(const Path& path, const std::function<bool(File&)>& write, const Path& temporary,
+                            unsigned mode) {
     {
         auto file = create(temporary, false, mode);
         if (!file) return Step::create;
-        if (file->write(bytes_of(content))) return Step::write;
+        if (!write(*file)) return Step::write;
         if (file->flush()) return Step::flush;
     }
     if (files::rename(temporary, path)) return Step::rename;

@@ -87,6 +87,9 @@ std::optional<std::string> read_whole(const Path& path, std::uint64_t most);
 // Writes to a temporary sibling, flushes it, renames it over `path` and flushes the folder. Answers the step that
 // failed: the old content stands then, and what was written stays in the temporary file.
 std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
+// The same for what `write` puts into the file; its refusal counts as a failed write.
+std::optional<Step> replace(const Path& path, const std::function<bool(File&)>& write, const Path& temporary,
+                            unsigned mode = 0644);
 // The same for a new file: neither it nor the temporary one may exist. Of what failed, nothing stays.
 std::optional<Step> place(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
 

@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/digest.h"
 #include "files/guards.h"
+#include "files/installed_files.h"
 #include "launch/profiles.h"
 #include "launch/tracking.h"
 #include "library/document.h"
@@ -104,9 +105,31 @@ void remove_own_files(const Path& root) {
     for (auto& path : own) (void)files::remove(path);
 }
 
-bool clear_original(const Path& root, const Leftover& item, const Path& library, const files::GoOn& go_on) {
+// The version that is played today, when it lies beside the given one.
+std::optional<Path> successor_of(const Core& core, const Path& version) {
+    const auto* installed = core.library->installation(version.parent_path().filename().native());
+    if (!installed || installed->current.root.parent_path() != version.parent_path()) return std::nullopt;
+    return installed->current.root;
+}
+
+// What moved with the player into today's version and is the same there needs no second copy: mods may be gigabytes.
+void remove_second_copies(const Path& root, const Path& today, const files::GoOn& go_on) {
+    const auto own = files::scan_installed_files(root, go_on);
+    if (!own) return;
+    for (const files::InstalledFile& file : own->files) {
+        const auto mine = files::join_archive_entry(root, file.path), his = files::join_archive_entry(today, file.path);
+        files::Failure failure;
+        if (!mine || !his || std::filesystem::last_write_time(*his, failure) != file.modified) continue;
+        const auto digest = files::sha256_file(*mine, go_on);
+        if (digest && digest == files::sha256_file(*his, go_on)) (void)files::remove(*mine);
+    }
+}
+
+bool clear_original(const Path& root, const Leftover& item, const Path& library, const std::optional<Path>& today,
+                    const files::GoOn& go_on) {
     if (files::kind_of(root) == files::Kind::missing) return true;
     if (!files::remove_unchanged_owned_files(root, item.files, library, go_on)) return false;
+    if (today) remove_second_copies(root, *today, go_on);
     remove_own_files(root);
     remove_empty_folders(root);
     return true;
@@ -120,12 +143,13 @@ bool finish(Store& store, const Path& path, const Leftover& item, const files::G
     if (!disk) return false;
     if (item.kind != Kind::scratch && is_needed(**core, path)) return true;
     if (item.kind == Kind::original && is_played_in(**core, path)) return false;
+    const auto today = successor_of(**core, path);
     core->release();
 
     if (!files::check_library_folder(path)) return true;      // a link: not what was listed
     // A single file may lie anywhere; every folder that is listed lies in its game's.
     const bool is_in_game_folder = item.kind != Kind::scratch || files::kind_of(path) == files::Kind::folder;
-    if (item.kind == Kind::original && !clear_original(path, item, *disk, go_on)) return false;
+    if (item.kind == Kind::original && !clear_original(path, item, *disk, today, go_on)) return false;
     if (item.kind == Kind::version && is_used_since(path, item.listed_at)) return true;
     if (item.kind != Kind::original && files::remove_tree(path)) return false;
     const Path folder = path.parent_path();

@@ -28,12 +28,20 @@ Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, co
     if (folder.empty() || folder == path) return fail("Invalid local data folder.");
     if (files::make_folders(folder)) return fail("The local data folder is not writable.");
 
-    const auto text = json::write(type, value, json::Layout::indented);
-    if (!text) return fail("Could not encode local data.");
-    if (text->size() > limit) return fail("The local data file exceeds its size limit.");
-
-    const auto failed = files::replace(path, *text, temporary_of(path), 0600);
+    std::uint64_t size = 0;
+    Result<bool> written = true;
+    const Path temporary = temporary_of(path);
+    const auto failed = files::replace(path, [&](files::File& file) {
+        written = json::write(type, value, json::Layout::indented, [&](std::string_view piece) {
+            size += piece.size();
+            return size <= limit && !file.write(std::as_bytes(std::span(piece)));
+        });
+        return written.value_or(false);
+    }, temporary, 0600);
     if (!failed) return {};
+    if (!written || size > limit) (void)files::remove(temporary);
+    if (!written) return fail("Could not encode local data.");
+    if (size > limit) return fail("The local data file exceeds its size limit.");
     if (*failed == files::Step::create) return fail("Could not save local data.");
     return fail(*failed == files::Step::rename ? "Could not replace the local data file."
                                                : "Could not flush local data.");

@@ -59,11 +59,13 @@ TEST_CASE("versions that the library forgets lose what their package brought") {
     std::vector<Path> roots;
     for (const std::string version : {"v1", "v2", "v3", "v4"}) roots.push_back(player.install(version));
     write_text(roots[1] / "mine", "kept");
-    for (const std::string version : {"v5", "v6"}) roots.push_back(player.install(version));
+    write_text(roots[3] / "mod", "large");                    // goes along with each update from here on
+    for (const std::string version : {"v5", "v6", "v7", "v8"}) roots.push_back(player.install(version));
     CHECK_FALSE(std::filesystem::exists(roots[0]));
     CHECK_FALSE(std::filesystem::exists(roots[1] / "ares.exe"));
     CHECK(text_in(roots[1] / "mine") == "kept");
-    for (std::size_t i : {2, 3, 4, 5}) CHECK(std::filesystem::exists(roots[i] / "ares.exe"));
+    CHECK_FALSE(std::filesystem::exists(roots[3]));           // the mod is in the version of today
+    for (std::size_t i : {4, 5, 6, 7}) CHECK(text_in(roots[i] / "mod") == "large");
 }
 
 TEST_CASE("pausing an update stops the copy of the player's files") {
