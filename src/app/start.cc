@@ -33,6 +33,7 @@
 #include "website/website.h"
 #include "windows/main_window.h"
 #include "windows/tray_menu.h"
+#include "workshop/worker.h"
 
 namespace app {
 namespace {
@@ -79,6 +80,9 @@ public:
         saves_sync.start("tolvu-saves", [this](std::stop_token stop) {
             saves::automatic_sync_loop(store, client, cloud_saves, stop);
         });
+        packs.start("tolvu-workshop", [this](std::stop_token stop) {
+            workshop::keep_packs_current(store, client, stop);
+        });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
             web_gaming::remove_abandoned_private_folders();
             storage::finish_leftovers(store, stop);
@@ -92,6 +96,7 @@ public:
         cleaner.stop();
         progress.stop();
         saves_sync.stop();
+        packs.stop();
         if (auto core = store.lock()) {
             launch::end_sessions(**core);
             downloads::pause_unfinished_downloads(*(*core)->downloads);
@@ -160,7 +165,7 @@ private:
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};
-    Worker watcher, cleaner, progress, saves_sync;
+    Worker watcher, cleaner, progress, saves_sync, packs;
 };
 
 bool Launcher::may_close(const std::string& window) {

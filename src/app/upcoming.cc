@@ -26,17 +26,6 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu library to check the game language."),
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
-    // workshop
-    upcoming<Text, Text, Text>(
-        "cancel_workshop_pending_install", task, "listingId", "installedPublicationId", "pendingPublicationId"),
-    upcoming<Text, Text, Text>("confirm_workshop_feedback_access", task, "listingId", "publicationId", "accountKey"),
-    upcoming<Text, Text, Maybe<Text>, Maybe<Text>, Maybe<bool>, Maybe<bool>, Maybe<Text>>(
-        "install_workshop_pack", task, "listingId", "publicationId", "listingTitle", "overlapToken", "collectionPin",
-        "repair", "restoreFromPublicationId"),
-    upcoming<Text>("keep_workshop_subscription", task, "listingId"),
-    upcoming<Text, Text, bool>("set_workshop_version_hold", task, "listingId", "installedPublicationId", "held"),
-    upcoming<Text>("unsubscribe_workshop_pack", task, "listingId"),
-    upcoming<>("workshop_subscriptions", task),
     // mods
     upcoming<Value>("community_mod_catalogue", task, "query"),
     upcoming<Text>("mod_profile_cancel_import", task, "token"),

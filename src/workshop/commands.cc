@@ -1,5 +1,6 @@
 #include "commands/command.h"
 #include "workshop/load_order.h"
+#include "workshop/pack_requests.h"
 #include "workshop/playtime.h"
 #include "workshop/reviewed_requirements.h"
 
@@ -8,7 +9,27 @@ namespace {
 
 using commands::command, commands::Command, commands::Run;
 
+constexpr std::string_view change_interrupted = "The Workshop change was interrupted.";
+
 constexpr Command rows[] = {
+    command<workshop_subscriptions>("workshop_subscriptions", Run::task)
+        .when_interrupted("The Workshop subscriptions could not be opened."),
+    command<install_workshop_pack>("install_workshop_pack", Run::task, "listingId", "publicationId", "listingTitle",
+                                   "overlapToken", "collectionPin", "repair", "restoreFromPublicationId")
+        .when_interrupted("The Workshop install was interrupted."),
+    command<unsubscribe_workshop_pack>("unsubscribe_workshop_pack", Run::task, "listingId")
+        .when_interrupted(change_interrupted),
+    command<keep_workshop_subscription>("keep_workshop_subscription", Run::task, "listingId")
+        .when_interrupted(change_interrupted),
+    command<set_workshop_version_hold>("set_workshop_version_hold", Run::task, "listingId", "installedPublicationId",
+                                       "held")
+        .when_interrupted(change_interrupted),
+    command<cancel_workshop_pending_install>("cancel_workshop_pending_install", Run::task, "listingId",
+                                             "installedPublicationId", "pendingPublicationId")
+        .when_interrupted(change_interrupted),
+    command<confirm_workshop_feedback_access>("confirm_workshop_feedback_access", Run::task, "listingId",
+                                              "publicationId", "accountKey")
+        .when_interrupted("The Workshop copy check was interrupted."),
     command<check_workshop_requirements>("check_workshop_requirements", Run::task, "listingId", "publicationId",
                                          "archiveSha256")
         .when_interrupted("The local requirements check was interrupted."),

@@ -143,6 +143,7 @@ Result<Pack> install_pack_under_lock(const PackInstall& install) {
 }
 
 Result<> stage_pack_from_bytes(const PackSlot& slot, const Pack& pack, const Result<std::string>& content) {
+    TRY(validate_pack(pack));
     TRY(slot.announce(pack));
     if (!content) return std::unexpected(content.error());
     auto file = files::create(slot.incoming(), true);

@@ -5,7 +5,6 @@
 #include "workshop/version_holds.h"
 #include <algorithm>
 #include <limits>
-#include <sys/file.h>
 #include <tuple>
 
 namespace workshop {
@@ -88,9 +87,10 @@ Result<Subscriptions> read_subscriptions(const Path& data_folder) {
 Result<LockedSubscriptions> open_subscriptions(const Path& data_folder) {
     const Path path = data_folder / "workshop-subscriptions-v1.lock";
     TRY(find_state_file(path));
-    auto lock = files::append(path);
-    if (!lock) return fail("Could not open the Workshop subscriptions file.");
-    if (::flock(lock->fd(), LOCK_EX | LOCK_NB) != 0) return fail("A Workshop change is in progress. Retry shortly.");
+    auto lock = files::lock(path);
+    if (!lock)
+        return fail(lock.error() == std::errc::operation_would_block ? "A Workshop change is in progress. Retry shortly."
+                                                                     : "Could not open the Workshop subscriptions file.");
     LockedSubscriptions state{data_folder, std::move(*lock), TRY(read_subscriptions(data_folder)),
                               TRY(read_version_holds(data_folder))};
     std::erase_if(state.holds, [&](const auto& hold) { return !state.subscriptions.contains(hold.first); });

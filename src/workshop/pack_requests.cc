@@ -1,0 +1,157 @@
+#include "workshop/pack_requests.h"
+#include "base/text.h"
+#include "community/requests.h"
+#include "workshop/download.h"
+#include "workshop/guards.h"
+#include "workshop/install.h"
+#include "workshop/outcome.h"
+#include "workshop/version_holds.h"
+#include "workshop/worker.h"
+
+namespace workshop {
+namespace {
+
+Result<Path> data_folder_of(Store& store) {
+    return store.read([](const Core& core) { return core.data_folder; });
+}
+
+Result<WorkshopGame> look_at_game(Store& store, bool for_download) {
+    const auto core = TRY(store.lock());
+    if (for_download) TRY(ensure_downloads_allowed(*core));
+    return resolve_workshop_game(*core);
+}
+
+Result<> make_mods_folder(Store& store, const WorkshopGame& expected) {
+    const auto core = TRY(store.lock());
+    TRY(ensure_same_game(*core, expected));
+    if (same_installation(TRY(resolve_workshop_game(*core, true)), expected)) return {};
+    return fail("The Zelda 64 installation changed. Reopen the Workshop listing.");
+}
+
+Result<> prepare_repair(const LockedSubscriptions& state, Store& store, const std::string& listing_id,
+                        const WorkshopGame& game) {
+    TRY(ensure_repairable(state, listing_id, game.mods));
+    const auto slot = TRY(PackSlot::open(game.mods, listing_id, "rtz"));
+    const auto guard = TRY(acquire_workshop_download_guard(store, game));
+    return back_up_for_repair(slot);
+}
+
+std::unexpected<Error> not_installed() {
+    return fail("Install the current reviewed Workshop pack before confirming it.");
+}
+
+// Whether the player has that very version in the game, as it was published.
+Result<> ensure_installed(Store& store, const std::string& listing_id, const std::string& publication_id) {
+    const WorkshopGame game = TRY(look_at_game(store, false));
+    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    const Subscription* followed = state ? state->find(listing_id) : nullptr;
+    if (!followed || followed->removing || followed->mods != game.mods || !followed->current ||
+        followed->current->publication_id != publication_id || !TRY(check_mods_folder(game.mods)))
+        return not_installed();
+    const auto slot = TRY(PackSlot::open(game.mods, listing_id, "rtz"));
+    if (!TRY(slot.is_intact(*followed->current))) return not_installed();
+    return {};
+}
+
+}
+
+Result<std::vector<SubscriptionView>> workshop_subscriptions(Store& store) {
+    return list_subscriptions(TRY(data_folder_of(store)));
+}
+
+Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_token stop, std::string listing_id,
+                                   std::string publication_id, std::optional<std::string> title,
+                                   std::optional<std::string> accepted_overlap, std::optional<bool> collection_pin,
+                                   std::optional<bool> repair, std::optional<std::string> restore_from) {
+    const bool is_pinned = collection_pin == true, repairs = repair == true, restores = restore_from.has_value();
+    if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(publication_id))
+        return fail("Choose a current Workshop publication.");
+    if (accepted_overlap && !is_sha256_text(*accepted_overlap))
+        return fail("Review the current Workshop overlap before installing.");
+    if (restores && (!is_canonical_uuid(*restore_from) || restore_from == publication_id || is_pinned || repairs))
+        return fail("Choose a previously reviewed Workshop version to restore over the installed pack.");
+
+    const WorkshopGame game = TRY(look_at_game(store, true));
+    auto state = TRY(open_subscriptions(TRY(data_folder_of(store))));
+    TRY(restores ? ensure_installed_unchanged(state, listing_id, game.mods, *restore_from, publication_id)
+                 : ensure_version_not_held(state, listing_id, publication_id));
+    const auto restored = restores ? std::optional(publication_id) : std::nullopt;
+    auto plan = TRY(fetch_current_publication(client, listing_id, restored));
+    if (!plan || plan->pack.publication_id != publication_id) return publication_changed();
+    if (repairs) TRY(prepare_repair(state, store, listing_id, game));
+    TRY(make_mods_folder(store, game));
+    TRY(follow_listing(state, listing_id, game.mods, title.value_or(""),
+                       is_pinned || restores ? std::optional(publication_id) : std::nullopt));
+
+    auto installed = install_pack_under_lock({store, client, stop, game, listing_id, std::move(*plan),
+                                              std::move(accepted_overlap), restores});
+    if (!installed) {
+        TRY(record_install_failure(state, store, listing_id, installed.error()));
+        return installed;
+    }
+    TRY(restores ? complete_pinned_install(state, listing_id, *installed)
+                 : record_check(state, listing_id, Status::installed, *installed));
+    return installed;
+}
+
+Result<PackRemoval> unsubscribe_workshop_pack(Store& store, std::string listing_id) {
+    if (!is_canonical_uuid(listing_id)) return fail("Choose a Workshop listing.");
+    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    const auto mods = state ? TRY(begin_removal(*state, listing_id)) : std::nullopt;
+    if (!mods) return PackRemoval::was_absent;
+    auto removed = remove_unsubscribed_pack(store, listing_id, *mods);
+    if (removed) {
+        TRY(forget_subscription(*state, listing_id));
+        return removed;
+    }
+    const bool is_held = TRY(record_removal_failure(*state, store, listing_id, removed.error()));
+    if (is_held) return removed;
+    return fail("Unsubscribe is saved and will retry. " + removed.error().text);
+}
+
+Result<> keep_workshop_subscription(Store& store, std::string listing_id) {
+    if (!is_canonical_uuid(listing_id)) return fail("Choose a Workshop listing.");
+    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    if (!state) return fail("The subscription is missing.");
+    return cancel_held_removal(*state, listing_id);
+}
+
+Result<> set_workshop_version_hold(Store& store, std::string listing_id, std::string installed, bool held) {
+    if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(installed))
+        return fail("Choose the installed version of a Workshop pack.");
+    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    if (!state) return fail("Choose an installed Workshop pack.");
+    return set_version_hold(*state, listing_id, installed, held);
+}
+
+Result<> cancel_workshop_pending_install(Store& store, std::string listing_id, std::string installed,
+                                         std::string pending) {
+    if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(installed) || !is_canonical_uuid(pending))
+        return fail("Choose a paused Workshop install.");
+    const auto unverified = fail("The previous installed copy could not be verified. "
+                                 "Resume the exact paused install or remove the pack.");
+    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    const Subscription* followed = state ? state->find(listing_id) : nullptr;
+    if (!followed || !followed->current || followed->removing || followed->pending_publication_id != pending ||
+        followed->current->publication_id != installed || !TRY(check_mods_folder(followed->mods)))
+        return unverified;
+    {
+        const auto slot = TRY(PackSlot::open(followed->mods, listing_id, "rtz"));
+        if (!TRY(slot.cancel_pending_install(*followed->current, pending))) return unverified;
+    }
+    return clear_paused_install(*state, listing_id, installed, pending);
+}
+
+Result<json::Value> confirm_workshop_feedback_access(Store& store, net::Client& client, std::string listing_id,
+                                                     std::string publication_id, std::string account_key) {
+    if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(publication_id))
+        return fail("Choose the installed Workshop pack.");
+    auto caller = TRY(community::community_caller(store));
+    if (!caller.token) return std::unexpected(community::account_changed_listing_error());
+    TRY(ensure_installed(store, listing_id, publication_id));
+    return community::call_community_area(
+        client, store, community::marketplace_packages, caller, "workshop-feedback-access",
+        json::Object{{"accountKey", std::move(account_key)}, {"publicationId", std::move(publication_id)}});
+}
+
+}

@@ -1,0 +1,174 @@
+#include "sails.h"
+#include "support/killed.h"
+#include "workshop/download.h"
+#include "workshop/subscriptions.h"
+#include "workshop/worker.h"
+
+using namespace workshop;
+using support::Reply;
+
+namespace {
+
+struct Home : Sailor, Sails {
+    net::Client client{service.endpoints()};
+
+    Home() { states.add(client); }
+    std::string install(const Pack& pack, std::string_view more = "") {
+        return (*this)("install_workshop_pack",
+                       fmt::format(R"({{"listingId":"{}","publicationId":"{}"{}}})", listing, pack.publication_id, more));
+    }
+    std::string unsubscribe() { return (*this)("unsubscribe_workshop_pack", fmt::format(R"({{"listingId":"{}"}})", listing)); }
+    SubscriptionView subscription() const {
+        auto all = list_subscriptions(folder.path).value();
+        return all.empty() ? SubscriptionView() : all.front();
+    }
+    std::size_t downloads() const { return service.asked("POST /api/marketplace/workshop-download").size(); }
+    // What the store of packages answers from now on.
+    void store_answers(const Pack& pack, Reply reply) { service.script("GET " + address(pack), std::move(reply)); }
+    Result<> look() { return workshop_worker_pass(store, client, {}); }
+};
+
+constexpr char unfinished[] = "! The Workshop change could not finish. Close anything using the pack and retry.";
+
+}
+
+TEST_CASE("the player follows a pack, gets its next version by itself, goes back to the one before, and leaves") {
+    Home home;
+    const std::string first = Sails::archive("striped"), second = Sails::archive("plain");
+    const Pack one = home.publish(1, first);
+    REQUIRE(home.install(one, R"(,"listingTitle":"Sails")") == json::compact(one));
+    CHECK(pack_in(home.mods) == first);
+    CHECK(home.subscription().status == Status::installed);
+    CHECK(home.service.asked("POST /api/marketplace/workshop-download-complete").size() == 1);
+    CHECK(home.install(one) == json::compact(one));
+    CHECK(home.downloads() == 1);
+
+    const Pack two = home.publish(2, second);
+    const auto asked_before = home.service.asked().size();
+    REQUIRE(home.look());
+    CHECK(home.service.asked().size() == asked_before);       // nothing is due
+    {
+        ClocksAhead later(std::chrono::minutes(31));
+        REQUIRE(home.look());
+    }
+    CHECK(pack_in(home.mods) == second);
+    CHECK(home.subscription().current == two);
+
+    REQUIRE(home.install(one, fmt::format(R"(,"restoreFromPublicationId":"{}")", two.publication_id)) == json::compact(one));
+    CHECK(pack_in(home.mods) == first);
+    CHECK(home.subscription().version_held);
+    {
+        ClocksAhead later(std::chrono::minutes(31));
+        REQUIRE(home.look());
+    }
+    CHECK(pack_in(home.mods) == first);
+    CHECK(home.install(two).contains("holding the installed Workshop version"));
+
+    CHECK(home.unsubscribe() == R"("removed")");
+    CHECK(home.unsubscribe() == R"("alreadyAbsent")");
+    CHECK(pack_in(home.mods).empty());
+    CHECK(home.subscription().listing_id.empty());
+}
+
+TEST_CASE("a download goes on where it broke off") {
+    Home home;
+    const std::string content = Sails::archive("striped");
+    const Pack pack = home.publish(1, content);
+    home.store_answers(pack, {.body = content, .fault = Reply::Fault::cut_off});
+    CHECK(home.install(pack) == unfinished);                  // also with the fresh link that it asked for
+    CHECK(home.downloads() == 2);
+    CHECK(home.subscription().status == Status::retry);
+    CHECK(pack_in(home.mods).empty());
+
+    home.service.unscript("GET " + home.address(pack));
+    CHECK(home.install(pack) == json::compact(pack));
+    CHECK(pack_in(home.mods) == content);
+    const auto ranged = home.service.asked("GET " + home.address(pack)).back();
+    CHECK(ranged.header("range").starts_with("bytes="));
+    CHECK(ranged.header("if-range") == "\"" + pack.archive_sha256 + "\"");
+}
+
+TEST_CASE("what the store sends in place of the reviewed archive never goes live") {
+    Home home;
+    const std::string content = Sails::archive("striped"), size = std::to_string(content.size());
+    const Pack pack = home.publish(1, content);
+    const char mismatch[] = "! The Workshop download did not match its reviewed size and SHA-256.",
+               not_reviewed[] = "! Storage did not return the reviewed Workshop archive.";
+    const std::pair<Reply, const char*> cases[] = {
+        {{.body = std::string(content.size(), 'x')}, mismatch},
+        {{.body = content + "more"}, not_reviewed},
+        {{.body = content, .headers = {{"Content-Encoding", "gzip"}}}, not_reviewed},
+        {{.status = 206, .body = content, .headers = {{"Content-Range", "bytes 0-9/10"}}}, not_reviewed},
+        {{.status = 302, .headers = {{"Location", "https://elsewhere.example/"}}}, not_reviewed},
+        {{.status = 404}, not_reviewed},
+        {{.fault = Reply::Fault::hangs_up}, "! Could not download the Workshop pack. Retry to request a fresh link."}};
+    for (const auto& [reply, refusal] : cases) {
+        CAPTURE(refusal);
+        home.store_answers(pack, reply);
+        CHECK(home.install(pack) == refusal);
+        CHECK(pack_in(home.mods).empty());
+        std::filesystem::remove_all(home.mods);
+    }
+    home.service.unscript("GET " + home.address(pack));
+    CHECK(home.install(pack) == json::compact(pack));
+}
+
+TEST_CASE("only an answer from the wanted byte to the last one continues an archive") {
+    CHECK(is_range_answer(200, {}, 0, 1000));
+    CHECK(is_range_answer(206, "bytes 100-999/1000", 100, 1000));
+    const std::tuple<int, std::optional<std::string_view>, int> wrong[] = {
+        {200, "bytes 0-999/1000", 0}, {206, "bytes 0-999/1000", 0}, {206, "bytes 100-998/1000", 100},
+        {206, "bytes 100-999/1001", 100}, {206, {}, 100}, {200, {}, 100}, {206, "bytes 1000-999/1000", 1000}};
+    for (const auto& [status, range, start] : wrong) CHECK_FALSE(is_range_answer(status, range, start, 1000));
+}
+
+TEST_CASE("nothing is downloaded while the player's settings pause it, and he is told") {
+    Home home;
+    const Pack pack = home.publish(1, Sails::archive("striped"));
+    const auto set_offline = [&](bool offline) {
+        REQUIRE((*home.store.lock())->preferences->change([&](auto& next) { next.settings.offline = offline; }));
+    };
+    set_offline(true);
+    CHECK(home.install(pack) == "! Workshop downloads are paused by your launcher settings.");
+    CHECK(!std::filesystem::exists(home.folder / "workshop-subscriptions-v1.lock"));
+    set_offline(false);
+
+    home.service.script("GET " + home.address(pack), [&](const support::Asked&) {
+        set_offline(true);
+        return Reply{.body = Sails::archive("striped")};
+    });
+    CHECK(home.install(pack) == unfinished);
+    CHECK(home.subscription().status == Status::downloads_paused);
+    const auto asked = home.service.asked().size();
+    {
+        ClocksAhead later(std::chrono::minutes(31));
+        REQUIRE(home.look());
+    }
+    CHECK(home.service.asked().size() == asked);
+}
+
+TEST_CASE("killed at any moment of an install, update or removal, the game finds the old pack or the new one") {
+    Home home;
+    const std::string contents[] = {Sails::archive("striped"), Sails::archive("plain"), ""};
+    TemporaryFolder before;
+    std::string old;
+    for (int round = 0; round < 3; ++round) {
+        const auto change = [&] { return round < 2 ? home.install(home.versions.front()) : home.unsubscribe(); };
+        if (round < 2) home.publish(round + 1, contents[round]);
+        copy_folder(home.folder.path, before.path);
+        int step = 1;
+        for (bool killed = true; killed; ++step) {
+            INFO("round " << round << ", killed at step " << step);
+            copy_folder(before.path, home.folder.path);
+            killed = killed_at(step, change);
+            const std::string found = pack_in(home.mods);
+            CHECK((found == old || found == contents[round] || found.empty()));
+            const std::string answer = change();              // finishes it
+            CHECK((!answer.starts_with("! ")));
+            CHECK(pack_in(home.mods) == contents[round]);
+            CHECK(home.subscription().listing_id.empty() == (round == 2));
+        }
+        CHECK(step > 5);
+        old = contents[round];
+    }
+}
