@@ -27,7 +27,6 @@ constexpr Command rows[] = {
     upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
         .only("main", "Open the main Tolvu library to set the game language."),
     // mods
-    upcoming<Value>("community_mod_catalogue", task, "query"),
     upcoming<Text>("mod_profile_cancel_import", task, "token"),
     upcoming<Text>("mod_profile_choose_data", task, "profileId"),
     upcoming<Text, Maybe<Text>, Text, Texts>(
@@ -38,10 +37,7 @@ constexpr Command rows[] = {
     upcoming<Text>("mod_profile_verify_files", task, "profileId"),
     upcoming<Values, Number>("mod_profiles_save", task, "profiles", "revision"),
     upcoming<>("mod_profiles_snapshot", task),
-    upcoming<Text>("open_community_mod", task, "id"),
-    upcoming<Text, bool>("open_mod_source", at_once, "modId", "evidence"),
     upcoming<Text, Text>("source_mod_action", task, "modId", "action"),
-    upcoming<>("source_mod_snapshot", task),
     // engines
     upcoming<Text>("change_openttd_channel", task, "action")
         .only("main", "Open the main library to change the OpenTTD release channel."),

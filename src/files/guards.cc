@@ -25,17 +25,9 @@ Path real_path(const Path& path) {             // empty when there is none
 // Changes so close together may show the same times.
 constexpr std::int64_t tick = 100'000'000;
 
-// Names that Windows gives to devices, whatever their extension.
-bool is_device(std::string_view segment) {
-    const std::string name = ascii_lower(segment.substr(0, segment.find('.')));
-    if (name.starts_with("com") || name.starts_with("lpt"))
-        return is_one_of(name.substr(3), {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "¹", "²", "³"});
-    return is_one_of(name, {"con", "prn", "aux", "nul", "conin$", "conout$"});
-}
-
 bool is_safe(std::string_view segment) {
     return !segment.empty() && segment != "." && segment != ".." && segment.back() != ' ' && segment.back() != '.' &&
-           segment.find_first_of("<>\"|?*") == segment.npos && !is_device(segment) &&
+           segment.find_first_of("<>\"|?*") == segment.npos && !is_device_name(segment) &&
            !segment.starts_with(own_file_prefix);
 }
 
@@ -166,6 +158,13 @@ std::optional<Path> path_inside(const Path& folder, const Path& path) {
     return inside;
 }
 
+bool is_device_name(std::string_view given) {
+    const std::string name = ascii_lower(given.substr(0, given.find('.')));
+    if (name.starts_with("com") || name.starts_with("lpt"))
+        return is_one_of(name.substr(3), {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "¹", "²", "³"});
+    return is_one_of(name, {"con", "prn", "aux", "nul", "conin$", "conout$"});
+}
+
 Result<Path> archive_entry_path(std::string_view name) {
     const auto unsafe = fail("Archive contains an unsafe Windows path.");
     std::string text(name);
@@ -179,6 +178,20 @@ Result<Path> archive_entry_path(std::string_view name) {
         path /= segment;
     }
     return path;
+}
+
+Result<Path> check_archive_name(std::string_view name) {
+    const auto unsafe = fail("The archive contains an unsafe filename.");
+    if (name.size() > 240 || name.starts_with('/') || name.find_first_of(R"(\<>:"|?*)") != name.npos ||
+        !is_valid_utf8(name) || !text_within(name, 1, 240))
+        return unsafe;
+    const auto is_plain = [](char c) { return is_letter(c) || is_digit(c); };
+    for (auto part : split(name.substr(0, name.find_last_not_of('/') + 1), '/')) {
+        if (part.empty() || part.back() == ' ' || part.back() == '.') return unsafe;
+        // The rarer names of devices pass here: "CONOUT$", "COM²".
+        if (is_device_name(part) && std::ranges::all_of(part.substr(0, part.find('.')), is_plain)) return unsafe;
+    }
+    return Path(name);
 }
 
 Result<Path> join_archive_entry(const Path& base, std::string_view name) {

@@ -31,6 +31,10 @@ inline constexpr std::string_view own_file_prefix = ".quellspire-";
 Result<Path> archive_entry_path(std::string_view name);
 // The same below `base`, when no folder on the way is a link.
 Result<Path> join_archive_entry(const Path& base, std::string_view name);
+// The name of a member of a mod's archive as it is, if it is a safe relative path. Nothing in it is put right.
+Result<Path> check_archive_name(std::string_view name);
+// Whether Windows gives this name to a device, whatever its extension.
+bool is_device_name(std::string_view name);
 
 // Whether the folder may hold a library: an absolute local path without ".." and links.
 Result<> check_library_folder(const Path& path);

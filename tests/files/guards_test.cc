@@ -45,6 +45,19 @@ TEST_CASE("the names of archive members become safe relative paths or are refuse
     CHECK_FALSE(archive_entry_path(std::string_view("a\0b", 3)));
 }
 
+TEST_CASE("the names in mods' archives are taken as they are or refused") {
+    for (std::string name : {"mod.json", "textures/", "a b/É.txt", "a//", "CONSOLE.txt", "COM10", "nul-free.txt", "a/.b", "CONOUT$.txt",
+                             "COM².dat", ".quellspire-a"})
+        CHECK(text_of(check_archive_name(name)) == name);
+    CHECK(check_archive_name(std::string(240, 'a')));
+    for (std::string name : {"", "/", "/a", "a\\b", "a//b", "./a", "a/.", "a/..", "../a", "C:a", "a.", "a /b", "a?",
+                             "aux.txt", "Con", "LPT9.log", "COM0", "x/nul", "a\tb", "a\u0085", "a\x7f"}) {
+        INFO(name);
+        CHECK(text_of(check_archive_name(name)) == "The archive contains an unsafe filename.");
+    }
+    CHECK_FALSE(check_archive_name(std::string(241, 'a')));
+}
+
 TEST_CASE("no folder between the base and an archive member may be a link") {
     TemporaryFolder folder;
     std::filesystem::create_directories(folder / "real/sub");

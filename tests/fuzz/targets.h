@@ -5,6 +5,7 @@
 void fuzz_address(std::string_view input);
 void fuzz_backups(std::string_view input);
 void fuzz_lzma2(std::string_view input);
+void fuzz_mod_archive(std::string_view input);
 void fuzz_mod_manifest(std::string_view input);
 void fuzz_paths(std::string_view input);
 void fuzz_player_request(std::string_view input);

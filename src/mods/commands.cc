@@ -1,0 +1,55 @@
+#include "core/core.h"
+#include "mods/community_catalogue.h"
+#include "mods/sources.h"
+#include "mods/subscriptions.h"
+#include "preferences/document.h"
+
+using namespace commands;
+
+namespace mods {
+namespace {
+
+Result<> ensure_online(Store& store, const char* otherwise) {
+    if (TRY(store.read([](const Core& core) { return core.preferences->is_offline(); }))) return fail(otherwise);
+    return {};
+}
+
+Result<json::Value> community_mod_catalogue(Store& store, net::Client& client, std::stop_token stop, Query query) {
+    TRY(ensure_online(store, "Go online to browse the source catalogue. Your imported mods remain available."));
+    return fetch_catalogue_page(client, query, std::move(stop));
+}
+
+Result<> open_community_mod(shell::Shell& shell, Store& store, net::Client& client, std::stop_token stop,
+                            std::string id) {
+    if (!is_catalogue_id(id)) return fail("Choose a mod from the catalogue.");
+    TRY(ensure_online(store, "Go online to open the author’s page."));
+    const json::Value found = TRY(fetch_catalogue_page(client, {.id = id}, std::move(stop)));
+    if (!shell.open(TRY(resolve_author_page(found, id, Reviewed().hosts))))
+        return fail("The author’s page could not be opened.");
+    return {};
+}
+
+Result<> open_mod_source(shell::Shell& shell, std::string id, bool evidence) {
+    if (!shell.open(TRY(reviewed_mod_source(Reviewed(), id, evidence))))
+        return fail("The mod source could not be opened.");
+    return {};
+}
+
+Result<Registry> source_mod_snapshot(Store& store) {
+    return load_subscription_registry(TRY(store.read([](const Core& core) { return core.data_folder; })));
+}
+
+constexpr Command rows[] = {
+    command<community_mod_catalogue>("community_mod_catalogue", Run::task, "query")
+        .when_interrupted("The catalogue request did not finish."),
+    command<open_community_mod>("open_community_mod", Run::task, "id")
+        .when_interrupted("The source check did not finish."),
+    command<open_mod_source>("open_mod_source", Run::at_once, "modId", "evidence"),
+    command<source_mod_snapshot>("source_mod_snapshot", Run::task),
+};
+
+}
+}
+
+extern const std::span<const Command> mod_commands;
+constinit const std::span<const Command> mod_commands = mods::rows;

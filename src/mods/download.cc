@@ -1,0 +1,76 @@
+#include "mods/download.h"
+#include "base/throttle.h"
+#include "catalogue/mod_adapters.h"
+#include "downloads/queue.h"
+#include "preferences/document.h"
+#include "workshop/guards.h"
+#include <algorithm>
+#include <thread>
+
+namespace mods {
+namespace {
+
+// Waits until the next bytes may come. A change of the player's settings counts at once.
+Result<> pace(Store& store, Throttle& throttle) {
+    while (true) {
+        {
+            const auto core = TRY(store.lock());
+            TRY(ensure_mod_downloads_allowed(*core));
+            throttle.limit_to(core->preferences->document().settings.download_limit_kib);
+        }
+        const net::Seconds delay = throttle.delay();
+        if (delay.count() <= 0) return {};
+        std::this_thread::sleep_for(std::min<net::Seconds>(delay, std::chrono::milliseconds(250)));
+    }
+}
+
+}
+
+bool mod_downloads_allowed_now(const Core& core) {
+    return !workshop::are_downloads_paused(core) &&
+           std::ranges::none_of(core.downloads->stored->jobs, [](const downloads::Job& job) {
+               return downloads::is_waiting(job.status) || downloads::is_running(job.status);
+           });
+}
+
+Result<> ensure_mod_downloads_allowed(const Core& core) {
+    if (!mod_downloads_allowed_now(core)) return fail("Mod downloads are paused by your launcher settings.");
+    return {};
+}
+
+Result<std::string> download_mod_archive(const Download& download, const std::string& url, std::uint64_t size) {
+    if (size == 0 || size > 16 << 20) return fail("The mod archive exceeds its reviewed download budget.");
+    const net::Profile profile{
+        .head = net::Seconds(3600), .read = net::Seconds(3600), .largest_answer = net::no_limit,
+        .agent = "Tolvu/0.36.223 source-mod install", .most_redirects = 3,
+        .follows = [&](const Address& next) { return leads_to(next, download.hosts.downloads); }};
+    auto answer = download.client.open(profile, {.address = url, .stop = download.stop});
+    if (!answer) return fail("The mod download could not start.");
+    const auto told = answer->head().header("content-length");
+    if (!answer->head().good() || (told && *told != std::to_string(size)))
+        return fail("The mod download changed. Refresh its release before retrying.");
+
+    std::string archive(size + 1, '\0');                      // one byte more shows that there is more
+    const auto room = std::as_writable_bytes(std::span(archive));
+    std::size_t done = 0;
+    for (Throttle throttle;;) {
+        TRY(pace(download.store, throttle));
+        const auto count = answer->read(room.subspan(done, std::min<std::size_t>(room.size() - done, 32'768)));
+        if (!count) return fail("The mod download was interrupted.");
+        if (*count == 0) break;
+        done += *count;
+        if (done > size) return fail("The mod download exceeded its reviewed size.");
+        throttle.passed(*count);
+    }
+    archive.resize(done);
+    return archive;
+}
+
+Result<std::string> download_single_nrm_package(const Download& download, const Package& package) {
+    if (package.archive_bytes > 8 << 20) return fail("Single-NRM mods retain their 8 MiB download limit.");
+    const auto* adapter = TRY(catalogue::adapter_for_kind(package.kind));
+    const std::string archive = TRY(download_mod_archive(download, package.archive_url, package.archive_bytes));
+    return mod_formats::verify_mod_download(package, archive, adapter->mod_game_id);
+}
+
+}

@@ -1,0 +1,45 @@
+#include "mods/installation.h"
+#include "catalogue/mod_adapters.h"
+#include "files/guards.h"
+#include "library/document.h"
+#include "mod_formats/version.h"
+#include "platform/runner.h"
+#include "storage/busy.h"
+#include "workshop/mods_folder.h"
+
+namespace mods {
+
+using mod_formats::is_older, mod_formats::parse_version_triple;
+
+Result<VerifiedInstall> verify_managed_install(const Core& core, std::string_view game, bool create) {
+    const auto* adapter = TRY(catalogue::adapter_for_game(game));
+    TRY(storage::ensure_game_not_busy(core, game));
+    const library::Entry* entry = core.library->find(game);
+    if (!entry) return fail("Install this game’s verified raradu build in your library first.");
+    if (!entry->managed)
+        return fail("Managed mods need a verified managed raradu installation. Imported copies can use the author's "
+                    "manual instructions.");
+    const auto& [version, program] = std::tie(entry->managed->current.version, entry->managed->current.executable);
+    if (!parse_version_triple(version)) return fail("The installed game version could not be verified.");
+    std::error_code missing;
+    const Path executable = std::filesystem::canonical(entry->executable, missing);
+    if (missing) return fail("The installed game is unavailable.");
+    const Path installed = std::filesystem::canonical(program, missing);
+    if (missing || installed != executable) return fail("The game's managed installation changed.");
+    const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
+    Path mods =
+        TRY(workshop::resolve_mods_folder(executable, entry->working_directory, local_data, *adapter, create));
+    return VerifiedInstall{std::move(mods), executable, version, entry->sha256};
+}
+
+Result<> check_native_change_gate(const Core& core, const VerifiedInstall& earlier, const mod_formats::Policy& policy) {
+    if (TRY(verify_managed_install(core, policy.game_id)) != earlier)
+        return fail("The managed game changed. Retry the native mod change when the game is closed.");
+    if (is_older(earlier.version, policy.minimum_game_version))
+        return fail("Update the managed raradu build before using this native mod.");
+    if (TRY(files::validate_windows_executable(earlier.executable)).sha256 != earlier.executable_sha256)
+        return fail("The managed game executable changed. Verify or repair it first.");
+    return {};
+}
+
+}
