@@ -7,6 +7,7 @@ import {basename, join, resolve} from 'node:path';
 import {fileURLToPath} from 'node:url';
 import {build} from 'esbuild';
 import {achievementsForPages} from '../tools/achievements.mjs';
+import {modsForPages} from '../tools/mods.mjs';
 import {projectsForPages} from '../tools/projects.mjs';
 
 export const root = fileURLToPath(new URL('.', import.meta.url));
@@ -62,7 +63,10 @@ export async function finish(out, metafile) {
     await cp(join(root, 'static'), out, {recursive: true});
     await mkdir(join(out, 'data'), {recursive: true});
     const documents = process.env.DOCUMENTS ?? join(root, '../build/data');
-    const data = {projects: await projectsForPages(documents), achievements: await achievementsForPages(documents)};
+    const data = {
+        projects: await projectsForPages(documents), achievements: await achievementsForPages(documents),
+        mods: await modsForPages(documents),
+    };
     for (const [name, content] of Object.entries(data))
         await writeFile(join(out, `data/${name}.json`), JSON.stringify(content));
 }

@@ -3,9 +3,9 @@ import type {
     Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection, CollectionRules, Discovery,
     Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity, JobStatus, LaunchProfileChange,
     LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy,
-    MediaPage, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls, Settings, SharedCollection,
-    ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus,
-    TrayMenu, UpdatePolicy, WebGame, WebGaming,
+    MediaPage, ModSubscription, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls, Settings,
+    SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction,
+    SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -95,6 +95,11 @@ export type Commands = {
     ) => unknown;
 
     marketplace_request: CommunityRequest;
+    source_mod_snapshot: () => {entries: Record<string, ModSubscription>};
+    community_mod_catalogue: (args: {query: {q: string; game: string; source: string; page: number}}) => unknown;
+    open_community_mod: (args: {id: string}) => null;
+    open_mod_source: (args: {modId: string; evidence: boolean}) => null;
+
     workshop_subscriptions: () => PackSubscription[];
     install_workshop_pack: (args: OneVersion & {
         listingTitle: string; overlapToken?: string; repair?: boolean; restoreFromPublicationId?: string;

@@ -581,3 +581,13 @@ export interface MediaCache {
     bytes: number;
     kept: string[];
 }
+
+/// A reviewed mod that the player keeps installed, or did.
+export interface ModSubscription {
+    subscribed: boolean;
+    version: string | null;
+    status: 'queued' | 'installed' | 'needs-attention' | 'restored' | 'unsubscribed' | 'unsubscribed-local-copy-kept'
+        | 'unsubscribed-game-absent-files-kept';
+    checkedAt: number;
+    error: string | null;
+}

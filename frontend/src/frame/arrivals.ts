@@ -12,6 +12,7 @@ import {closeWindow, quit} from './quit';
 
 const sections: Record<string, () => void> = {
     'library': () => go('/'),
+    'mods': () => go('/catalogue/mods'),
     'downloads': () => go('/downloads'),
     'settings': () => go('/settings'),
     'play-next': () => go('/'),

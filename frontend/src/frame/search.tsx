@@ -1,21 +1,22 @@
-import {go, place} from '../core/route';
+import {go, place, place2} from '../core/route';
 import {queries} from '../library/catalogue';
 import {library} from '../library/games';
 import {SearchField} from '../parts/search-field';
 
-/// Searches the library on its page, when there is one, and else the catalogue.
+/// Searches the library on its page, when there is one, mods on theirs, and else the catalogue.
 export function Search() {
     const isLibrary = place.value === '' && library.value.length > 0;
     const hasList = isLibrary || place.value === 'catalogue';
-    const query = isLibrary ? queries.library : queries.catalogue;
+    const isMods = place.value === 'catalogue' && place2.value === 'mods';
+    const [query, label] = isLibrary ? [queries.library, 'Search your library'] as const
+        : isMods ? [queries.mods, 'Search mods'] as const : [queries.catalogue, 'Search the catalogue'] as const;
     const look = (text: string) => {
         query.value = text;
         if (text && !hasList) go('/catalogue');
         document.querySelector('.scroller')?.scrollTo(0, 0);
     };
     return (
-        <SearchField label={isLibrary ? 'Search your library' : 'Search the catalogue'}
-            text={hasList ? query.value : ''} look={look}
-            enter={() => document.querySelector<HTMLElement>('.window a')?.focus()} />
+        <SearchField label={label} text={hasList ? query.value : ''} look={look}
+            enter={() => document.querySelector<HTMLElement>('.window a, .community-mods button')?.focus()} />
     );
 }

@@ -38,8 +38,8 @@ export interface Project {
     sample?: true;
 }
 
-/// What the player looks for in the catalogue, and in the library.
-export const queries = {catalogue: signal(''), library: signal('')};
+/// What the player looks for in the catalogue, among mods, and in the library.
+export const queries = {catalogue: signal(''), mods: signal(''), library: signal('')};
 
 export const projects = signal<Project[]>([]);
 export const projectOf = computed(() => new Map(projects.value.map(project => [project.id, project])));
@@ -50,7 +50,7 @@ export async function loadProjects() {
 }
 
 /// Words without accents, apostrophes and signs, one blank between them.
-const plain = (text: string) => text.normalize('NFD').replace(/[\p{M}'’]/gu, '').toLowerCase()
+export const plain = (text: string) => text.normalize('NFD').replace(/[\p{M}'’]/gu, '').toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
 
 /// What players type for a system or a genre.

@@ -1,4 +1,5 @@
 import {computed, signal} from '@preact/signals';
+import {place2} from '../core/route';
 import {releases} from '../core/state';
 import {count} from '../core/words';
 import {projects, queries, search, valuesOf, type Project} from '../library/catalogue';
@@ -6,7 +7,9 @@ import {gameOf} from '../library/games';
 import {canInstall} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Choice, Empty, Select, Tick} from '../parts/controls';
+import {Sheets, type Sheet} from '../parts/sheets';
 import {GameList, ViewChoice} from './game-list';
+import {ModCatalogue} from './mod-catalogue';
 
 const category = signal('');
 const system = signal('');
@@ -49,15 +52,10 @@ function Filter({of, all, values}: {of: typeof system; all: string; values: type
     );
 }
 
-export function Catalogue() {
+function Projects() {
     const query = queries.catalogue;
     return (
-        <div class="page">
-            <header class="page-head">
-                <h1>Catalogue</h1>
-                <small>{count(found.value.length, 'project')}</small>
-                <ViewChoice />
-            </header>
+        <>
             <div class="filters">
                 <Choice label="Category" value={category.value} options={categories.value}
                     change={value => (category.value = value)} />
@@ -77,6 +75,25 @@ export function Catalogue() {
                     </div>
                 </Empty>
             )}
+        </>
+    );
+}
+
+const sheets: Sheet[] = [{name: '', text: 'Games', View: Projects}, {name: 'mods', text: 'Mods', View: ModCatalogue}];
+
+export function Catalogue() {
+    return (
+        <div class="page">
+            <header class="page-head">
+                <h1>Catalogue</h1>
+                {place2.value !== 'mods' && (
+                    <>
+                        <small>{count(found.value.length, 'project')}</small>
+                        <ViewChoice />
+                    </>
+                )}
+            </header>
+            <Sheets under="/catalogue" label="Catalogue" sheets={sheets} props={{}} />
         </div>
     );
 }

@@ -1,0 +1,36 @@
+// Mods: those that were reviewed, as the program carries them for the pages, and those that the player keeps installed.
+import {signal} from '@preact/signals';
+import {invoke} from '../core/api';
+import {keepEqual} from '../core/equal';
+import type {ModSubscription} from '../core/records';
+
+export interface ReviewedMod {
+    id: string;
+    title: string;
+    author: string;
+    text: string;
+    game: string;
+    category: string;
+    version?: string;
+    /// The launcher installs it; else the player does.
+    installs?: true;
+    /// Mods that come with it.
+    needs: string[];
+    /// What the player must have, in words.
+    requirements: string[];
+}
+
+export const reviewedMods = signal<ReviewedMod[]>([]);
+
+export async function loadMods() {
+    if (reviewedMods.value.length) return;
+    const answer = await fetch('/data/mods.json');
+    if (answer.ok) reviewedMods.value = await answer.json();
+}
+
+/// By the mod's id.
+export const modSubscriptions = signal<Record<string, ModSubscription>>({});
+
+export async function lookAtMods() {
+    modSubscriptions.value = keepEqual(modSubscriptions.value, (await invoke('source_mod_snapshot')).entries);
+}

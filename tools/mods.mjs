@@ -1,0 +1,24 @@
+// What the pages know of reviewed mods: /data/mods.json, a list in the order of titles.
+//
+//   id, title, author, text
+//   game               the game's id
+//   category           "Textures"
+//   version            that was reviewed; mods that the player fetches have none here
+//   installs           true: the launcher installs it
+//   needs              ids of the mods that come with it
+//   requirements       what the player must have, in words
+import {readFile} from 'node:fs/promises';
+import {join} from 'node:path';
+
+const modForPages = ({
+    id, title, author, summary, gameId, category, version, managed, managedNative, dependencies, requirements,
+}) => ({
+    id, title, author, text: summary, game: gameId, category, version,
+    installs: managed || managedNative ? true : undefined, needs: dependencies ?? [], requirements,
+});
+
+export async function modsForPages(folder) {
+    const lists = await Promise.all(['source-mods', 'native-mods', 'openmw-mods'].map(
+        async name => JSON.parse(await readFile(join(folder, name + '.json'), 'utf8'))));
+    return lists.flat().map(modForPages).sort((a, b) => a.title.localeCompare(b.title, 'en', {numeric: true}));
+}
