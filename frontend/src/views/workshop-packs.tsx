@@ -72,7 +72,7 @@ function standing({current, status, conflict, versionHeld, pendingPublicationId}
     if (status === 'installed' && current) {
         if (versionHeld) return `${version}. You stay with it.`;
         const isNewest = !newest || newest.publicationId === current.publicationId;
-        return isNewest ? `${version}, up to date.` : `${version}. ${newest.version} comes by itself.`;
+        return isNewest ? `${version}, up to date.` : `${version}. The newer ${newest.version} comes by itself.`;
     }
     const why = {
         pending: 'Comes in a moment.',
@@ -123,8 +123,18 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
     );
 }
 
-function More({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
-    const {listingId, mine} = pack, {current, versionHeld, removing, pendingPublicationId} = mine!;
+/// Whether the game and its other mods are what the pack needs, before anything is downloaded.
+function CheckNeeds({pack: {listingId, title}, version}: {pack: ListedPack; version: Pack}) {
+    const {publicationId, archiveSha256} = version;
+    const check = async () => {
+        await invoke('check_workshop_requirements', {listingId, publicationId, archiveSha256});
+        tell(`${title} fits your game.`);
+    };
+    return <Menu label={`More for ${title}`} icon="more"><Button act={check}>Check whether it fits</Button></Menu>;
+}
+
+function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription; versions: Pack[]}) {
+    const {listingId} = pack, {current, versionHeld, removing, pendingPublicationId} = mine;
     const isSettled = current && !removing && !pendingPublicationId;
     const hold = (held: boolean) => () => changePack(pack, 'Saving', () => invoke('set_workshop_version_hold',
         {listingId, installedPublicationId: current!.publicationId, held}));
@@ -172,7 +182,8 @@ function PackRow({pack}: {pack: ListedPack}) {
             </div>
             <span class="buttons">
                 <MainButtons pack={pack} versions={versions} />
-                {mine && <More pack={pack} versions={versions} />}
+                {mine ? <More pack={pack} mine={mine} versions={versions} />
+                    : newest && <CheckNeeds pack={pack} version={newest} />}
             </span>
         </li>
     );
