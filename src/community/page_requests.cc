@@ -3,6 +3,7 @@
 #include "catalogue/games.h"
 #include "launch/tracking.h"
 #include "library/document.h"
+#include "workshop/playtime.h"
 
 namespace community {
 namespace {
@@ -95,6 +96,11 @@ Result<json::Value> marketplace_request(net::Client& client, Store& store, std::
     if (has_word(marketplace_changes_without_journal, action))
         return call.ask(marketplace, std::move(action), std::move(data));
     if (!route) return fail(marketplace.unknown_action);
+    if (action == "workshop-feedback-save") {
+        const auto data_folder = TRY(store.lock())->data_folder;
+        if (auto checked = workshop::check_review_playtime(data_folder, data); !checked)
+            return std::unexpected(structured_error("workshop_review_playtime_unavailable", checked.error().text, 409));
+    }
     if (route->method_for(data) == std::string_view("POST") || action == "request")
         return std::unexpected(commands::not_yet().error());
     auto answer = TRY(call.ask(marketplace, std::move(action), std::move(data)));

@@ -266,7 +266,10 @@ TEST_CASE("the Workshop answers everybody, and the marketplace only the player")
     CHECK(pages("marketplace", "listing-review-helpful") == R"({"connected":true})");
 
     const auto asked = pages.service.asked().size();
-    for (auto* needs_journal : {"listing-save", "request"})
+    CHECK(pages("marketplace", "workshop-feedback-save", R"({"reviewedPlaytimeMinutes":1})") ==
+          R"(! {"code":"workshop_review_playtime_unavailable","message":"Check the tracked playtime for this version in )"
+          R"(Tolvu before sharing it.","status":409})");
+    for (auto* needs_journal : {"listing-save", "request", "workshop-feedback-save"})
         CHECK(pages("marketplace", needs_journal) == "! This part of Tolvu is not available yet.");
     pages.service.script("GET /api/marketplace/spaces", [&](const Asked&) {
         (*pages.store.lock())->sessions->identity++;
