@@ -45,13 +45,10 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
                         ))}
                     </ul>
                 )}
-                <p>
-                    You can use them together. What they have in common then shows as in the upper one of your order,
-                    which you can change at any time.
-                </p>
+                <p>Both can stay: the one that is higher up in your order shows, and you can change that at any time.</p>
                 <footer>
                     <Button onClick={closeDialog}>Not now</Button>
-                    <Button kind="primary" autofocus act={accept}>Use them together</Button>
+                    <Button kind="primary" autofocus act={accept}>Use both</Button>
                 </footer>
             </>
         ));
@@ -89,6 +86,10 @@ function standing({current, status, conflict, versionHeld, pendingPublicationId}
     return joined(' ', version && `${version}.`, pendingPublicationId && 'Another version was not finished.', why);
 }
 
+/// Whether the player stays with the installed version.
+const hold = (pack: ListedPack, {publicationId}: Pack, held: boolean) => () => changePack(pack, 'Saving', () =>
+    invoke('set_workshop_version_hold', {listingId: pack.listingId, installedPublicationId: publicationId, held}));
+
 /// What the player most likely wants to do with a pack now.
 function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
     const {listingId, mine} = pack, [newest] = versions;
@@ -115,7 +116,8 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
             </>
         );
     }
-    if (!newest || versionHeld || newest.publicationId === current?.publicationId) return null;
+    if (current && versionHeld) return <Button act={hold(pack, current, false)}>Resume updates</Button>;
+    if (!newest || newest.publicationId === current?.publicationId) return null;
     return (
         <Button icon="downloads" act={get(newest)}>
             {current ? `Update to ${newest.version}` : status === 'compatibilityHeld' ? 'Try again' : 'Get it now'}
@@ -134,19 +136,17 @@ function CheckNeeds({pack: {listingId, title}, version}: {pack: ListedPack; vers
 }
 
 function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription; versions: Pack[]}) {
-    const {listingId} = pack, {current, versionHeld, removing, pendingPublicationId} = mine;
+    const {current, versionHeld, removing, pendingPublicationId} = mine;
     const isSettled = current && !removing && !pendingPublicationId;
-    const hold = (held: boolean) => () => changePack(pack, 'Saving', () => invoke('set_workshop_version_hold',
-        {listingId, installedPublicationId: current!.publicationId, held}));
     const at = versions.findIndex(one => one.publicationId === current?.publicationId);
     const earlier = at < 0 ? [] : versions.slice(at + 1);
     return (
         <Menu label={`More for ${pack.title}`} icon="more">
             {isSettled && (
                 <>
-                    <Button act={hold(!versionHeld)}>
-                        {versionHeld ? 'Keep it up to date again' : `Stay with version ${current.version}`}
-                    </Button>
+                    {!versionHeld && (
+                        <Button act={hold(pack, current, true)}>Stay with version {current.version}</Button>
+                    )}
                     {earlier.map(version => (
                         <Button key={version.publicationId} act={() =>
                             install(pack, version, {restoreFromPublicationId: current.publicationId})}>
