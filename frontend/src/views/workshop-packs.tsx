@@ -58,14 +58,17 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
 async function leave(pack: ListedPack) {
     const {listingId, title} = pack;
     const left = await changePack(pack, 'Removing', () => invoke('unsubscribe_workshop_pack', {listingId}));
-    tell(left === 'preservedLocalCopy'
-        ? `${title} was changed on this PC, so its file stays in the mods folder.` : `${title} is gone from the game.`);
+    tell({
+        removed: `${title} is gone from the game.`,
+        preservedLocalCopy: `${title} was changed on this PC, so its file stays in the mods folder.`,
+        alreadyAbsent: `You no longer follow ${title}.`,
+    }[left]);
 }
 
 /// Where a subscription stands, in a sentence. What holds it back is the core's own.
 function standing({current, status, conflict, versionHeld, pendingPublicationId}: PackSubscription, newest?: Pack) {
-    if (conflict) return withTitles(conflict);
     const version = !!current && `Version ${current.version}`;
+    if (conflict) return joined(' ', version && `${version}.`, withTitles(conflict));
     if (status === 'installed' && current) {
         if (versionHeld) return `${version}. You stay with it.`;
         const isNewest = !newest || newest.publicationId === current.publicationId;
