@@ -102,8 +102,9 @@ function Picture({item}: {item: Shown}) {
     return (
         <>
             <img src={pictureAt(smallPictureFor(item))} alt="" />
-            <img src={pictureAt(sha256)} alt={item.caption} onError={() => (hasFailed.value = true)} />
-            {hasFailed.value && <p role="alert">{copies.value.get(sha256)?.transport.warning}</p>}
+            {hasFailed.value ? <p role="alert">{copies.value.get(sha256)?.transport.warning}</p> : (
+                <img src={pictureAt(sha256)} alt={item.caption} onError={() => (hasFailed.value = true)} />
+            )}
         </>
     );
 }
