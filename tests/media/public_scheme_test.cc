@@ -13,7 +13,7 @@ using support::Asked, support::Reply;
 
 namespace {
 
-constexpr const char* files = "/api/project-media/asset";
+constexpr const char* file_address = "/api/project-media/asset";
 
 // Somebody who looks at the sample game's gallery.
 struct Visitor : Profile {
@@ -25,7 +25,8 @@ struct Visitor : Profile {
 
     Visitor() {
         set_offline(false);
-        const auto page = state.service().value()->load_gallery_page("paper-boats", {});
+        states.add(client, state);
+        const auto page = json::read<json::Value>((*this)("public_media_request", R"({"projectId":"paper-boats"})"));
         REQUIRE(page);
         film = json::read<Asset>(json::compact(*page->at("/galleries/0/assets/0"))).value();
     }
@@ -36,15 +37,15 @@ struct Visitor : Profile {
                            std::string window = "main") {
         return serve_public_media(state, slots, {std::move(window), std::move(method), std::move(rest), std::move(headers)});
     }
-    shell::MediaAnswer operator()(std::map<std::string, std::string> headers = {}, std::string method = "GET") {
+    shell::MediaAnswer watch(std::map<std::string, std::string> headers = {}, std::string method = "GET") {
         return ask("raradu-media://localhost/" + film.sha256, std::move(headers), std::move(method));
     }
     std::size_t files_asked() const {
-        return service.asked(fmt::format("GET {}", files)).size() + service.asked(fmt::format("HEAD {}", files)).size();
+        return service.asked(fmt::format("GET {}", file_address)).size() + service.asked(fmt::format("HEAD {}", file_address)).size();
     }
     // The service's own answer, with something wrong about it.
     void spoil(std::string method, const std::function<void(Reply&)>& change) {
-        const std::string name = method + ' ' + files;
+        const std::string name = method + ' ' + file_address;
         service.script(name, [this, change, name](const Asked& asked) {
             service.unscript(name);
             Reply reply = service.answer(asked);
@@ -61,23 +62,23 @@ bool has_sample() { return catalogue::find_game("paper-boats"); }       // not i
 TEST_CASE("pages get a public file whole and in part, and what was seen stays there when the network goes") {
     if (!has_sample()) return;
     Visitor visit;
-    const auto part = visit({{"range", "bytes=4-7"}, {"origin", "app://launcher"}});
+    const auto part = visit.watch({{"range", "bytes=4-7"}, {"origin", "app://launcher"}});
     CHECK(part.status == 206);
     CHECK(part.body == "ftyp");
-    CHECK(visit({}, "HEAD").headers.at("content-length") == std::to_string(visit.film.size_bytes));
-    CHECK(visit({}, "OPTIONS").status == 204);
-    const auto whole = visit();
+    CHECK(visit.watch({}, "HEAD").headers.at("content-length") == std::to_string(visit.film.size_bytes));
+    CHECK(visit.watch({}, "OPTIONS").status == 204);
+    const auto whole = visit.watch();
     CHECK(whole.status == 200);
     CHECK(sha256_hex(whole.body) == visit.film.sha256);
     CHECK(whole.headers.at("content-type") == "video/mp4");
 
     visit.set_offline(true);
     const auto asked = visit.files_asked();
-    CHECK(visit().body == whole.body);
+    CHECK(visit.watch().body == whole.body);
     CHECK(visit.files_asked() == asked);
     visit.set_offline(false);
-    visit.service.script(fmt::format("HEAD {}", files), Reply{503});
-    CHECK(visit().body == whole.body);
+    visit.service.script(fmt::format("HEAD {}", file_address), Reply{503});
+    CHECK(visit.watch().body == whole.body);
 }
 
 TEST_CASE("whoever asks wrongly for a public file gets a refusal, and the service does not hear of it") {
@@ -85,15 +86,15 @@ TEST_CASE("whoever asks wrongly for a public file gets a refusal, and the servic
     Visitor visit;
     const std::string hash = visit.film.sha256, own = "raradu-media://localhost/" + hash;
     CHECK(visit.ask(own, {}, "GET", "friends-chat").status == 403);
-    CHECK(visit({{"origin", "APP://launcher"}}).status == 403);
+    CHECK(visit.watch({{"origin", "APP://launcher"}}).status == 403);
     for (auto& wrong : {own + "?", own + "?x", own + "a", own.substr(0, own.size() - 1), "raradu-media://localhost:80/" + hash,
                         "raradu-media://localhost//" + hash, "http://raradu-media.localhost:80/" + hash, "raradu-private://localhost/" + hash,
                         "raradu-media://localhost/" + std::string(64, 'A'), "raradu-media://localhost/" + std::string(64, 'a')})
         CHECK(visit.ask(wrong).status == 404);
-    CHECK(visit({}, "PUT").status == 405);
-    CHECK(visit({{"range", "bytes=9999999-"}}).headers.at("content-range") == fmt::format("bytes */{}", visit.film.size_bytes));
+    CHECK(visit.watch({}, "PUT").status == 405);
+    CHECK(visit.watch({{"range", "bytes=9999999-"}}).headers.at("content-range") == fmt::format("bytes */{}", visit.film.size_bytes));
     visit.set_offline(true);
-    CHECK(visit().status == 503);
+    CHECK(visit.watch().status == 503);
     CHECK(visit.files_asked() == 0);
     visit.set_offline(false);
     CHECK(visit.ask("http://raradu-media.localhost/" + hash).status == 200);
@@ -113,10 +114,10 @@ TEST_CASE("a service that is in trouble or lies about a public file shows nothin
          }) {
         Visitor visit;
         visit.spoil(method, change);
-        const auto answer = visit();
+        const auto answer = visit.watch();
         CHECK(answer.status == status);
         CHECK(answer.body.empty());
-        CHECK(visit().status == (status == 404 ? 404 : 200));             // gone for good; other troubles pass
+        CHECK(visit.watch().status == (status == 404 ? 404 : 200));             // gone for good; other troubles pass
     }
 }
 
@@ -124,8 +125,8 @@ TEST_CASE("four requests read at a time, and the fifth waits for one of them") {
     if (!has_sample()) return;
     Visitor visit;
     for (int i = 0; i < 4; ++i) visit.slots.acquire();
-    auto fifth = std::async(std::launch::async, [&] { return visit().status; });
-    CHECK(visit({}, "OPTIONS").status == 204);
+    auto fifth = std::async(std::launch::async, [&] { return visit.watch().status; });
+    CHECK(visit.watch({}, "OPTIONS").status == 204);
     CHECK(fifth.wait_for(std::chrono::milliseconds(100)) == std::future_status::timeout);
     visit.slots.release();
     CHECK(fifth.get() == 200);
