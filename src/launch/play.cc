@@ -57,7 +57,8 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
     const auto entry = TRY(entry_to_start(*core, game));
     const auto profile = TRY(unprepared_retroarch_profile(core->data_folder, entry));
     if (!profile)
-        return start_entry(*core, entry, {.saves = saves::keep_for_launch(*core, std::move(synced)), .workshop = std::move(packs)});
+        return start_entry(*core, entry, {.saves = saves::keep_for_launch(*core, std::move(synced)),
+                                          .workshop = std::move(packs)});
 
     const auto runner = platform::Runner::find(core->launch->configuration_folder);
     {

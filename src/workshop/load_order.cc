@@ -28,7 +28,8 @@ constinit const json::Record Move::table = {"struct variant OrderChange::Move", 
     required("listingId", &Move::listing_id),
     required("direction", &Move::direction)}};
 constinit const json::Record UndoMove::table = {"struct variant OrderChange::Undo", json::lenient, {}};
-constinit const json::Choice OrderChange::table = {"internally tagged enum OrderChange", "operation", "", {"move", "undo"}};
+constinit const json::Choice OrderChange::table = {
+    "internally tagged enum OrderChange", "operation", "", {"move", "undo"}};
 constinit const json::Record OrderUpdate::table = {"struct Update", json::strict, {
     required("revision", &OrderUpdate::revision),
     required("change", &OrderUpdate::change)}};
@@ -164,7 +165,8 @@ Result<std::optional<OrderSnapshot>> read_order_snapshot(const Path& mods, const
         }
         const std::uint64_t position = place->second;
         if (!taken.insert(position).second)
-            return fail("Two Workshop packs have the same saved mod ID. Resolve the duplicate before editing their order.");
+            return fail("Two Workshop packs have the same saved mod ID. "
+                        "Resolve the duplicate before editing their order.");
         revision.add(listing_id);
         revision.add(subscription.current->archive_sha256);
         revision.add(std::as_bytes(std::span(&position, 1)));

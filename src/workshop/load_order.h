@@ -2,8 +2,8 @@
 #include "workshop/mod_settings.h"
 #include "workshop/subscriptions.h"
 
-// The order in which the game loads the Workshop's packs: of two that replace the same texture, the earlier one counts. The
-// game keeps it among its settings, together with the other mods, which stay where they are.
+// The order in which the game loads the Workshop's packs: of two that replace the same texture, the earlier one counts.
+// The game keeps it among its settings, together with the other mods, which stay where they are.
 namespace workshop {
 
 struct OrderedPack {

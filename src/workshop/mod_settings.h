@@ -4,8 +4,8 @@
 #include "storage/busy.h"
 #include "workshop/game.h"
 
-// The settings that the Workshop's game keeps of its mods, in `mods.json` beside their folder. The launcher changes only
-// the order of the mods there.
+// The settings that the Workshop's game keeps of its mods, in `mods.json` beside their folder. The launcher changes
+// only the order of the mods there.
 namespace workshop {
 
 inline constexpr char settings_unreadable[] =
@@ -35,8 +35,8 @@ Result<> write_settings(const Path& file, std::string_view content);
 // "mod_order" or "enabled_mods": without it there are none.
 Result<std::vector<std::string>> read_mod_ids(const json::Value& settings, std::string_view key);
 
-// Before the settings are written. The game rewrites them when it ends, so it must not run, nor start until the answer is
-// destroyed. It must be the one that was `expected`, too.
+// Before the settings are written. The game rewrites them when it ends, so it must not run, nor start until the answer
+// is destroyed. It must be the one that was `expected`, too.
 Result<std::unique_ptr<storage::Operation>> keep_game_closed(Store& store, const WorkshopGame& expected);
 
 }

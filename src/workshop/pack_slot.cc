@@ -35,7 +35,8 @@ Result<files::File> lock_activation(const Path& mods) {
 }
 
 Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::string_view extension) {
-    if (!is_one_of(extension, {"rtz", "nrm"}) || !is_canonical_uuid(key) || files::is_link(mods)) return fail(files_conflict);
+    const bool is_named_well = is_one_of(extension, {"rtz", "nrm"}) && is_canonical_uuid(key);
+    if (!is_named_well || files::is_link(mods)) return fail(files_conflict);
     const Path folder = TRY(local_game_folder(mods));
     const Path state = TRY(ensure_child_folder(TRY(ensure_child_folder(folder, bookkeeping)), key));
     auto lock = TRY(lock_file(state / "lock"));
@@ -170,8 +171,8 @@ Result<> PackSlot::carry_out(const Receipt& receipt) const {
 Result<> PackSlot::withdraw(Receipt receipt) const {
     if (!receipt.pending || !receipt.pending->next) return {};
     Change& change = *receipt.pending;
-    const bool is_placed = !TRY(is_there(incoming())) && change.ready && file_matches_pack(pack, *change.next).value_or(false);
-    if (is_placed) return {};
+    const bool may_be_placed = !TRY(is_there(incoming())) && change.ready;
+    if (may_be_placed && file_matches_pack(pack, *change.next).value_or(false)) return {};
     if (TRY(is_there(retired()))) {
         const bool is_owned = change.retire_owned && TRY(file_matches_pack(retired(), *receipt.current));
         if (!is_owned || files::rename_without_replace(retired(), pack)) return fail(files_conflict);
@@ -211,7 +212,8 @@ Result<PackState> PackSlot::inspect(const Pack& wanted) const {
 Result<bool> PackSlot::cancel_pending_install(const Pack& installed, std::string_view publication_id) const {
     const auto activation = TRY(lock_activation());
     Receipt receipt = TRY(this->receipt());
-    if (receipt.current != installed || !TRY(file_matches_pack(pack, installed)) || TRY(is_there(retired()))) return false;
+    const bool is_intact = receipt.current == installed && TRY(file_matches_pack(pack, installed));
+    if (!is_intact || TRY(is_there(retired()))) return false;
     if (!receipt.pending) return true;
     if (!receipt.pending->next || receipt.pending->next->publication_id != publication_id) return false;
     receipt.pending->ready = false;
@@ -234,7 +236,8 @@ Result<> PackSlot::back_up_modified(Receipt settled) const {
     };
     Sha256 digest;
     const auto copied = files::copy(pack, backup, count, &digest);
-    if (!copied) return fail(copied.error().worded({change_unfinished, change_unfinished, change_unfinished, change_unfinished}).text);
+    if (!copied && copied.error().at == files::CopyFailure::At::stopped) return std::unexpected(copied.error().refusal);
+    if (!copied) return fail(change_unfinished);
     auto written = files::open(backup);
     if (!written || written->flush()) return fail(change_unfinished);
 

@@ -52,7 +52,8 @@ public:
     Result<bool> holds_local_copy() const;                    // which `back_up_modified` recorded
 
 private:
-    PackSlot(Path pack, Path state, files::File lock) : pack(std::move(pack)), state(std::move(state)), lock(std::move(lock)) {}
+    PackSlot(Path pack, Path state, files::File lock)
+        : pack(std::move(pack)), state(std::move(state)), lock(std::move(lock)) {}
     Result<> carry_out(const Receipt& receipt) const;
     Result<> withdraw(Receipt receipt) const;
     Path pack, state;

@@ -3,7 +3,7 @@
 #include "json/value.h"
 #include <set>
 
-// How long the Workshop's game was played with each published pack, in `workshop-playtime-v1.json`. Reviews may name it.
+// How long the Workshop's game was played with each published pack, in `workshop-playtime-v1.json`. Reviews may tell.
 namespace workshop {
 
 // The packs with which a game was started, while it runs.
@@ -12,12 +12,13 @@ struct PlaytimeSession {
     std::uint64_t counted_seconds = 0;                        // that are in the file already
 };
 
-// Asked right before the start, without the library lock. Nothing for other games, and when no pack is in use or a change
-// of the packs goes on.
+// Asked right before the start, without the library lock. Nothing for other games, and when no pack is in use or a
+// change of the packs goes on.
 std::shared_ptr<PlaytimeSession> begin_playtime(Store& store, std::string_view game);
 
 // Adds what was played since the last time: every 10 seconds, and at the end. What cannot be written is added later.
-Result<> record_playtime(PlaytimeSession& session, const files::Path& data_folder, std::uint64_t seconds, bool has_ended);
+Result<> record_playtime(PlaytimeSession& session, const files::Path& data_folder, std::uint64_t seconds,
+                         bool has_ended);
 
 Result<std::uint64_t> workshop_review_playtime(Core& core, std::string publication_id);         // whole minutes
 

@@ -31,8 +31,9 @@ constinit const json::Record Subscription::table = {"Subscription", json::strict
 
 Result<> validate_pack(const Pack& pack) {
     constexpr std::uint64_t largest = 134'217'728;
+    const bool has_size = pack.archive_bytes >= 1 && pack.archive_bytes <= largest;
     const bool is_valid = is_canonical_uuid(pack.publication_id) && text_within(pack.version, 1, 80) &&
-                          is_sha256_text(pack.archive_sha256) && pack.archive_bytes >= 1 && pack.archive_bytes <= largest;
+                          is_sha256_text(pack.archive_sha256) && has_size;
     if (!is_valid) return fail("The Workshop package identity is invalid.");
     return {};
 }

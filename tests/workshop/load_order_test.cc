@@ -50,7 +50,8 @@ struct Player : Profile {
             fmt::format(R"({{"revision": "{}", "change": {}}})", current, change)).value());
     }
     Result<LoadOrder> move(int number, std::string_view direction) {
-        return order(fmt::format(R"({{"operation": "move", "listingId": "{}", "direction": "{}"}})", listing(number), direction));
+        return order(fmt::format(R"({{"operation": "move", "listingId": "{}", "direction": "{}"}})", listing(number),
+                                 direction));
     }
     std::string saved() const {
         return json::compact(json::read<json::Value>(text_in(settings)).value().find("mod_order")[0]);
@@ -183,7 +184,8 @@ TEST_CASE("the time is counted for the packs that the game uses") {
         return check_review_playtime(player.folder.path, json::read<json::Value>(feedback).value()).has_value();
     };
     const auto claimed = [&](std::string_view value) {
-        return claim(fmt::format(R"({{"reviewedPlaytimeMinutes": {}, "reviewedPublicationId": "{}"}})", value, listing(11)));
+        return claim(fmt::format(R"({{"reviewedPlaytimeMinutes": {}, "reviewedPublicationId": "{}"}})", value,
+                                 listing(11)));
     };
     CHECK(claimed("3"));
     CHECK(claimed("null"));
@@ -196,7 +198,8 @@ TEST_CASE("a pack that is played for the first time takes the place of the one p
     TemporaryFolder folder;
     std::string totals;
     for (int i = 0; i < 4'096; ++i)
-        totals += fmt::format(R"({}"{}": {{"seconds": 315359990, "lastUpdated": {}}})", i ? "," : "", listing(i), 5'000 - i);
+        totals += fmt::format(R"({}"{}": {{"seconds": 315359990, "lastUpdated": {}}})", i ? "," : "", listing(i),
+                              5'000 - i);
     const auto file = folder / "workshop-playtime-v1.json";
     write_text(file, "{" + totals + "}");
     PlaytimeSession session{{listing(0), listing(5'000)}, 0};

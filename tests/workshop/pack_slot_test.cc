@@ -1,4 +1,5 @@
 #include "workshop/pack_slot.h"
+#include "base/clock.h"
 #include "base/digest.h"
 #include "support/folder.h"
 #include "support/killed.h"
@@ -14,7 +15,8 @@ template <class T> std::string told(const Result<T>& answer) { return answer ? "
 constexpr std::string_view listing = "11111111-2222-4333-8444-555555555555";
 
 Pack pack_of(int number, const std::string& content) {
-    return {fmt::format("00000000-0000-4000-8000-{:012}", number), fmt::format("{}.0", number), sha256_hex(content), content.size()};
+    return {fmt::format("00000000-0000-4000-8000-{:012}", number), fmt::format("{}.0", number), sha256_hex(content),
+            content.size()};
 }
 
 // A mods folder with one pack's slot, and what its files hold.
@@ -40,7 +42,21 @@ struct Mods {
     }
     std::string content() const { return std::filesystem::exists(file) ? text_in(file) : ""; }
     bool has_leftovers() const {
-        return std::filesystem::exists(bookkeeping / "incoming.part") || std::filesystem::exists(bookkeeping / "retired.part");
+        using std::filesystem::exists;
+        return exists(bookkeeping / "incoming.part") || exists(bookkeeping / "retired.part");
+    }
+    Result<Pack> repair() const {
+        {
+            const PackSlot slot = this->slot();
+            TRY(slot.back_up_modified(TRY(slot.withdraw_change())));
+        }
+        return install(first, old_pack);
+    }
+    int count_backups(std::string_view content) const {
+        int count = 0;
+        for (auto& entry : std::filesystem::directory_iterator(bookkeeping))
+            if (entry.path().filename().native().starts_with("repair-backup-")) count += text_in(entry.path()) == content;
+        return count;
     }
 };
 
@@ -199,22 +215,27 @@ TEST_CASE("a pack that the player changed is kept before a repair replaces it") 
         REQUIRE(mods.install(mods.first, mods.old_pack));
         write_text(mods.file, changed);
         CHECK(told(mods.slot().inspect(mods.first)) == files_conflict);
-        {
-            const PackSlot slot = mods.slot();
-            REQUIRE(slot.back_up_modified(slot.withdraw_change().value()));
-            CHECK(slot.holds_local_copy() == true);
-        }
-        CHECK(mods.content() == changed);
-        CHECK(mods.install(mods.first, mods.old_pack) == mods.first);
+        CHECK(mods.repair() == mods.first);
         CHECK(mods.content() == mods.old_pack);
-        int backups = 0;
-        for (auto& entry : std::filesystem::directory_iterator(mods.bookkeeping)) {
-            if (!entry.path().filename().native().starts_with("repair-backup-")) continue;
-            CHECK(text_in(entry.path()) == changed);
-            ++backups;
-        }
-        CHECK(backups == 1);
+        CHECK(mods.count_backups(changed) == 1);
     }
+}
+
+TEST_CASE("whenever the launcher was killed, a repair can be done again, and the player's version is kept") {
+    int kills = 0;
+    for (bool killed = true; killed; ++kills) {
+        CAPTURE(kills);
+        Mods mods;
+        REQUIRE(mods.install(mods.first, mods.old_pack));
+        write_text(mods.file, "mine");
+        killed = killed_at(kills + 1, [&] { (void)mods.repair(); });
+        const ClocksAhead later(std::chrono::milliseconds(1));          // backups are named by their time
+        CHECK(mods.repair() == mods.first);
+        CHECK(mods.content() == mods.old_pack);
+        CHECK(mods.count_backups("mine") > 0);
+        CHECK_FALSE(mods.has_leftovers());
+    }
+    CHECK(kills > 15);
 }
 
 TEST_CASE("a pack beyond the limit is not backed up, and nothing is recorded") {
