@@ -110,7 +110,7 @@ Index read_cache_index(std::string_view text) {
 
     Index index;
     for (StoredPage& page : stored->documents) {
-        page.saved.page = std::make_shared<const Page>(std::move(page.document));
+        page.saved.page = std::make_shared<const GalleryPage>(std::move(page.document));
         if (is_intact(page.saved)) index.documents.push_back(std::move(page.saved));
     }
     if (!has_room_for(index.documents)) return {};

@@ -1,6 +1,6 @@
 #pragma once
 #include "base/result.h"
-#include "media/page.h"
+#include "media/gallery_page.h"
 #include <set>
 
 // What the cache has: the content of its index file.

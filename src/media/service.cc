@@ -83,7 +83,7 @@ Result<LoadedPage> Service::load_gallery_page(const std::string& project, const 
                 return loaded(*saved, Mode::cached_fallback, fetched.error().text);
         return std::unexpected(fetched.error());
     }
-    const auto page = std::make_shared<const Page>(std::move(*fetched));
+    const auto page = std::make_shared<const GalleryPage>(std::move(*fetched));
     const auto save = [&]() -> Result<> { return TRY(cache.lock())->save_document(page, after); };
     const auto saved = save();
     remember(page, after);

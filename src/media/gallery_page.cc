@@ -1,11 +1,11 @@
-#include "media/page.h"
+#include "media/gallery_page.h"
 #include "json/read.h"
 #include "media/validation.h"
 #include <algorithm>
 
 namespace media {
 
-Page::Page(Document given) : document(std::move(given)), text(json::compact(document)) {
+GalleryPage::GalleryPage(Document given) : document(std::move(given)), text(json::compact(document)) {
     for (const Gallery& gallery : document.galleries)
         for (const Asset& asset : gallery.assets) {
             files.emplace(asset.sha256, &asset);
@@ -13,17 +13,17 @@ Page::Page(Document given) : document(std::move(given)), text(json::compact(docu
         }
 }
 
-std::optional<Asset> Page::find(std::string_view sha256) const {
+std::optional<Asset> GalleryPage::find(std::string_view sha256) const {
     const auto found = files.find(sha256);
     return found == files.end() ? std::nullopt : find_gallery_file(sha256, *found->second);
 }
 
-SharedPage Page::without(std::string_view sha256) const {
+SharedPage GalleryPage::without(std::string_view sha256) const {
     Document rest = document;
     std::erase_if(rest.galleries, [&](const Gallery& gallery) {
         return std::ranges::any_of(gallery.assets, [&](auto& asset) { return find_gallery_file(sha256, asset).has_value(); });
     });
-    return std::make_shared<const Page>(std::move(rest));
+    return std::make_shared<const GalleryPage>(std::move(rest));
 }
 
 }
