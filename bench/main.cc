@@ -11,6 +11,7 @@ void install_benchmarks();
 int install_once(const char* digest, const char* package);
 void json_benchmarks();
 void launch_benchmarks();
+void media_benchmarks();
 void preferences_benchmarks();
 void request_benchmarks();
 void storage_benchmarks();
@@ -28,6 +29,7 @@ int main(int count, char** words) try {
     document_benchmarks();
     json_benchmarks();
     launch_benchmarks();
+    media_benchmarks();
     preferences_benchmarks();
     request_benchmarks();
     web_gaming_benchmarks();

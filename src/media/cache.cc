@@ -6,6 +6,7 @@
 #include "media/validation.h"
 #include "store/state_files.h"
 #include <algorithm>
+#include <ranges>
 
 namespace media {
 
@@ -51,24 +52,37 @@ Result<> ensure_cache_folders(const Path& folder) {
     return check_cache_folder(chunk_folder(folder));
 }
 
-Result<> replace_cache_file(const Path& path, std::string_view content) {
-    const auto kind = files::kind_of(path);
-    if (kind != files::Kind::missing && kind != files::Kind::file)
-        return fail("The media cache contains an unexpected link or file type.");
-    const Path temporary = Path(path).replace_extension("part");
-    if (files::remove(temporary)) return fail("The temporary media cache file is busy.");
-    const auto failed = files::replace(path, content, temporary);
-    if (!failed) return {};
-    if (*failed == files::Step::create) return fail("Could not write the public media cache.");
-    if (*failed == files::Step::rename) return fail("Could not replace the public media cache file.");
-    return fail("Could not flush the public media cache.");
+// Puts all of them in place, in this order, once all are on the disk. Those flushed after the first cost nothing more.
+// The folders are not flushed: should a power cut bring back the old state, what is missing is fetched again.
+struct NewFile { Path path; std::string_view content; };
+Result<> replace_cache_files(const std::vector<NewFile>& wanted) {
+    const auto temporary = [](const NewFile& file) { return Path(file.path).replace_extension("part"); };
+    std::vector<files::File> written;
+    for (const NewFile& file : wanted) {
+        const auto kind = files::kind_of(file.path);
+        if (kind != files::Kind::missing && kind != files::Kind::file)
+            return fail("The media cache contains an unexpected link or file type.");
+        if (files::remove(temporary(file))) return fail("The temporary media cache file is busy.");
+        auto created = files::create(temporary(file), true);
+        if (!created) return fail("Could not write the public media cache.");
+        if (created->write(bytes_of(file.content))) return fail("Could not flush the public media cache.");
+        created->start_flush();
+        written.push_back(std::move(*created));
+    }
+    for (files::File& file : written | std::views::reverse)
+        if (file.flush()) return fail("Could not flush the public media cache.");
+    for (const NewFile& file : wanted)
+        if (files::rename(temporary(file), file.path)) return fail("Could not replace the public media cache file.");
+    return {};
 }
 
-Result<> save_cache_index(const Path& folder, const Index& index) {
+// `before` is put in place first: the index names it.
+Result<> save_cache_index(const Path& folder, const Index& index, std::vector<NewFile> before = {}) {
     TRY(ensure_cache_folders(folder));
     const auto text = write_cache_index(index);
     if (text.size() > store::media_cache_index.limit) return fail("The media cache index reached its size limit.");
-    return replace_cache_file(folder / store::media_cache_index.name, text);
+    before.push_back({folder / store::media_cache_index.name, text});
+    return replace_cache_files(before);
 }
 
 void delete_chunk_files(const Path& folder, const ChunkNames& names) {
@@ -104,10 +118,14 @@ Result<Cache> Cache::open(Path folder) {
     return cache;
 }
 
-Result<> Cache::change(Index next, const ChunkNames& dropped) {
-    TRY(save_cache_index(folder, next));
+void Cache::take(Index next, const ChunkNames& dropped) {
     index = std::move(next);
     delete_chunk_files(folder, dropped);
+}
+
+Result<> Cache::change(Index next, const ChunkNames& dropped) {
+    TRY(save_cache_index(folder, next));
+    take(std::move(next), dropped);
     return {};
 }
 
@@ -195,8 +213,8 @@ Result<> Cache::store_chunk(const Asset& asset, std::uint64_t number, std::strin
     const auto evicted = TRY(enforce_cache_limits(next));
     if (chunk_of(next.chunks, asset.sha256, number) == next.chunks.end())
         return fail("The public media cache is full. Remove an offline copy and retry.");
-    TRY(replace_cache_file(chunk_folder(folder) / chunk_file_name(asset.sha256, number), bytes));
-    TRY(change(std::move(next), evicted));
+    TRY(save_cache_index(folder, next, {{chunk_folder(folder) / chunk_file_name(asset.sha256, number), bytes}}));
+    take(std::move(next), evicted);
     verified.erase(asset.sha256);
     return {};
 }

@@ -48,6 +48,7 @@ public:
 
 private:
     explicit Cache(files::Path folder) : folder(std::move(folder)) {}
+    void take(Index next, const ChunkNames& dropped);
     Result<> change(Index next, const ChunkNames& dropped);
     Result<> change_pages(Index next);
     Result<> sweep_chunk_folder() const;

@@ -48,14 +48,14 @@ inline media::Document gallery_page(std::string project, const std::vector<media
 
 // The service's answer for a file, whole or in part.
 inline Reply media_reply(const PublishedFile& file, const Asked& asked) {
-    Reply reply{200, file.content, {{"ETag", fmt::format("\"{}\"", file.asset.sha256)},
-                                    {"Content-Type", file.asset.metadata.mime}}};
-    std::size_t first = 0, last = 0;
+    Reply reply{.headers = {{"ETag", fmt::format("\"{}\"", file.asset.sha256)}, {"Content-Type", file.asset.metadata.mime}}};
+    std::size_t first = 0, last = file.content.size() - 1;
     if (std::sscanf(asked.header("range").c_str(), "bytes=%zu-%zu", &first, &last) == 2) {
         reply.status = 206;
-        reply.body = file.content.substr(first, last - first + 1);
         reply.headers.emplace_back("Content-Range", fmt::format("bytes {}-{}/{}", first, last, file.content.size()));
     }
+    if (asked.method == "HEAD") reply.headers.emplace_back("Content-Length", std::to_string(file.content.size()));
+    else reply.body = file.content.substr(first, last - first + 1);
     return reply;
 }
 

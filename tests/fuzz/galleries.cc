@@ -1,0 +1,17 @@
+#include "fuzz/targets.h"
+#include "json/read.h"
+#include "media/cache_index.h"
+#include "media/validation.h"
+
+// A page is the same after it was saved, and an index whose pages are sound reads as it was written.
+void fuzz_galleries(std::string_view input) {
+    if (auto document = json::read<media::Document>(input)) {
+        const bool is_valid = media::validate_public_media_document(*document, document->project_id).has_value();
+        const media::GalleryPage page(std::move(*document));
+        const auto again = json::read<media::Document>(page.text);
+        must(again && json::compact(*again) == page.text);
+        must(media::validate_public_media_document(*again, again->project_id).has_value() == is_valid);
+    }
+    const auto text = media::write_cache_index(media::read_cache_index(input));
+    must(media::write_cache_index(media::read_cache_index(text)) == text);
+}

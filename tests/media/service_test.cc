@@ -1,0 +1,206 @@
+#include "media/service.h"
+#include "media/running_copies.h"
+#include "preferences/document.h"
+#include "shell_headless/headless.h"
+#include "support/profile.h"
+#include "support/published_media.h"
+#include <doctest/doctest.h>
+#include <fcntl.h>
+#include <future>
+
+using support::published, support::Reply;
+using Fault = Reply::Fault;
+
+namespace {
+
+const std::string troubled = "The public media service is temporarily unavailable.",
+                  rejected = "The public media request was rejected. No alternate address was followed.",
+                  changed = "The media representation changed or returned invalid headers. Refresh its gallery.";
+
+// A project with a picture and a film of three sections, and the player who looks at them.
+struct Player : Profile {
+    support::LocalService service{{.folder = folder.path}};
+    net::Client client{service.endpoints()};
+    media::State state{store, client};
+    support::PublishedFile picture = published(1, "image", "picture"),
+                           film = published(2, "video", std::string(2 * media::section_size, 'a') + "the end");
+
+    Player() {
+        states.add(client, state);
+        set_offline(false);
+        publish({200, json::compact(support::gallery_page("angband", {picture.asset, film.asset})),
+                 {{"Content-Type", "application/json; charset=utf-8"}}});
+        serve([](auto&, Reply&) {});
+    }
+    void set_offline(bool offline) {
+        auto core = store.lock().value();
+        CHECK(core->preferences->change([&](auto& next) { next.settings.offline = offline; }));
+    }
+    void publish(Reply reply) { service.script("GET /api/project-media/gallery", std::move(reply)); }
+    // The files as they are, after `spoil` had its way with the answer.
+    void serve(std::function<void(const support::Asked&, Reply&)> spoil) {
+        for (auto what : {"GET /api/project-media/asset", "HEAD /api/project-media/asset"})
+            service.script(what, [this, spoil](const support::Asked& asked) {
+                Reply reply = support::media_reply(asked.field("hash") == film.asset.sha256 ? film : picture, asked);
+                spoil(asked, reply);
+                return reply;
+            });
+    }
+    // The refusal, or how the page came.
+    std::string page(const std::string& project = "angband", const std::string& after = "null") const {
+        const auto answer = (*this)("public_media_request", fmt::format(R"({{"projectId": "{}", "after": {}}})", project, after));
+        if (answer.starts_with("! ")) return answer;
+        const auto page = json::read<json::Value>(answer).value();
+        const auto* warning = page.at("/transport/warning");
+        return *page.at("/transport")->find<std::string>("mode") + " " + json::compact(*warning);
+    }
+    media::Service& media() { return *state.service().value(); }
+    std::string save(const support::PublishedFile& file, const media::Service::Progress& progress = [](auto&) {}) {
+        const auto saved = media().save_media_copy(file.asset.sha256, progress);
+        return saved ? json::compact(*saved) : saved.error().text;
+    }
+    std::size_t sections_asked() const { return service.asked("GET /api/project-media/asset").size(); }
+};
+
+}
+
+TEST_CASE("a gallery comes from the service, and a saved page stands in only for one in trouble") {
+    Player player;
+    CHECK(player.page("no-such-project") == "! Choose a current catalogue media page.");
+    CHECK(player.page("angband", R"("a.b")") == "! Choose a current catalogue media page.");
+    CHECK(player.page() == "network null");
+    CHECK(player.service.asked().back().query == "projectId=angband");
+
+    const std::string too_large = "! This gallery response exceeds its allowed format or size.";
+    const net::Headers json = {{"Content-Type", "application/json"}};
+    for (auto& [reply, answer] : std::vector<std::pair<Reply, std::string>>{
+             {{503}, "cached-fallback \"" + troubled + '"'},
+             {{.fault = Fault::hangs_up}, R"(cached-fallback "The gallery connection was interrupted.")"},
+             {{200, "{        }", json, Fault::cut_off}, R"(cached-fallback "The gallery response was interrupted.")"},
+             {{404}, "! This public media is no longer available. Refresh the project gallery."},
+             {{302, "", {{"Location", "/elsewhere"}}}, "! " + rejected},
+             {{200, "{}", {{"Content-Type", "text/json"}}}, too_large},
+             {{200, std::string(2'097'153, ' '), json}, too_large},
+             {{200, "{}", json}, "! This gallery response could not be read. The saved copy was kept."},
+             {{200, json::compact(support::gallery_page("nethack", {player.picture.asset})), json},
+              "! The public media document is invalid; the previous saved copy was kept."}}) {
+        CAPTURE(answer);
+        player.publish(reply);
+        CHECK(player.page() == answer);
+    }
+    const auto asked = player.service.asked().size();
+    player.set_offline(true);
+    CHECK(player.page() == "cached null");
+    CHECK(player.page("angband", R"("next")") == "! No saved gallery page is available. Load it online first.");
+    CHECK(player.service.asked().size() == asked);
+}
+
+TEST_CASE("nothing of a file counts that is not as the gallery told") {
+    Player player;
+    CHECK(player.page() == "network null");
+    const auto file = player.media().find_reviewed_asset(player.picture.asset.sha256).value();
+    const auto set = [](std::string name, std::string value) {
+        return [=](const support::Asked&, Reply& reply) {
+            std::erase_if(reply.headers, [&](auto& header) { return header.first == name; });
+            reply.headers.emplace_back(name, value);
+        };
+    };
+    const std::string other_section = "The service returned a different media section. Refresh the gallery.";
+    struct Case { std::function<void(const support::Asked&, Reply&)> spoil; std::string section; };
+    for (auto& [spoil, expected] : std::vector<Case>{
+             {set("ETag", file.sha256), changed},
+             {set("Content-Type", "Image/webp"), changed},
+             {set("Content-Encoding", "gzip"), changed},
+             {set("Content-Range", "bytes 0-6/8"), other_section},
+             {[](auto&, Reply& reply) { reply.status = 200; }, other_section},
+             {[](auto&, Reply& reply) { reply.body += "more"; }, changed},
+             {[](auto&, Reply& reply) { reply.body = "PICTURE"; },
+              "The complete media fingerprint changed. Refresh the gallery."},
+             {[](auto&, Reply& reply) { reply.fault = Fault::cut_off; }, "The media section was interrupted."},
+             {[](auto&, Reply& reply) { reply.fault = Fault::hangs_up; }, "The media download was interrupted."},
+             {[](auto&, Reply& reply) { reply = {429}; }, troubled},
+             {[](auto&, Reply& reply) { reply = {410}; }, rejected}}) {
+        CAPTURE(expected);
+        player.serve(spoil);
+        CHECK(player.media().media_section(file, 0, true).error().text == expected);
+        CHECK(player.media().media_cache_summary()->chunks == 0);
+    }
+    player.serve([](auto&, Reply&) {});
+    CHECK(player.media().media_section(file, 0, true) == "picture");
+    CHECK(player.media().confirm_media_transport(file) == media::Mode::network);
+    player.serve([](auto&, Reply& reply) { reply = {503}; });
+    CHECK(player.media().confirm_media_transport(file) == media::Mode::cached_fallback);
+    CHECK(player.media().media_copy_status(file.sha256)->transport.warning == troubled);
+
+    // What is public no more goes from every page.
+    player.serve([](auto&, Reply& reply) { reply = {404}; });
+    CHECK(player.media().confirm_media_transport(file).error().kind == media::FetchError::Kind::gone);
+    CHECK(player.media().find_reviewed_asset(file.sha256).error().text ==
+          "Load this reviewed public gallery before opening its media.");
+    CHECK(player.media().media_cache_summary()->chunks == 0);
+}
+
+TEST_CASE("a copy that was stopped goes on with what is missing, and then shows offline") {
+    Player player;
+    CHECK(player.save(player.film) == "Load this reviewed public gallery before opening its media.");
+    CHECK(player.page() == "network null");
+    const std::string cancelled = "Offline media download cancelled. Partial chunks remain available to resume.";
+    const std::string hash = player.film.asset.sha256;
+
+    std::vector<std::uint64_t> cached;
+    CHECK(player.save(player.film, [&](auto& status) {
+        CHECK(status.downloading);
+        CHECK(player.save(player.film) == "This media copy is already downloading.");
+        cached.push_back(status.copy.cached_bytes);
+        if (cached.size() == 2) CHECK(player.media().cancel_media_download(hash));
+    }) == cancelled);
+    CHECK(cached == std::vector<std::uint64_t>{media::section_size, 2 * media::section_size});
+    CHECK_FALSE(player.media().media_copy_status(hash)->copy.kept);
+
+    // The settings' offline mode stops one whose next section is under way.
+    player.serve([](const support::Asked& asked, Reply& reply) { if (asked.method == "GET") reply.fault = Fault::stalls; });
+    auto copy = std::async(std::launch::async, [&] { return player.save(player.film); });
+    while (player.sections_asked() < 3) std::this_thread::yield();
+    auto settings = json::free(player.store.lock().value()->preferences->document().settings);
+    std::get<json::Object>(settings)["offline"] = true;
+    CHECK(player("save_settings", R"({"value": )" + json::compact(settings) + "}") == "null");
+    CHECK(copy.get() == "Offline media download cancelled.");
+    CHECK(player.save(player.film) == "Turn off offline mode before downloading public media.");
+
+    player.set_offline(false);
+    player.serve([](auto&, Reply&) {});
+    std::size_t events = 0;
+    const auto before = player.sections_asked();
+    const auto saved = player.save(player.film, [&](auto&) { ++events; });
+    CHECK(saved == R"({"hash":")" + hash + R"(","sizeBytes":2097159,"cachedBytes":2097159,"complete":true,"kept":true,)"
+                   R"("capturedAt":"2026-03-02T10:00:00Z","transport":{"mode":"network","warning":null},"downloading":false})");
+    CHECK(events == 3);
+    CHECK(player.sections_asked() == before + 1);
+
+    player.set_offline(true);
+    CHECK(player.media().confirm_media_transport(player.film.asset) == media::Mode::cached);
+    CHECK(player.media().media_section(player.film.asset, 2, false) == "the end");
+    CHECK(player.media().confirm_media_transport(player.picture.asset).error().text ==
+          "This complete media file is not saved offline. Download a copy while online.");
+}
+
+TEST_CASE("the cache's actions say what they take") {
+    Player player;
+    const auto shell = shell::headless(::open("/dev/null", O_RDONLY), ::open("/dev/null", O_WRONLY));
+    player.states.add(*shell);
+    const auto act = [&](std::string_view action, std::string_view hash = "null") {
+        return player("media_cache_request", fmt::format(R"({{"action": "{}", "hash": {}}})", action, hash));
+    };
+    CHECK(player.page() == "network null");
+    const std::string picture = '"' + player.picture.asset.sha256 + '"';
+    CHECK(act("Save", "7") != "null");
+    CHECK(act("Save", picture) == "! Choose an available public media cache action.");
+    CHECK(act("status") == "! Choose a reviewed public media file.");
+    CHECK(act("status", R"("ABC")") == "! Choose a reviewed public media file.");
+    CHECK(act("summary", picture) == "! This cache action does not accept a file path or hash.");
+    CHECK(act("save", picture).contains(R"("complete":true,"kept":true)"));
+    CHECK(act("unkeep", picture) == R"({"released":true})");
+    CHECK(act("summary") == R"({"bytes":7,"reservedBytes":0,"byteLimit":268435456,"chunks":1,"chunkLimit":512,"documents":1,"kept":[]})");
+    CHECK(act("remove", picture).contains(R"("cachedBytes":0)"));
+    CHECK(act("clear").contains(R"("documents":0)"));
+}
