@@ -5,8 +5,8 @@
 // Inputs that once found a fault, or that lead into every corner.
 TEST_CASE("the kept fuzz inputs") {
     const std::pair<const char*, void (*)(std::string_view)> targets[] = {
-        {"address", fuzz_address}, {"backups", fuzz_backups}, {"lzma2", fuzz_lzma2},
-        {"mod_archive", fuzz_mod_archive}, {"mod_manifest", fuzz_mod_manifest}, {"paths", fuzz_paths},
+        {"address", fuzz_address}, {"backups", fuzz_backups}, {"galleries", fuzz_galleries},
+        {"lzma2", fuzz_lzma2}, {"mod_archive", fuzz_mod_archive}, {"mod_manifest", fuzz_mod_manifest}, {"paths", fuzz_paths},
         {"player_request", fuzz_player_request}, {"records", fuzz_records}, {"save_archive", fuzz_save_archive},
         {"saves", fuzz_saves}, {"seven_zip", fuzz_seven_zip}, {"texture_pack", fuzz_texture_pack}, {"zip", fuzz_zip}};
     for (auto& [name, target] : targets) {

@@ -4,6 +4,7 @@
 // What must hold for any bytes. A target ends the process when it does not.
 void fuzz_address(std::string_view input);
 void fuzz_backups(std::string_view input);
+void fuzz_galleries(std::string_view input);
 void fuzz_lzma2(std::string_view input);
 void fuzz_mod_archive(std::string_view input);
 void fuzz_mod_manifest(std::string_view input);
