@@ -36,8 +36,9 @@ export const packs = computed<ListedPack[]>(() => {
     ];
 });
 
+/// What the game loads; changes whenever that does.
 export const installedPacks = computed(() =>
-    subscriptions.value.flatMap(({current}) => (current ? [current.publicationId] : [])).join());
+    subscriptions.value.flatMap(({current, removing}) => (current && !removing ? [current.publicationId] : [])).join());
 
 export async function lookAtSubscriptions() {
     subscriptions.value = keepEqual(subscriptions.value, await invoke('workshop_subscriptions'));

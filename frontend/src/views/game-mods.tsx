@@ -1,4 +1,4 @@
-import {gameWithPacks} from '../library/workshop';
+import {gameWithPacks, installedPacks} from '../library/workshop';
 import type {Game} from '../library/games';
 import {LoadOrder} from './load-order';
 import {WorkshopPacks} from './workshop-packs';
@@ -10,7 +10,7 @@ export function GameMods({game}: {game: Game}) {
     return (
         <div class="columns">
             <WorkshopPacks game={game} />
-            <div><LoadOrder /></div>
+            <div>{installedPacks.value && <LoadOrder />}</div>
         </div>
     );
 }

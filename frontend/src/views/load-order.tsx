@@ -1,7 +1,9 @@
+import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {LoadOrderChange} from '../core/records';
 import {runningOf} from '../core/state';
+import {watch} from '../core/watch';
 import {count, joined} from '../core/words';
 import {gameWithPacks, installedPacks} from '../library/workshop';
 import {Button} from '../parts/button';
@@ -10,9 +12,9 @@ import './load-order.css';
 /// Which pack shows where two replace the same textures. The game keeps the order itself, and takes new packs into it
 /// when it starts.
 export function LoadOrder() {
+    const {answer, refusal, look} = useAnswer(() => invoke('workshop_load_order', {}));
     const isPlaying = runningOf.value.has(gameWithPacks);
-    const {answer, refusal, look} = useAnswer(() => invoke('workshop_load_order', {}), [installedPacks.value, isPlaying]);
-    if (!installedPacks.value) return null;
+    useEffect(() => watch(10, look), [installedPacks.value, isPlaying]);
     if (!answer.value) return refusal.value ? <section><h2>Order</h2><p class="soft">{refusal}</p></section> : null;
     const {revision, packs, pending, needsGameSetup, canUndo} = answer.value;
     const change = (change: LoadOrderChange) => async () => {
@@ -30,24 +32,26 @@ export function LoadOrder() {
                 {canUndo && <Button kind="quiet" act={change({operation: 'undo'})}>Undo</Button>}
             </h2>
             {packs.length > 1 && <p class="soft">Where two change the same thing, the upper one shows.</p>}
-            <ol>
-                {packs.map(({listingId, title, version, enabled}, at) => {
-                    const move = (direction: 'higher' | 'lower') => change({operation: 'move', listingId, direction});
-                    return (
-                        <li key={listingId}>
-                            <b>{at + 1}</b>
-                            <span>
-                                {title}
-                                <small>{joined(' · ', version, !enabled && 'switched off in the game')}</small>
-                            </span>
-                            <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${title} up`}
-                                title="Up" act={move('higher')} />
-                            <Button kind="quiet" icon="down" disabled={at === packs.length - 1}
-                                aria-label={`Move ${title} down`} title="Down" act={move('lower')} />
-                        </li>
-                    );
-                })}
-            </ol>
+            {packs.length > 0 && (
+                <ol>
+                    {packs.map(({listingId, title, version, enabled}, at) => {
+                        const move = (direction: 'higher' | 'lower') => change({operation: 'move', listingId, direction});
+                        return (
+                            <li key={listingId}>
+                                <b>{at + 1}</b>
+                                <span>
+                                    {title}
+                                    <small>{joined(' · ', version, !enabled && 'switched off in the game')}</small>
+                                </span>
+                                <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${title} up`}
+                                    title="Up" act={move('higher')} />
+                                <Button kind="quiet" icon="down" disabled={at === packs.length - 1}
+                                    aria-label={`Move ${title} down`} title="Down" act={move('lower')} />
+                            </li>
+                        );
+                    })}
+                </ol>
+            )}
             {needsGameSetup && <p class="soft">Start the game once, and your packs can be put in order here.</p>}
             {pending > 0 && (
                 <p class="soft">{count(pending, 'pack joins', 'packs join')} the order when the game starts.</p>

@@ -66,9 +66,11 @@ async function leave(pack: ListedPack) {
 }
 
 /// Where a subscription stands, in a sentence. What holds it back is the core's own.
-function standing({current, status, conflict, versionHeld, pendingPublicationId}: PackSubscription, newest?: Pack) {
+function standing(mine: PackSubscription, newest?: Pack): string {
+    const {current, status, conflict, removing, versionHeld, pendingPublicationId} = mine;
     const version = !!current && `Version ${current.version}`;
     if (conflict) return joined(' ', version && `${version}.`, withTitles(conflict));
+    if (removing && status !== 'removalHeld') return 'Leaves the game as soon as nobody uses it.';
     if (status === 'installed' && current) {
         if (versionHeld) return `${version}. You stay with it.`;
         const isNewest = !newest || newest.publicationId === current.publicationId;
@@ -83,7 +85,7 @@ function standing({current, status, conflict, versionHeld, pendingPublicationId}
         locationChanged: 'The game has moved. Unsubscribe and subscribe again, and its file is taken over.',
         downloadsPaused: 'Waits, as your download settings have it.',
         retry: 'The last try failed. It is tried again by itself.',
-        removing: 'Is removed as soon as the game is free.',
+        removing: '',
         removalHeld: 'Another mod needs it.',
     }[status];
     return joined(' ', version && `${version}.`, pendingPublicationId && 'Another version was not finished.', why);
