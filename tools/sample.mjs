@@ -2,9 +2,10 @@
 //
 //   node sample.mjs PACKAGES OFFERED DOCUMENTS MODS ABOUT…
 //
-// PACKAGES is the folder that holds the file of each release, the free episodes and the packed mods, OFFERED the one that
-// the local service offers, and MODS that of the mods as they were written. Each ABOUT tells of games of our own, or of stand-ins for games of the catalogue. Of each the
-// launcher knows the first release beforehand, and finds the others when it asks.
+// PACKAGES is the folder that holds the file of each release, the free episodes and the packed mods, OFFERED the one
+// that the local service offers, and MODS that of the mods as they were written. Each ABOUT tells of games of our own,
+// or of stand-ins for games of the catalogue. Of each the launcher knows the first release beforehand, and finds the
+// others when it asks.
 import {createHash} from 'node:crypto';
 import {mkdir, readFile, writeFile} from 'node:fs/promises';
 import {basename, dirname, join} from 'node:path';
@@ -105,7 +106,8 @@ async function publishPack({versions, ...listing}) {
 /// Offers a mod at its host, and tells of it as the reviewed mods are told of.
 async function publishMod({package: name, folder, summary, needs}) {
     const [archive, payload] = await Promise.all(['.zip', '.nrm'].map(kind => readFile(join(packages, folder + kind))));
-    const {id, version, minimum_raradu_version, display_name, authors: [author], dependencies} = await manifestOf(folder);
+    const {id, version, minimum_raradu_version, display_name, authors: [author], dependencies} =
+        await manifestOf(folder);
     const idOf = name => `tolvu-samples-${name.toLowerCase()}`;
     const place = `mods.tolvu.example/package/download/Samples/${name}/${version}`;
     const page = `https://mods.tolvu.example/package/Samples/${name}/`;

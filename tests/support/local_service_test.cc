@@ -43,8 +43,6 @@ TEST_CASE("the local service hands out private packages by signed links only, an
     CHECK(client.send({}, {.method = "PUT", .address = link, .body = "zip"})->body == R"({"pathname":"build.zip"})");
     CHECK(client.send({}, {.address = link})->body == "zip");
     CHECK(client.send({}, {.address = link + "0"})->status == 403);
-    CHECK(client
-              .send({},
-                    {.address = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0)).address})
-              ->status == 403);
+    const auto late = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0)).address;
+    CHECK(client.send({}, {.address = late})->status == 403);
 }

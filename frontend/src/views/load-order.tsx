@@ -35,7 +35,8 @@ export function LoadOrder() {
             {packs.length > 0 && (
                 <ol>
                     {packs.map(({listingId, title, version, enabled}, at) => {
-                        const move = (direction: 'higher' | 'lower') => change({operation: 'move', listingId, direction});
+                        const move = (direction: 'higher' | 'lower') =>
+                            change({operation: 'move', listingId, direction});
                         return (
                             <li key={listingId}>
                                 <b>{at + 1}</b>

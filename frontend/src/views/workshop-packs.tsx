@@ -45,7 +45,7 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
                         ))}
                     </ul>
                 )}
-                <p>Both can stay: the one that is higher up in your order shows, and you can change that at any time.</p>
+                <p>Both can stay: the one higher up in your order shows, and you can change that at any time.</p>
                 <footer>
                     <Button onClick={closeDialog}>Not now</Button>
                     <Button kind="primary" autofocus act={accept}>Use both</Button>
@@ -168,7 +168,8 @@ function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription;
 
 function PackRow({pack}: {pack: ListedPack}) {
     const {listingId, title, listing, mine} = pack, change = changes.value[listingId];
-    const {answer} = useAnswer(async () => (listing ? versionsOf(listing) : []), [listing, mine?.current?.publicationId]);
+    const installed = mine?.current?.publicationId;
+    const {answer} = useAnswer(async () => (listing ? versionsOf(listing) : []), [listing, installed]);
     const versions = answer.value ?? [], [newest] = versions;
     const isHeld = !!mine?.conflict || mine?.status === 'compatibilityHeld';
     return (
