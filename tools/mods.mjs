@@ -11,10 +11,10 @@ import {readFile} from 'node:fs/promises';
 import {join} from 'node:path';
 
 const modForPages = ({
-    id, title, author, summary, gameId, category, version, managed, managedNative, dependencies, requirements,
+    id, title, author, summary, gameId, category, version, managed, dependencies, requirements,
 }) => ({
     id, title, author, text: summary, game: gameId, category, version,
-    installs: managed || managedNative ? true : undefined, needs: dependencies ?? [], requirements,
+    installs: managed ? true : undefined, needs: dependencies ?? [], requirements,
 });
 
 export async function modsForPages(folder) {

@@ -18,6 +18,7 @@
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
+#include "mods/actions.h"
 #include "media/schemes.h"
 #include "net/client.h"
 #include "notifications/refresh.h"
@@ -60,7 +61,7 @@ public:
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray);
-        states.add(mover, charts, media, sync, remote_installs, cloud_saves);
+        states.add(mover, charts, media, sync, remote_installs, cloud_saves, mod_changes);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -83,6 +84,10 @@ public:
         packs.start("tolvu-workshop", [this](std::stop_token stop) {
             workshop::keep_packs_current(store, client, stop);
         });
+        mod_updates.start("tolvu-mods", [this](std::stop_token stop) {
+            for (Bell bell; bell.wait(stop, std::chrono::minutes(1));)
+                mods::update_due_mod(store, client, mod_changes, stop);
+        });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
             web_gaming::remove_abandoned_private_folders();
             storage::finish_leftovers(store, stop);
@@ -96,6 +101,7 @@ public:
         cleaner.stop();
         progress.stop();
         saves_sync.stop();
+        mod_updates.stop();
         packs.stop();
         if (auto core = store.lock()) {
             launch::end_sessions(**core);
@@ -155,6 +161,7 @@ private:
     storage::Mover mover{store};
     preferences::SyncLock sync;
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
+    mods::ChangeLock mod_changes{Rank::feature, "Another mod change is in progress. Retry shortly."};
     community::Connection connection;
     community::Account account;
     website::Website site;
@@ -165,7 +172,7 @@ private:
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};
-    Worker watcher, cleaner, progress, saves_sync, packs;
+    Worker watcher, cleaner, progress, saves_sync, packs, mod_updates;
 };
 
 bool Launcher::may_close(const std::string& window) {

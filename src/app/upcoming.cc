@@ -37,7 +37,6 @@ constexpr Command rows[] = {
     upcoming<Text>("mod_profile_verify_files", task, "profileId"),
     upcoming<Values, Number>("mod_profiles_save", task, "profiles", "revision"),
     upcoming<>("mod_profiles_snapshot", task),
-    upcoming<Text, Text>("source_mod_action", task, "modId", "action"),
     // engines
     upcoming<Text>("change_openttd_channel", task, "action")
         .only("main", "Open the main library to change the OpenTTD release channel."),

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-// Mods that bring a library with code of its own beside the payload. Only the one archive that was reviewed gets through.
+// Mods that bring a library of native code beside the payload. Only the one archive that was reviewed gets through.
 namespace mod_formats {
 
 // A file of the archive.

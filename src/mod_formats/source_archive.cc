@@ -70,7 +70,8 @@ Result<std::string> take_payload(const Package& package, std::string_view archiv
 
 }
 
-Result<std::string> verify_mod_download(const Package& package, std::string_view archive, std::string_view mod_game_id) {
+Result<std::string> verify_mod_download(const Package& package, std::string_view archive,
+                                        std::string_view mod_game_id) {
     if (archive.size() != package.archive_bytes || sha256_hex(archive) != package.archive_sha256)
         return fail("The mod archive did not match its published size and SHA-256.");
     std::string payload = TRY(take_payload(package, archive));

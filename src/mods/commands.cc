@@ -1,8 +1,9 @@
 #include "core/core.h"
+#include "mods/actions.h"
 #include "mods/community_catalogue.h"
 #include "mods/sources.h"
-#include "mods/subscriptions.h"
 #include "preferences/document.h"
+#include "workshop/held.h"
 
 using namespace commands;
 
@@ -39,12 +40,26 @@ Result<Registry> source_mod_snapshot(Store& store) {
     return load_subscription_registry(TRY(store.read([](const Core& core) { return core.data_folder; })));
 }
 
+Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop, std::string id,
+                           std::string action) {
+    const Reviewed reviewed;
+    const Mod mod = TRY(find_supported_managed_mod(reviewed, id));
+    const auto turn = lock.try_lock();
+    if (!turn) return fail("Another mod change is in progress. Retry shortly.");
+    const files::Path folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
+    ModChange change{store, client, reviewed, std::move(stop), folder, TRY(load_subscription_registry(folder))};
+    if (auto done = run_source_mod_action(change, mod, action); !done) return fail(workshop::held_message(done.error()));
+    return {};
+}
+
 constexpr Command rows[] = {
     command<community_mod_catalogue>("community_mod_catalogue", Run::task, "query")
         .when_interrupted("The catalogue request did not finish."),
     command<open_community_mod>("open_community_mod", Run::task, "id")
         .when_interrupted("The source check did not finish."),
     command<open_mod_source>("open_mod_source", Run::at_once, "modId", "evidence"),
+    command<source_mod_action>("source_mod_action", Run::task, "modId", "action")
+        .when_interrupted("The mod change could not finish."),
     command<source_mod_snapshot>("source_mod_snapshot", Run::task),
 };
 

@@ -41,7 +41,7 @@ Result<Mod> find_supported_managed_mod(const Reviewed& reviewed, std::string_vie
 using InstallIdentity = workshop::ReviewedPackage::Identity;
 Result<InstallIdentity> resolve_install_identity(const Reviewed& reviewed, const Mod& mod);
 
-// Whether a newer package has all that was reviewed of the known one: the same mod for the same game by the same author.
+// Whether a newer package has all that was reviewed of the known one: the mod, its game and its author are the same.
 Result<> review_mod_update(const Package& offered, const Package& known, const Hosts& hosts);
 
 }

@@ -46,8 +46,8 @@ TEST_CASE("the names of archive members become safe relative paths or are refuse
 }
 
 TEST_CASE("the names in mods' archives are taken as they are or refused") {
-    for (std::string name : {"mod.json", "textures/", "a b/É.txt", "a//", "CONSOLE.txt", "COM10", "nul-free.txt", "a/.b", "CONOUT$.txt",
-                             "COM².dat", ".quellspire-a"})
+    for (std::string name : {"mod.json", "textures/", "a b/É.txt", "a//", "CONSOLE.txt", "COM10", "nul-free.txt", "a/.b",
+                             "CONOUT$.txt", "COM².dat", ".quellspire-a"})
         CHECK(text_of(check_archive_name(name)) == name);
     CHECK(check_archive_name(std::string(240, 'a')));
     for (std::string name : {"", "/", "/a", "a\\b", "a//b", "./a", "a/.", "a/..", "../a", "C:a", "a.", "a /b", "a?",

@@ -16,7 +16,7 @@ std::string refusal(const auto& result) { return result ? "" : result.error().te
 const std::string about = R"({"id": "evening_sky", "version": "1.0.0", "game_id": "mm",
                               "minimum_raradu_version": "1.2.0", "dependencies": []})";
 
-std::string payload_with(std::string_view about) { return make_zip({{"mod.json", std::string(about)}, {"sky.txt", "0 0 1"}}); }
+std::string payload_with(std::string about) { return make_zip({{"mod.json", about}, {"sky.txt", "0 0 1"}}); }
 
 // An archive with its own review, which tells the truth of it.
 struct Download {
@@ -134,8 +134,8 @@ TEST_CASE("a mod with code of its own is the one that was reviewed, and its libr
     };
     const auto check = [](const Members& members, auto change) {
         const std::string archive = make_zip(members), &payload = members[0].content;
-        Policy policy{.id = "kv", .game_code = "mm", .nrm_id = "kv", .version = "0.0.5", .minimum_game_version = "1.2.0",
-                      .module = "KV", .exports = {"get", "set"}, .archive_bytes = archive.size(),
+        Policy policy{.id = "kv", .game_code = "mm", .nrm_id = "kv", .version = "0.0.5",
+                      .minimum_game_version = "1.2.0", .module = "KV", .exports = {"get", "set"}, .archive_bytes = archive.size(),
                       .archive_sha256 = sha256_hex(archive), .payload = {"kv.nrm", payload.size(), sha256_hex(payload)},
                       .library = {"KV.dll", 4, sha256_hex("code")},
                       .allowed_members = {"kv.nrm", "KV.dll", "kv.DLL", "README.md"}};

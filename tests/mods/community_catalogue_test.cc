@@ -89,7 +89,8 @@ TEST_CASE("a mod of the catalogue leads to its author's page on a known host") {
         return page ? *page : page.error().text;
     };
     const auto leads_to = [&](std::string_view url) {
-        return resolve(fmt::format(R"({{"id": "ce-1", "kind": "map", "url": 1}}, {{"id": "ce-1", "kind": "mod", "url": {}}})", url));
+        return resolve(fmt::format(
+            R"({{"id": "ce-1", "kind": "map", "url": 1}}, {{"id": "ce-1", "kind": "mod", "url": {}}})", url));
     };
     const std::string unknown = "This source needs review before it can open from Tolvu.";
     CHECK(leads_to(R"("https://GitHub.com:443/a")") == "https://github.com/a");

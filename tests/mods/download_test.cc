@@ -27,7 +27,7 @@ struct Player : Profile {
             change(next.settings);
         }));
     }
-    void answer(std::string_view address, Reply reply) { service.script(fmt::format("GET {}", address), std::move(reply)); }
+    void answer(const std::string& address, Reply reply) { service.script("GET " + address, std::move(reply)); }
     std::string fetch(std::uint64_t size) {
         const auto archive = download_mod_archive({store, client, hosts, {}}, url, size);
         return archive ? *archive : archive.error().text;
@@ -74,7 +74,8 @@ TEST_CASE("mods wait while the player's settings or a game's download come first
     using downloads::Status;
     for (auto [status, expected] : {std::pair(Status::scheduled, paused), {Status::extracting, paused},
                                     {Status::paused, std::string("sky")}, {Status::failed, std::string("sky")}}) {
-        (*player.store.lock())->downloads->stored.touch([&](auto& queue) { queue.jobs = {{.id = "a", .status = status}}; });
+        auto& queue = (*player.store.lock())->downloads->stored;
+        queue.touch([&](auto& next) { next.jobs = {{.id = "a", .status = status}}; });
         CHECK(player.fetch(3) == expected);
     }
 }

@@ -68,7 +68,8 @@ TEST_CASE("a policy of another layout blocks every mod, and one that is off only
     CHECK(native(with(policies, "9882608", "16777216")) == "2");
     CHECK(native(with(policies, "9882608", "16777217")) == "Native mod layout needs review.");
     CHECK(native(with(policies, R"("KV_Get",)", "")) == "Native mod layout needs review.");
-    CHECK(native(with(policies, R"("enabled")", R"("more": 1, "enabled")")) == "Native mod review data is unavailable.");
+    CHECK(native(with(policies, R"("enabled")", R"("more": 1, "enabled")")) ==
+          "Native mod review data is unavailable.");
     CHECK(refusal(find_supported_managed_mod(reviewed, "Sky")) == "Choose a supported managed mod.");
 }
 
@@ -78,7 +79,9 @@ TEST_CASE("lists are read strictly where they say what is installed") {
         reviewed.source_mods = list;
         return refusal(reviewed_source_mods(reviewed));
     };
-    const auto managed = [&](std::string_view package) { return read("[" + row("sky", fmt::format(R"(, "managed": {})", package)) + "]"); };
+    const auto managed = [&](std::string_view package) {
+        return read("[" + row("sky", fmt::format(R"(, "managed": {})", package)) + "]");
+    };
     const std::string refused = "Reviewed mods are unavailable.";
     CHECK(managed("null") == "");
     CHECK(managed(package) == "");
@@ -109,9 +112,11 @@ TEST_CASE("a mod is installed by the adapter of its own game") {
 
 TEST_CASE("a newer package is taken only as the same mod of the same author") {
     const Hosts hosts = Reviewed().hosts;
-    const std::string newer = with(with(package, "Sky/1.0.0", "Sky/1.1.0"), R"("version": "1.0.0")", R"("version": "1.1.0")");
+    const std::string newer =
+        with(with(package, "Sky/1.0.0", "Sky/1.1.0"), R"("version": "1.0.0")", R"("version": "1.1.0")");
     const auto review = [&](const std::string& offered, const std::string& known = package) {
-        return refusal(review_mod_update(json::read<Package>(offered).value(), json::read<Package>(known).value(), hosts));
+        const auto read = [](const std::string& text) { return json::read<Package>(text).value(); };
+        return refusal(review_mod_update(read(offered), read(known), hosts));
     };
     CHECK(review(newer) == "");
     CHECK(review(with(newer, "example/", "example:443/")) == "");
@@ -121,7 +126,8 @@ TEST_CASE("a newer package is taken only as the same mod of the same author") {
     for (auto& [part, other] : std::vector<std::pair<std::string, std::string>>{
              {"Robin", "Alex"}, {"https:", "http:"}, {"example/", "example:8443/"}, {"1.1.0/", "1.1.0/?"},
              {"1.1.0/", "1.1.0/#a"}, {"1.1.0/", "1.1.0"}, {"//mods", "//me@mods"}, {"//mods", "//one.mods"},
-             {"Sky/1.1.0", "Sky/1.2.0"}, {"zelda64-nrm", "banjo-nrm"}, {R"("sky")", R"("moon")"}, {"sky.nrm", "moon.nrm"},
+             {"Sky/1.1.0", "Sky/1.2.0"}, {"zelda64-nrm", "banjo-nrm"}, {R"("sky")", R"("moon")"},
+             {"sky.nrm", "moon.nrm"},
              {R"("minimumGameVersion": "1.1.0")", R"("minimumGameVersion": "1.0.9")"},
              {R"("minimumGameVersion": "1.1.0")", R"("minimumGameVersion": "1.1")"}, {"100", "0"}, {"90", "8388609"},
              {"aaaa", "AAAA"}, {R"("kind")", R"("dependencies": ["stars"], "kind")"}}) {

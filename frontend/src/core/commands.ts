@@ -95,6 +95,9 @@ export type Commands = {
     ) => unknown;
 
     marketplace_request: CommunityRequest;
+    source_mod_action: (
+        args: {modId: string; action: 'subscribe' | 'update' | 'repair' | 'unsubscribe'},
+    ) => null;
     source_mod_snapshot: () => {entries: Record<string, ModSubscription>};
     community_mod_catalogue: (args: {query: {q: string; game: string; source: string; page: number}}) => unknown;
     open_community_mod: (args: {id: string}) => null;

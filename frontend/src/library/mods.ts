@@ -28,6 +28,10 @@ export async function loadMods() {
     if (answer.ok) reviewedMods.value = await answer.json();
 }
 
+/// A sentence of the core with mods called by their titles.
+export const withModTitles = (sentence: string) =>
+    reviewedMods.value.reduce((text, {id, title}) => text.replaceAll(id, title), sentence);
+
 /// By the mod's id.
 export const modSubscriptions = signal<Record<string, ModSubscription>>({});
 

@@ -1,6 +1,7 @@
 import {gameWithPacks, installedPacks} from '../library/workshop';
 import type {Game} from '../library/games';
 import {LoadOrder} from './load-order';
+import {ReviewedMods} from './reviewed-mods';
 import {WorkshopPacks} from './workshop-packs';
 
 export const hasMods = ({game}: {game: Game}) => game.id === gameWithPacks;
@@ -9,7 +10,10 @@ export const hasMods = ({game}: {game: Game}) => game.id === gameWithPacks;
 export function GameMods({game}: {game: Game}) {
     return (
         <div class="columns">
-            <WorkshopPacks game={game} />
+            <div>
+                <ReviewedMods game={game} />
+                <WorkshopPacks game={game} />
+            </div>
             <div>{installedPacks.value && <LoadOrder />}</div>
         </div>
     );

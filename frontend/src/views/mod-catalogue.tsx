@@ -92,26 +92,25 @@ function Card({title, game, by, about, children}: CardProps) {
 
 const toGame = (id: string) => <a class="button plain" href={`#/game/${id}/mods`}><span>Open in the game</span></a>;
 
-const states = {
-    'queued': 'Comes by itself', 'installed': 'Installed', 'needs-attention': 'Needs your attention',
-    'restored': 'Earlier version',
-} as Record<string, string>;
+const standing = (isHeld: boolean, version?: string | null) =>
+    ({state: isHeld ? 'Needs your attention' : version ? `Version ${version}` : 'On its way'});
 
 /// All that the player follows, whichever way it comes into the game.
 const own = computed(() => [
     ...packs.value.filter(({mine}) => mine).map(({listingId: id, title, mine}) => ({
         id, title, game: gameWithPacks,
-        state: mine!.conflict ? 'Needs your attention' : mine!.current ? `Version ${mine!.current.version}` : 'On its way',
+        ...standing(!!mine!.conflict, mine!.current?.version),
     })),
     ...reviewedMods.value.filter(({id}) => modSubscriptions.value[id]?.subscribed).map(({id, title, game}) => {
-        const {status, version} = modSubscriptions.value[id];
-        return {id, title, game, state: joined(', ', states[status], !!version && `version ${version}`)};
+        const {error, version} = modSubscriptions.value[id];
+        return {id, title, game, ...standing(!!error, version)};
     }),
 ]);
 
 function OwnMods() {
     useEffect(() => {
-        for (const look of [lookAtSubscriptions, lookAtMods]) look().catch(() => {});          // the game's page tells why
+        // What is wrong with either is told on the game's page.
+        for (const look of [lookAtSubscriptions, lookAtMods]) look().catch(() => {});
     }, []);
     return own.value.length > 0 && (
         <section>
@@ -132,6 +131,7 @@ function Reviewed({mod}: {mod: ReviewedMod}) {
     const open = (evidence: boolean) => () => invoke('open_mod_source', {modId: id, evidence});
     return (
         <Card title={title} game={game} by={joined(' · ', author, gameOf(game).title)} about={text}>
+            {installs && toGame(game)}
             <Button icon="external" act={open(false)}>Author’s page</Button>
             {!installs && <Button kind="quiet" act={open(true)}>Review</Button>}
         </Card>
@@ -212,7 +212,9 @@ export function ModCatalogue() {
                     <ul class="mods">
                         {found.items.map(mod => <Listed key={mod.id} mod={mod} sources={found.sources} />)}
                     </ul>
-                    {!found.items.length && <p class="soft">{words ? `No “${words}” here.` : 'None fits these filters.'}</p>}
+                    {!found.items.length && (
+                        <p class="soft">{words ? `No “${words}” here.` : 'None fits these filters.'}</p>
+                    )}
                     {found.pages > 1 && (
                         <nav class="buttons" aria-label="Pages">
                             <Button icon="back" disabled={page.value <= 1} onClick={() => turnTo(page.value - 1)}>

@@ -1,0 +1,93 @@
+import {signal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
+import {invoke} from '../core/api';
+import type {ModSubscription} from '../core/records';
+import {watch} from '../core/watch';
+import {joined} from '../core/words';
+import type {Game} from '../library/games';
+import {
+    loadMods, lookAtMods, modSubscriptions, reviewedMods, withModTitles, type ReviewedMod,
+} from '../library/mods';
+import {Button} from '../parts/button';
+import {Progress} from '../parts/controls';
+import {Menu} from '../parts/menu';
+import './workshop-packs.css';
+
+/// The mods that are being changed, with what happens to them.
+const changes = signal<Record<string, string>>({});
+/// The core makes one change at a time and refuses a second: here it waits for its turn.
+let turn: Promise<unknown> = Promise.resolve();
+
+async function change({id}: ReviewedMod, what: string, action: 'subscribe' | 'update' | 'repair' | 'unsubscribe') {
+    changes.value = {...changes.value, [id]: what};
+    try {
+        const done = turn.then(() => invoke('source_mod_action', {modId: id, action}));
+        turn = done.catch(() => {});
+        await done;
+    } catch (refusal) {
+        (refusal as Error).message = withModTitles((refusal as Error).message);
+        throw refusal;
+    } finally {
+        await lookAtMods().catch(() => {});
+        const {[id]: _, ...others} = changes.value;
+        changes.value = others;
+    }
+}
+
+/// Where it stands, in a sentence. What went wrong is told in the core's own.
+function standing({subscribed, version, status, error}: ModSubscription) {
+    if (error) return withModTitles(error);
+    if (status === 'unsubscribed-local-copy-kept') return 'Its file was changed on this PC and stays there.';
+    if (!subscribed) return '';
+    return joined(' ', !!version && `Version ${version}.`, status === 'queued' && 'Comes by itself.');
+}
+
+function ModRow({mod}: {mod: ReviewedMod}) {
+    const {id, title, author, text, needs} = mod, mine = modSubscriptions.value[id], what = changes.value[id];
+    const others = reviewedMods.value.filter(one => needs.includes(one.id)).map(one => one.title);
+    const act = (...[what, action]: [string, Parameters<typeof change>[2]]) => () => change(mod, what, action);
+    return (
+        <li>
+            <div>
+                <strong>{title}</strong>
+                <small>by {author}</small>
+                <p class="soft">{text}</p>
+                {others.length > 0 && <small>Brings {others.join(' and ')} along.</small>}
+                <div class="pack-standing" role="status">
+                    {what && <Progress label={what} />}
+                    <small class={mine?.error ? 'reason' : mine?.subscribed ? 'good' : ''}>
+                        {what ? `${what}…` : mine && standing(mine)}
+                    </small>
+                </div>
+            </div>
+            <span class="buttons">
+                {!mine?.subscribed ? <Button icon="plus" act={act('Getting it', 'subscribe')}>Subscribe</Button> : (
+                    <>
+                        {mine.error && <Button act={act('Trying again', 'update')}>Try again</Button>}
+                        <Menu label={`More for ${title}`} icon="more">
+                            <Button act={act('Looking for a newer version', 'update')}>Update now</Button>
+                            <Button act={act('Repairing', 'repair')}>Repair its file</Button>
+                            <Button act={act('Removing', 'unsubscribe')}>Unsubscribe</Button>
+                        </Menu>
+                    </>
+                )}
+            </span>
+        </li>
+    );
+}
+
+export function ReviewedMods({game}: {game: Game}) {
+    const own = useAnswer(lookAtMods);
+    useEffect(() => void loadMods(), []);
+    useEffect(() => watch(10, own.look), []);
+    const mods = reviewedMods.value.filter(mod => mod.installs && mod.game === game.id);
+    return mods.length > 0 && (
+        <section class="workshop-packs">
+            <h2>Mods</h2>
+            <p class="soft">Each comes with all that it needs, and stays up to date.</p>
+            {own.refusal.value && <p role="alert" class="soft">{own.refusal}</p>}
+            <ul>{mods.map(mod => <ModRow key={mod.id} mod={mod} />)}</ul>
+        </section>
+    );
+}

@@ -1,0 +1,31 @@
+#pragma once
+#include "core/core.h"
+#include "mods/reviewed.h"
+#include "mods/subscriptions.h"
+#include "net/client.h"
+#include "workshop/pack_slot.h"
+
+namespace mods {
+
+// What a change of the player's mods works with.
+struct ModChange {
+    Store& store;
+    net::Client& client;
+    const Reviewed& reviewed;
+    std::stop_token stop;
+    files::Path data_folder;
+    Registry registry;                                        // as it is in its file
+};
+
+// The mod's file among the game's mods.
+Result<workshop::PackSlot> open_mod_slot(const files::Path& mods, std::string_view mod_id);
+
+// The ids of the mod and of all that it needs, each after what it needs itself.
+Result<std::vector<std::string>> plan_source_mod_install(const Reviewed& reviewed, std::string_view id,
+                                                         const std::vector<Mod>& mods);
+
+// Brings a mod and all that it needs to the newest reviewed versions. Each of the others is then subscribed to, which is
+// saved at once. Answers the mod's own version.
+Result<std::string> install_source_mod(ModChange& change, std::string_view id);
+
+}

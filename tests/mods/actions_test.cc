@@ -1,0 +1,130 @@
+#include "mods/actions.h"
+#include "base/clock.h"
+#include "preferences/document.h"
+#include "support/installation.h"
+#include "support/local_service.h"
+#include "support/profile.h"
+#include "support/program.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using support::Reply;
+using namespace mods;
+
+namespace {
+
+const std::string sky = "tolvu-samples-evening_sky", stars = "tolvu-samples-first_stars";
+
+// Has the game, and a service that offers the sample mods: the stars need the sky.
+struct Player : Profile {
+    support::LocalService service{
+        {.folder = folder.path,
+         .releases = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases"}};
+    net::Client client{service.endpoints()};
+    ChangeLock lock{Rank::feature, "Mods are busy."};
+    const files::Path root = folder / "game", mods = root / "mods";
+
+    Player() {
+        states.add(client, lock);
+        set_offline(false);
+        const files::Path program = write_program(root / "Zelda64Raraduiled.exe");
+        write_text(root / "portable.txt", "");
+        REQUIRE(library::put_library_entry(*(*store.lock())->library, {
+            .game_id = "zelda64", .title = "Zelda 64", .executable = program, .sha256 = sha256_hex(windows_program()),
+            .managed = {{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}}));
+    }
+    void set_offline(bool offline) {
+        CHECK((*store.lock())->preferences->change([&](auto& next) { next.settings.offline = offline; }));
+    }
+    std::string act(const std::string& mod, std::string_view action) const {
+        return (*this)("source_mod_action", fmt::format(R"({{"modId": "{}", "action": "{}"}})", mod, action));
+    }
+    Subscription entry(const std::string& mod) const {
+        return load_subscription_registry(folder.path).value().entries[mod];
+    }
+    std::vector<files::Path> files() const {
+        std::vector<files::Path> found;
+        if (files::kind_of(mods) == files::Kind::missing) return found;
+        for (auto& file : std::filesystem::directory_iterator(mods))
+            if (file.path().extension() == ".nrm") found.push_back(file.path());
+        return found;
+    }
+};
+
+bool has_samples() { return find_supported_managed_mod(Reviewed(), sky).has_value(); }
+
+}
+
+TEST_CASE("a mod brings along what it needs, and what is needed stays") {
+    if (!has_samples()) return;                               // a build for players
+    Player player;
+    CHECK(player.act(stars, "Subscribe") == "! Unknown mod action.");
+    CHECK(player.act("other", "subscribe") == "! Choose a supported managed mod.");
+    REQUIRE(player.act(stars, "subscribe") == "null");
+    CHECK(player.files().size() == 2);
+    for (auto& mod : {sky, stars}) {
+        CHECK(player.entry(mod).subscribed);
+        CHECK(player.entry(mod).status == Status::installed);
+        CHECK(player.entry(mod).version == "1.0.0");
+    }
+    CHECK(player.act(sky, "unsubscribe") == "! Remove the mods that require this package first: " + stars);
+    CHECK(player.act(stars, "unsubscribe") == "null");
+    CHECK(player.act(sky, "unsubscribe") == "null");
+    CHECK(player.files().empty());
+    CHECK(player.entry(sky).status == Status::unsubscribed);
+}
+
+TEST_CASE("an archive that is not the reviewed one leaves nothing, and the copy that worked stays") {
+    if (!has_samples()) return;
+    Player player;
+    const Package package = find_supported_managed_mod(Reviewed(), sky)->managed.value();
+    const std::string address = "GET " + package.archive_url, zeros(package.archive_bytes, '\0');
+    player.service.script(address, Reply{200, zeros});
+    const std::string changed = "The mod archive did not match its published size and SHA-256.";
+    CHECK(player.act(sky, "subscribe") == "! " + changed);
+    CHECK(player.files().empty());
+    CHECK(player.entry(sky).status == Status::needs_attention);
+    CHECK(player.entry(sky).error == changed);
+    player.service.unscript(address);
+    CHECK(player.act(sky, "update") == "null");
+    REQUIRE(player.files().size() == 1);
+
+    const files::Path file = player.files()[0];
+    const std::string content = text_in(file);
+    player.service.script(address, Reply{200, zeros});
+    CHECK(player.act(sky, "repair") == "null");               // nothing is wrong with it
+    write_text(file, "changed");
+    CHECK(player.act(sky, "repair") == "! " + changed);
+    CHECK(text_in(file) == "changed");
+    player.service.unscript(address);
+    CHECK(player.act(sky, "repair") == "null");
+    CHECK(text_in(file) == content);
+}
+
+TEST_CASE("subscribed mods are looked after once an hour, one at a time, and only while downloads may run") {
+    if (!has_samples()) return;
+    Player player;
+    const auto look = [&] { update_due_mod(player.store, player.client, player.lock, {}); };
+    look();
+    CHECK(player.service.asked().empty());
+    player.set_offline(true);
+    CHECK(player.act(sky, "subscribe") == "! Mod downloads are paused by your launcher settings.");
+    CHECK(player.entry(sky).status == Status::queued);
+    look();
+    CHECK(player.entry(sky).status == Status::queued);
+    player.set_offline(false);
+    {
+        const auto change = player.lock.try_lock();
+        look();
+        CHECK(player.act(sky, "update") == "! Another mod change is in progress. Retry shortly.");
+    }
+    CHECK(player.entry(sky).status == Status::queued);
+    look();
+    CHECK(player.entry(sky).status == Status::installed);
+    const auto asked = player.service.asked().size();
+    look();
+    CHECK(player.service.asked().size() == asked);
+    const ClocksAhead later(std::chrono::hours(1));
+    look();
+    CHECK(player.service.asked().size() == asked + 1);        // it has the newest version
+}
