@@ -69,7 +69,8 @@ Result<Archive> open_workshop_archive(const PackRequest& request, const json::Va
         asked.headers.emplace_back("If-Range", fmt::format("\"{}\"", request.pack.archive_sha256));
     }
     auto body = request.client.open(profile, std::move(asked));
-    if (!body && body.error() == net::Failure::unsendable) return fail("Could not open the Workshop download connection.");
+    if (!body && body.error() == net::Failure::unsendable)
+        return fail("Could not open the Workshop download connection.");
     if (!body) return fail("Could not download the Workshop pack. Retry to request a fresh link.");
 
     const net::Head& head = body->head();

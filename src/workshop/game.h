@@ -16,7 +16,7 @@ struct WorkshopGame {
     Path executable;
     std::optional<Path> install_root;
     Path mods;                                                // where the game looks for them
-    std::optional<Release> release;                           // that the launcher installed; none: the player's own copy
+    std::optional<Release> release;                           // that was installed; none: the player's own copy
 };
 bool same_installation(const WorkshopGame& a, const WorkshopGame& b);
 

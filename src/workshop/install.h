@@ -29,8 +29,8 @@ struct PackInstall {
     bool restores = false;                                    // an earlier version
 };
 
-// Downloads the pack where it is not there yet, has it checked against the game's other mods, and puts it into the place
-// of the old one. What was cut off goes on at the next call for the same plan.
+// Downloads the pack where it is not there yet, has it checked against the game's other mods, and puts it into the
+// place of the old one. What was cut off goes on at the next call for the same plan.
 Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install);
 // The same with the pack's slot taken here.
 Result<Pack> install_pack_under_lock(const PackInstall& install);

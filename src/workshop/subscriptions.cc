@@ -4,7 +4,6 @@
 #include "store/state_files.h"
 #include "workshop/version_holds.h"
 #include <algorithm>
-#include <limits>
 #include <tuple>
 
 namespace workshop {
@@ -88,9 +87,9 @@ Result<LockedSubscriptions> open_subscriptions(const Path& data_folder) {
     const Path path = data_folder / "workshop-subscriptions-v1.lock";
     TRY(find_state_file(path));
     auto lock = files::lock(path);
-    if (!lock)
-        return fail(lock.error() == std::errc::operation_would_block ? "A Workshop change is in progress. Retry shortly."
-                                                                     : "Could not open the Workshop subscriptions file.");
+    if (!lock && lock.error() == std::errc::operation_would_block)
+        return fail("A Workshop change is in progress. Retry shortly.");
+    if (!lock) return fail("Could not open the Workshop subscriptions file.");
     LockedSubscriptions state{data_folder, std::move(*lock), TRY(read_subscriptions(data_folder)),
                               TRY(read_version_holds(data_folder))};
     std::erase_if(state.holds, [&](const auto& hold) { return !state.subscriptions.contains(hold.first); });
@@ -171,8 +170,7 @@ Result<> record_check(LockedSubscriptions& state, std::string_view listing_id, S
     }
     subscription->status = status;
     subscription->conflict = message ? std::optional(storable(*message)) : std::nullopt;
-    const std::uint64_t now = now_unix_ms();
-    subscription->next_check_at = now + std::min(recheck_interval(status), std::numeric_limits<std::uint64_t>::max() - now);
+    subscription->next_check_at = now_unix_ms() + recheck_interval(status);
     return save_subscriptions(state);
 }
 
@@ -229,7 +227,8 @@ Result<> clear_paused_install(LockedSubscriptions& state, std::string_view listi
                               std::string_view pinned) {
     Subscription* subscription = state.find(listing_id);
     if (!subscription) return fail("Choose a paused Workshop install.");
-    if (subscription->removing || subscription->pending_publication_id != pinned || !is_installed(*subscription, installed))
+    if (subscription->removing || subscription->pending_publication_id != pinned ||
+        !is_installed(*subscription, installed))
         return fail("The paused Workshop install changed. Refresh before continuing.");
     subscription->pending_publication_id.reset();
     return record_check(state, listing_id, Status::installed);

@@ -21,8 +21,8 @@ inline constexpr char invalid_subscriptions[] =
 Result<bool> find_state_file(const Path& path);
 Result<Subscriptions> read_subscriptions(const Path& data_folder);
 
-// While it lives, nobody else changes subscriptions or version holds, in any process; who tries is refused at once. Each
-// change is in its file when the function that makes it returns. After a refusal it is not to be used any more.
+// While it lives, nobody else changes subscriptions or version holds, in any process; who tries is refused at once.
+// Each change is in its file when the function that makes it returns. After a refusal it is not to be used any more.
 struct LockedSubscriptions {
     Path data_folder;
     files::File lock;

@@ -16,7 +16,9 @@ Result<VersionHolds> read_version_holds(const Path& data_folder) {
     const Path path = data_folder / file.name;
     if (!TRY(find_state_file(path))) return VersionHolds();
     auto holds = TRY(store::read_state_file<VersionHolds>(path, file.limit));
-    const auto is_valid = [](const auto& hold) { return is_canonical_uuid(hold.first) && is_canonical_uuid(hold.second); };
+    const auto is_valid = [](const auto& hold) {
+        return is_canonical_uuid(hold.first) && is_canonical_uuid(hold.second);
+    };
     if (holds.size() > most_holds || !std::ranges::all_of(holds, is_valid))
         return fail("The Workshop version preferences could not be read. Keep a copy before repairing them.");
     return holds;

@@ -14,10 +14,12 @@ struct Home : Sailor, Sails {
 
     Home() { states.add(client); }
     std::string install(const Pack& pack, std::string_view more = "") {
-        return (*this)("install_workshop_pack",
-                       fmt::format(R"({{"listingId":"{}","publicationId":"{}"{}}})", listing, pack.publication_id, more));
+        return ask("install_workshop_pack", fmt::format(R"(,"publicationId":"{}"{})", pack.publication_id, more));
     }
-    std::string unsubscribe() { return (*this)("unsubscribe_workshop_pack", fmt::format(R"({{"listingId":"{}"}})", listing)); }
+    std::string unsubscribe() { return ask("unsubscribe_workshop_pack"); }
+    std::string ask(std::string_view command, std::string_view more = "") {
+        return (*this)(command, fmt::format(R"({{"listingId":"{}"{}}})", listing, more));
+    }
     SubscriptionView subscription() const {
         auto all = list_subscriptions(folder.path).value();
         return all.empty() ? SubscriptionView() : all.front();
@@ -54,7 +56,8 @@ TEST_CASE("the player follows a pack, gets its next version by itself, goes back
     CHECK(pack_in(home.mods) == second);
     CHECK(home.subscription().current == two);
 
-    REQUIRE(home.install(one, fmt::format(R"(,"restoreFromPublicationId":"{}")", two.publication_id)) == json::compact(one));
+    const auto restoring = fmt::format(R"(,"restoreFromPublicationId":"{}")", two.publication_id);
+    REQUIRE(home.install(one, restoring) == json::compact(one));
     CHECK(pack_in(home.mods) == first);
     CHECK(home.subscription().version_held);
     {

@@ -33,7 +33,7 @@ struct Sails {
     static std::string archive(std::string_view sail, std::string_view hash = "00000000000000a1") {
         const std::string textures =
             fmt::format(R"({{"textures":[{{"path":"sail.png","hashes":{{"rt64":"{}"}}}}]}})", hash);
-        return make_zip({{"rt64.json", textures}, {"sail.png", std::string(sail)}, {"cloth", std::string(300'000, 'c')}});
+        return make_zip({{"rt64.json", textures}, {"sail.png", std::string(sail)}, {"cloth", std::string(60'000, 'c')}});
     }
     // Answers the pack, with that number in its publication's id.
     workshop::Pack publish(int number, const std::string& content) {
@@ -46,7 +46,9 @@ struct Sails {
     static std::string path(std::string_view publication) {
         return fmt::format("/marketplace-builds/private/{}/{}.zip", listing, publication);
     }
-    std::string address(const workshop::Pack& pack) const { return service.endpoints()->packages + path(pack.publication_id); }
+    std::string address(const workshop::Pack& pack) const {
+        return service.endpoints()->packages + path(pack.publication_id);
+    }
 
 private:
     std::filesystem::path file() const { return kept / "workshop.json"; }
@@ -57,12 +59,14 @@ private:
             version.insert({{"listingId", listing}, {"format", "rt64-texture-v1"}, {"projectId", "zelda64"}});
             all.push_back(json::Object{{"version", std::move(version)}, {"requirements", nullptr}});
         }
-        const json::Object about{{"listingId", listing}, {"storefrontPublicationId", listing}, {"projectId", "zelda64"}};
+        const json::Object about{
+            {"listingId", listing}, {"storefrontPublicationId", listing}, {"projectId", "zelda64"}};
         const json::Value told = json::Array{json::Object{{"listing", about}, {"versions", std::move(all)}}};
         write_text(file(), json::compact(told));
     }
     support::Reply answer(const std::string& action, const support::Asked& asked) {
-        json::Value data = json::Object{{"listingId", asked.field("listingId")}, {"publicationId", asked.field("publicationId")}};
+        json::Value data = json::Object{{"listingId", asked.field("listingId")},
+                                        {"publicationId", asked.field("publicationId")}};
         if (asked.method == "POST") data = json::read<json::Value>(asked.body).value();
         const support::Workshop told(file(), [this](auto& path, auto bytes, auto& sha256) {
             return service.signed_link(path, bytes, sha256, std::chrono::seconds(50));
@@ -90,4 +94,6 @@ struct Sailor : Profile {
 };
 
 // The pack's file, as the game finds it.
-inline std::string pack_in(const files::Path& mods) { return text_in(mods / fmt::format("tolvu-{}.rtz", Sails::listing)); }
+inline std::string pack_in(const files::Path& mods) {
+    return text_in(mods / fmt::format("tolvu-{}.rtz", Sails::listing));
+}

@@ -11,7 +11,9 @@ namespace {
 
 constexpr char first[] = "00000000-0000-4000-8000-000000000001", second[] = "00000000-0000-4000-8000-000000000002";
 
-Pack pack(int number) { return {fmt::format("00000000-0000-4000-9000-{:012}", number), "1.0", std::string(64, 'a'), 5}; }
+Pack pack(int number) {
+    return {fmt::format("00000000-0000-4000-9000-{:012}", number), "1.0", std::string(64, 'a'), 5};
+}
 
 // A player who follows two packs.
 struct Follower {
@@ -31,7 +33,9 @@ struct Follower {
         REQUIRE(opened);
         state.emplace(std::move(*opened));
     }
-    void install(const char* listing, int number) { REQUIRE(record_check(*state, listing, Status::installed, pack(number))); }
+    void install(const char* listing, int number) {
+        REQUIRE(record_check(*state, listing, Status::installed, pack(number)));
+    }
     SubscriptionView shown(const char* listing) const {
         const auto all = list_subscriptions(folder.path).value();
         for (auto& one : all) if (one.listing_id == listing) return one;
@@ -66,9 +70,10 @@ TEST_CASE("subscriptions are kept for the next start, and one change at a time h
 
 TEST_CASE("a subscriptions file that cannot be trusted is refused, and stays as it is") {
     const auto entry = [](std::string_view id, std::string_view mods, std::string_view more = "") {
-        return fmt::format(R"({{"{}":{{"mods":"{}","removing":false,"status":"retry","nextCheckAt":1{}}}}})", id, mods, more);
+        return fmt::format(R"({{"{}":{{"mods":"{}","removing":false,"status":"retry","nextCheckAt":1{}}}}})", id, mods,
+                           more);
     };
-    const std::string invalid = "The local Workshop subscriptions file is invalid. Keep it before repairing the profile.",
+    const std::string invalid = invalid_subscriptions,
                       unreadable = "Local data could not be read. Keep a copy before repairing it.";
     const std::pair<std::string, std::string> cases[] = {
         {entry(first, "/games/MODS"), ""},
@@ -95,7 +100,8 @@ TEST_CASE("a subscriptions file that cannot be trusted is refused, and stays as 
 
 TEST_CASE("whatever a message says, the subscriptions can be read again") {
     Follower player;
-    REQUIRE(record_check(*player.state, first, Status::compatibility_held, {}, "Two\nlines\t\x07" + std::string(400, 'x')));
+    const std::string message = "Two\nlines\t\x07" + std::string(400, 'x');
+    REQUIRE(record_check(*player.state, first, Status::compatibility_held, {}, message));
     const std::string kept = player.shown(first).conflict.value();
     CHECK(kept.starts_with("Two lines "));
     CHECK(kept.size() <= 300);
