@@ -3,6 +3,7 @@
 #include "workshop/download.h"
 #include "workshop/subscriptions.h"
 #include "workshop/worker.h"
+#include <thread>
 
 using namespace workshop;
 using support::Reply;
@@ -148,6 +149,34 @@ TEST_CASE("nothing is downloaded while the player's settings pause it, and he is
         REQUIRE(home.look());
     }
     CHECK(home.service.asked().size() == asked);
+}
+
+TEST_CASE("a pack that the player changed is replaced only when he has it repaired") {
+    Home home;
+    const std::string content = Sails::archive("striped");
+    const Pack pack = home.publish(1, content);
+    REQUIRE(home.install(pack) == json::compact(pack));
+    write_text(home.mods / fmt::format("tolvu-{}.rtz", Sails::listing), "my own");
+    CHECK(home.install(pack) == "! " + std::string(files_conflict));
+    CHECK(pack_in(home.mods) == "my own");
+    CHECK(home.install(pack, R"(,"repair":true)") == json::compact(pack));
+    CHECK(pack_in(home.mods) == content);
+}
+
+TEST_CASE("a store that falls silent keeps neither the player from his library nor the launcher from its end") {
+    Home home;
+    const std::string content = Sails::archive("striped");
+    const Pack pack = home.publish(1, content);
+    home.store_answers(pack, {.body = content, .fault = Reply::Fault::stalls});
+    std::string answer;
+    std::thread installing([&] { answer = home.install(pack); });
+    while (home.service.asked("GET " + home.address(pack)).empty()) std::this_thread::yield();
+    CHECK(home.store.lock());
+    CHECK(home("workshop_subscriptions").contains("pending"));
+    CHECK(home.unsubscribe() == "! A Workshop change is in progress. Retry shortly.");
+    home.client.end();
+    installing.join();
+    CHECK(answer == unfinished);
 }
 
 TEST_CASE("killed at any moment of an install, update or removal, the game finds the old pack or the new one") {
