@@ -28,6 +28,7 @@
 #include "shell/configuration.h"
 #include "storage/mover.h"
 #include "storage/unfinished.h"
+#include "uploads/uploads.h"
 #include "web_gaming/player.h"
 #include "web_gaming/private_folder.h"
 #include "web_gaming/settings.h"
@@ -53,6 +54,7 @@ public:
           client(endpoints),
           vault(folders.configuration / "sealing.key"),
           charts(folders.data, endpoints),
+          uploads(store, client, folders.data),
           account(store, connection, endpoints, {folders.data, vault},
                   [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
@@ -61,7 +63,7 @@ public:
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray);
-        states.add(mover, charts, media, sync, remote_installs, cloud_saves, mod_changes);
+        states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves, mod_changes);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -95,6 +97,7 @@ public:
     }
     ~Launcher() override {
         downloader.stop();
+        uploads.pause_all();
         client.end();                                         // nothing that still runs waits for an answer
         dispatcher.reset();
         watcher.stop();
@@ -160,6 +163,7 @@ private:
     downloads::RemoteInstalls remote_installs{store, client};
     storage::Mover mover{store};
     preferences::SyncLock sync;
+    uploads::Uploads uploads;
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes{Rank::feature, "Another mod change is in progress. Retry shortly."};
     community::Connection connection;

@@ -116,13 +116,6 @@ constexpr Command rows[] = {
         "overlay_upscaler_tune", at_once, "sharpness", "neuralPreset", "neuralIntensity", "neuralLocalTone",
         "neuralStructure", "neuralSkinHudProtect", "splitCompare")
         .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
-    // media
-    upcoming<Value>("save_profile_media_copy", task, "item").only("main", "Open Your profile in the library."),
-    // uploads
-    upcoming<>("choose_project_media", task),
-    upcoming<Value>("project_media_upload_action", task, "data"),
-    upcoming<>("project_media_upload_state", at_once),
-    upcoming<>("project_media_upload_sync", task),
     // marketplace
     upcoming<Value>("choose_marketplace_zip", task, "target"),
     upcoming<Value, Maybe<bool>, Maybe<bool>>("install_marketplace_preview", task, "target", "verifyOnly", "repair"),

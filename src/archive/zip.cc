@@ -198,4 +198,13 @@ std::unique_ptr<Source> Zip::read(const ZipEntry& entry) const {
     return check_crc(entry.method == 0 ? std::move(data) : inflate(std::move(data)), entry.crc);
 }
 
+std::optional<std::string> Zip::read_stored(std::string_view name, std::uint64_t most) const {
+    const ZipEntry* entry = find(name);
+    if (!entry || name.ends_with('/') || name.ends_with('\\')) return std::nullopt;
+    if (entry->is_link() || entry->is_encrypted() || entry->method != 0 || entry->size > most) return std::nullopt;
+    const auto source = read(*entry);
+    auto content = source ? read_rest(*source, most) : std::nullopt;
+    return content && content->size() == entry->size ? content : std::nullopt;
+}
+
 }

@@ -44,6 +44,8 @@ public:
     // The entry's content, its CRC-32 checked at the end. None when it is not readable or not where the directory says.
     std::unique_ptr<Source> read(const ZipEntry& entry) const;
     std::unique_ptr<Source> read_packed(const ZipEntry& entry) const;           // as it is stored, for any method
+    // The whole content of a plain file that was not compressed, if it has no more bytes than that.
+    std::optional<std::string> read_stored(std::string_view name, std::uint64_t most) const;
 
 private:
     explicit Zip(const Input& input) : input(input) {}

@@ -196,4 +196,16 @@ std::optional<std::string> encode_png(const Image& image) {
     return content;
 }
 
+std::optional<std::string> encode_jpeg(const Image& image, int quality) {
+    const std::unique_ptr<void, int (*)(void*)> encoder(tjInitCompress(), tjDestroy);
+    std::uint8_t* bytes = nullptr;
+    unsigned long size = 0;
+    const bool is_made = encoder && tjCompress2(encoder.get(), image.pixels.data(), int(image.size.width), 0,
+                                                int(image.size.height), TJPF_RGBA, &bytes, &size, TJSAMP_420, quality,
+                                                0) == 0;
+    const std::unique_ptr<std::uint8_t, void (*)(std::uint8_t*)> held(bytes, tjFree);
+    if (!is_made) return std::nullopt;
+    return std::string(reinterpret_cast<const char*>(bytes), size);
+}
+
 }

@@ -2,7 +2,7 @@
 #include "files/files.h"
 #include <vector>
 
-// Pictures that the player or other programs made: PNG, JPEG and WebP are read, PNG is written.
+// Pictures that the player or other programs made: PNG, JPEG and WebP are read, PNG and JPEG are written.
 namespace images {
 
 enum class Format : std::uint8_t { png, jpeg, webp };
@@ -28,6 +28,7 @@ std::optional<Header> read_header(std::string_view content);
 struct Limits { std::uint32_t longest_side; std::uint64_t decoded_bytes; };
 std::optional<Image> decode(std::string_view content, const Limits& limits);
 std::optional<std::string> encode_png(const Image& image);
+std::optional<std::string> encode_jpeg(const Image& image, int quality);        // of 100; without the opacity
 
 // As large as it fits into the box with its proportions kept.
 Size fitted(const Size& size, const Size& box);

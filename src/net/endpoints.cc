@@ -10,6 +10,7 @@ constinit const json::Record Endpoints::table = {"Endpoints", json::strict, {
     json::defaulted("updates", &Endpoints::updates),
     json::defaulted("packages", &Endpoints::packages),
     json::defaulted("packageStores", &Endpoints::package_stores),
+    json::defaulted("blobs", &Endpoints::blobs),
     json::defaulted("updateKey", &Endpoints::update_key),
     json::defaulted("certificateAuthority", &Endpoints::certificate_authority),
     json::defaulted("connect", &Endpoints::connect)}};
@@ -37,7 +38,7 @@ Result<std::shared_ptr<const Endpoints>> Endpoints::load(const files::Path& conf
     if (!text) return refuse("cannot be read");
     auto read = json::read<Endpoints>(*text);
     if (!read) return refuse(read.error().text);
-    for (auto* origin : {&read->community, &read->site, &read->updates, &read->packages})
+    for (auto* origin : {&read->community, &read->site, &read->updates, &read->packages, &read->blobs})
         if (!is_origin(*origin) || !(origin == &read->site ? may_be_site(*origin) : origin->starts_with("https://")))
             return refuse(fmt::format("\"{}\" is no address such as https://community.example", *origin));
     return std::make_shared<const Endpoints>(std::move(*read));

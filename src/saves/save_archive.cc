@@ -56,17 +56,8 @@ std::optional<std::string_view> take_line(std::string_view& text) {
 
 // --- Reading. Nothing is worth a sentence of its own: the archive is whole, or it is not.
 
-std::optional<std::string> read_archive_member(const archive::Zip& zip, std::string_view name, std::uint64_t limit) {
-    const auto* entry = zip.find(name);
-    if (!entry || name.ends_with('/') || name.ends_with('\\')) return std::nullopt;
-    if (entry->is_link() || entry->is_encrypted() || entry->method != 0 || entry->size > limit) return std::nullopt;
-    const auto source = zip.read(*entry);
-    auto content = source ? archive::read_rest(*source, limit) : std::nullopt;
-    return content && content->size() == entry->size ? content : std::nullopt;
-}
-
 std::optional<Manifest> read_manifest(const archive::Zip& zip, const FreedoomGame& game) {
-    const auto text = read_archive_member(zip, manifest_name, largest_manifest);
+    const auto text = zip.read_stored(manifest_name, largest_manifest);
     auto manifest = text ? json::read<Manifest>(*text) : fail("");
     if (!manifest || manifest->format != format || manifest->version != 1) return std::nullopt;
     const bool is_complete = manifest->game_id == game.install.game && manifest->saves.size() + 1 == zip.entries().size();
@@ -91,7 +82,7 @@ std::optional<std::vector<ArchiveCopy>> read_copies(const archive::Input& input,
     for (Save& save : manifest->saves) {
         const bool is_new = places.emplace(save.slot, save.version).second && revisions.insert(save.revision).second;
         if (!is_new || !is_sound(save, game) || (total += save.bytes) > most_saved_bytes) return std::nullopt;
-        auto content = read_archive_member(*zip, save.filename, save.bytes);
+        auto content = zip->read_stored(save.filename, save.bytes);
         if (!content || content->size() != save.bytes || !is_freedoom_save(game, *content) ||
             sha256_hex(*content) != save.sha256)
             return std::nullopt;

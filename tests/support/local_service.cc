@@ -10,6 +10,7 @@
 #include "support/community.h"
 #include "support/folder.h"
 #include "support/galleries.h"
+#include "support/project_media.h"
 #include "support/public_answers.h"
 #include "support/remote_installs.h"
 #include "support/site.h"
@@ -87,12 +88,14 @@ struct LocalService::State {
     SyncedLayouts layouts;
     CloudSaves saves;
     RemoteInstalls installs;
+    ProjectMedia media;
     Workshop workshop;
     const std::string signing_key = random_hex_token();
 
     explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json"),
                                     saves(options.folder / "saves.json"),
                                     installs(options.folder / "installs.json"),
+                                    media(options.folder / "media"),
                                     workshop(options.releases / "community.tolvu.example/workshop.json",
                                              [this](auto&&... about) { return signed_link(about...); }) {
         if (auto kept = json::read<Memory>(text_in(file()))) memory = std::move(*kept);
@@ -222,6 +225,7 @@ Reply LocalService::State::ask_community(const Asked& asked) {
         return refusal(401, "session_expired", "Sign in again.");
 
     const auto account_key = account_key_of(*sign_in);
+    if (auto sent = media.answer(asked, account_key)) return *sent;
     if (asked.path == "/api/cloud-saves/export-all")
         return {200, saves.archive(account_key),
                 {{"Content-Type", "application/zip"}, {"X-Tolvu-Account-Key", account_key}}};
@@ -399,7 +403,7 @@ LocalService::LocalService(Options options)
     endpoints.certificate_authority = state->options.folder / "authority.pem";
     files::replace(endpoints.certificate_authority, memory.certificate, state->options.folder / "authority.pem.tmp");
     state->issuer = endpoints.community + "/api/native";
-    for (auto* origin : {&endpoints.community, &endpoints.updates, &endpoints.packages})
+    for (auto* origin : {&endpoints.community, &endpoints.updates, &endpoints.packages, &endpoints.blobs})
         endpoints.connect[Address::parse(*origin)->host] = place;
     for (auto& host : state->options.hosts) endpoints.connect[host] = place;
     if (!state->options.releases.empty())
@@ -445,6 +449,8 @@ std::vector<Asked> LocalService::asked(std::string_view what) const {
 
 Reply LocalService::answer(const Asked& asked) {
     const auto name = name_of(asked, *own_endpoints);
+    if (const auto pace = state->options.pace)
+        std::this_thread::sleep_for(std::chrono::milliseconds(asked.body.size() * 1'000 / pace));
     std::unique_lock lock(state->mutex);
     if (state->options.keeps_log) state->log.push_back(asked);
     if (auto script = state->scripts.find(name); script != state->scripts.end()) {
@@ -457,6 +463,7 @@ Reply LocalService::answer(const Asked& asked) {
     if (name.ends_with(" /installs")) return state->installs_page(asked);
     if (name.contains(" /api/")) return state->ask_community(asked);
     if (asked.host == Address::parse(own_endpoints->packages)->host) return state->package(asked);
+    if (asked.host == Address::parse(own_endpoints->blobs)->host) return state->media.store_blob(asked);
     if (asked.host == "api.github.com") return state->release_feed(asked.path);
     if (const auto file = state->offered_file(asked); fs::is_regular_file(file)) {
         Reply reply = file_reply(asked, text_in(file));

@@ -27,7 +27,7 @@ public:
         std::filesystem::path releases = {};
         std::vector<std::string> hosts = {};                  // more hosts, or starts of paths, that it answers for
         net::Endpoints endpoints = {};                        // what the launcher is told otherwise
-        std::size_t pace = 0;                                 // at which releases are downloaded, in bytes a second
+        std::size_t pace = 0;                                 // at which releases come and media go, in bytes a second
         bool keeps_log = true;                                // for `asked`
     };
     explicit LocalService(Options options);

@@ -1,0 +1,235 @@
+#include "uploads/transfer.h"
+#include "base/text.h"
+#include "json/read.h"
+#include "uploads/account.h"
+
+namespace uploads {
+namespace {
+
+constexpr const char* raw_storage = "vps-v1";                 // marks what lies in the service's own storage
+
+bool is(const json::Value& answer, const char* name, const json::Value& expected) {
+    const auto* member = answer.find(name);
+    return member && *member == expected;
+}
+
+std::optional<std::uint64_t> whole(const json::Value& answer, const char* name) {
+    const auto* member = answer.find(name);
+    return member ? member->whole() : std::nullopt;
+}
+
+json::Value text_or_null(const std::optional<std::string>& text) {
+    return text ? json::Value(*text) : json::Value(nullptr);
+}
+
+class Run {
+public:
+    explicit Run(Transfer& transfer) : with(transfer), operation(transfer.operation) {}
+    Result<> send();
+
+private:
+    Result<json::Value> reserve();
+    Result<> send_to_blob_store();
+    Result<> send_film_to_blob_store(const Blob& blob);
+    Result<> send_to_raw_storage();
+    Result<> note_raw_parts(std::uint64_t count);
+    Result<> confirm();
+    Result<> finish();
+
+    Result<> may_go_on() const;
+    Result<> ensure_file(const char* without_selection);
+    Result<json::Value> ask(std::string action, json::Object data) const;
+    Result<BlobCredentials> credentials(const Blob& blob) const;
+    Sending sending(std::uint64_t base = 0) const;
+    Result<> note() const { return with.note(operation); }
+
+    const Transfer& with;
+    Operation& operation;
+    files::File file;                                         // the private copy, once it is needed
+};
+
+Result<> Run::send() {
+    TRY(may_go_on());
+    const bool was_reserved = operation.asset_id.has_value();
+    if (!was_reserved) TRY(ensure_file("Reselect the original file to upload."));
+    const auto reservation = TRY(reserve());
+
+    if (was_reserved) {                                       // the service may have all of it
+        const auto confirmed = confirm();
+        if (confirmed) {
+            operation.provider_confirmed = true;
+            return finish();
+        }
+        if (confirmed.error().code != "upload_missing" || operation.provider_confirmed) return confirmed;
+    }
+    const bool was_raw = operation.multipart && operation.multipart->upload_id == raw_storage;
+    if (is(reservation, "rawStorage", "vps")) TRY(send_to_raw_storage());
+    else if (was_raw) return fail("The server did not confirm the original VPS reservation. Retry after reconnecting.");
+    else TRY(send_to_blob_store());
+
+    operation.provider_confirmed = true;
+    operation.phase = "validating";
+    TRY(note());
+    TRY(may_go_on());
+    TRY(confirm());
+    TRY(may_go_on());
+    return finish();
+}
+
+Result<json::Value> Run::reserve() {
+    const FileInfo& info = operation.file;
+    auto answer = TRY(ask("upload-reserve", {{"requestKey", operation.reserve_key},
+                                             {"spaceId", operation.space_id},
+                                             {"projectId", operation.project_id},
+                                             {"accountKey", operation.account_key},
+                                             {"kind", info.kind},
+                                             {"mime", info.mime},
+                                             {"sizeBytes", info.size_bytes},
+                                             {"sha256", info.sha256},
+                                             {"transport", raw_storage}}));
+    TRY(may_go_on());
+    const auto* asset_id = answer.find<std::string>("assetId");
+    if (!asset_id || !is_canonical_uuid(*asset_id))
+        return fail("The upload reservation was not confirmed. Retry this original transfer.");
+    Operation reserved = operation;
+    reserved.asset_id = *asset_id;
+    const bool is_ours = is(answer, "uploadPath", reserved.pathname()) && is(answer, "spaceId", operation.space_id) &&
+                         is(answer, "projectId", operation.project_id) && is(answer, "kind", info.kind) &&
+                         is(answer, "mime", info.mime) && whole(answer, "sizeBytes") == info.size_bytes &&
+                         operation.asset_id.value_or(*asset_id) == *asset_id;
+    if (!is_ours) return fail("The server returned a different upload reservation. Retry the original request.");
+    operation = std::move(reserved);
+    TRY(note());
+    return answer;
+}
+
+Result<> Run::confirm() {
+    const auto answer = TRY(ask("upload-complete", {{"assetId", text_or_null(operation.asset_id)},
+                                                    {"requestKey", operation.complete_key},
+                                                    {"accountKey", operation.account_key}}));
+    if (is(answer, "state", "ready") && is(answer, "assetId", text_or_null(operation.asset_id)) &&
+        is(answer, "spaceId", operation.space_id))
+        return {};
+    return fail("The server has not confirmed that this file is ready. Retry validation.");
+}
+
+Result<> Run::finish() {
+    operation.phase = "ready";
+    operation.error.reset();
+    return note();
+}
+
+// ---- The blob store
+
+Result<> Run::send_to_blob_store() {
+    const FileInfo& info = operation.file;
+    const Blob blob{operation.pathname(), info.mime, info.size_bytes};
+    const bool is_film = info.kind == "video";
+    if (!is_film || operation.parts.size() < part_count(info.size_bytes))
+        TRY(ensure_file("Reselect the original file to continue sending its bytes."));
+    TRY(may_go_on());
+    operation.phase = "uploading";
+    TRY(note());
+    if (is_film) return send_film_to_blob_store(blob);
+    return put_blob(sending(), TRY(credentials(blob)), blob, file);
+}
+
+Result<> Run::send_film_to_blob_store(const Blob& blob) {
+    if (!operation.multipart) {
+        operation.multipart = TRY(create_multipart(sending(), TRY(credentials(blob)), blob));
+        TRY(note());
+    }
+    while (operation.parts.size() < part_count(blob.size)) {
+        TRY(may_go_on());
+        const auto done = operation.parts.size();
+        operation.parts.push_back(TRY(upload_multipart_part(sending(done * part_size), TRY(credentials(blob)), blob,
+                                                            *operation.multipart, std::uint32_t(done + 1), file)));
+        TRY(note());
+    }
+    return complete_multipart(sending(), TRY(credentials(blob)), blob, *operation.multipart, operation.parts);
+}
+
+Result<BlobCredentials> Run::credentials(const Blob& blob) const {
+    TRY(may_go_on());
+    // A text inside the request, which the service reads as it stands.
+    const std::string client_payload = "{\"accountKey\":" + json::compact(operation.account_key) +
+                                       ",\"assetId\":" + json::compact(operation.asset_id) + "}";
+    const auto answer = TRY(ask("upload-token", {{"type", "blob.generate-client-token"},
+                                                 {"payload", json::Object{{"pathname", blob.pathname},
+                                                                          {"multipart", operation.file.kind == "video"},
+                                                                          {"clientPayload", client_payload}}}}));
+    TRY(may_go_on());
+    const auto* token = answer.find<std::string>("clientToken");
+    if (!token) return fail("The server did not confirm a private upload token.");
+    return check_client_token(*token, blob);
+}
+
+// ---- The service's own storage
+
+Result<> Run::send_to_raw_storage() {
+    const std::uint64_t size = operation.file.size_bytes, all = part_count(size);
+    const std::string& asset_id = *operation.asset_id;
+    const auto asking = sending();
+    const auto held = TRY(RawStorage{asking, operation.account_key, with.token}.request_parts(asset_id));
+    if (whole(held, "partCount") != all || whole(held, "partBytes") != part_size)
+        return fail("The VPS reported a different part size for the original transfer.");
+    std::uint64_t done = TRY(confirmed_parts(held, 0, all));
+    operation.phase = "uploading";
+    TRY(note_raw_parts(done));
+    if (done < all) TRY(ensure_file("Reselect the original file to continue sending its bytes."));
+    while (done < all) {
+        const auto part_sending = sending(done * part_size);
+        const RawStorage storage{part_sending, operation.account_key, with.token};
+        const auto answer = TRY(storage.send_part(asset_id, done + 1, file, size));
+        if (whole(answer, "part") != done + 1) return fail("The VPS did not confirm the original upload part.");
+        done = TRY(confirmed_parts(answer, done + 1, all));
+        TRY(note_raw_parts(done));
+    }
+    return {};
+}
+
+Result<> Run::note_raw_parts(std::uint64_t count) {
+    if (operation.file.kind == "video") {
+        operation.multipart = {raw_storage, operation.pathname()};
+        operation.parts.clear();
+        for (std::uint32_t number = 1; number <= count; ++number) operation.parts.push_back({raw_storage, number});
+    }
+    with.progress(bytes_of_parts(count, operation.file.size_bytes));
+    return note();
+}
+
+// ---- What all of them need
+
+Result<> Run::may_go_on() const {
+    if (with.stop.stop_requested()) return fail("Upload paused. Retry the original transfer when ready.");
+    return ensure_same_account(with.store, with.token);
+}
+
+Result<> Run::ensure_file(const char* without_selection) {
+    if (file) return {};
+    if (!with.selection) return fail(without_selection);
+    file = TRY(copy_selected_file(*with.selection, with.folder, [this] { return may_go_on(); }));
+    return {};
+}
+
+Result<json::Value> Run::ask(std::string action, json::Object data) const {
+    return send_service_request(with.store, with.client, std::move(action), std::move(data), with.token);
+}
+
+Sending Run::sending(std::uint64_t base) const {
+    return {with.client, [this] { return may_go_on(); },
+            [this, base](std::uint64_t sent) { with.progress(base + sent); }, with.stop};
+}
+
+}
+
+void run_transfer(Transfer& transfer) {
+    const auto sent = Run(transfer).send();
+    if (sent) return;
+    const bool is_paused = transfer.stop.stop_requested() || !ensure_same_account(transfer.store, transfer.token);
+    transfer.operation.phase = is_paused ? "paused" : "error";
+    transfer.operation.fail_with(sent.error().text);
+    (void)transfer.note(transfer.operation);                  // a journal that cannot be written says so by itself
+}
+
+}

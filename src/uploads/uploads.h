@@ -1,0 +1,84 @@
+#pragma once
+#include "base/workers.h"
+#include "uploads/transfer.h"
+#include <map>
+
+// A creator's own media on their way to the service: files that were chosen, uploads that were begun, and the one that
+// runs. What the service has confirmed is never sent again, whatever happens to the launcher in between.
+namespace uploads {
+
+struct State {
+    struct MediaAccount { std::string session_tag, key; };    // as the service confirmed it last
+    struct Active { std::string id; std::stop_source stop; };
+
+    std::vector<Operation> operations;                        // of all accounts; the same as in the journal
+    std::optional<MediaAccount> account;
+    std::optional<Active> active;
+    std::optional<std::string> storage_problem;               // why the journal could not be written last
+    std::map<std::string, std::shared_ptr<const Selection>> selections;         // by id
+    std::uint64_t transferred = 0;                            // bytes of the active one that the storage has
+
+    const Selection* selection(const std::string& id, std::string_view owner) const;
+    bool is_active(const std::string& id) const { return active && active->id == id; }
+};
+
+// What pages see of the state, for the account that is signed in.
+json::Value status_of(const State& state);
+
+// And of a chosen file.
+struct SelectionView {
+    std::string id;
+    FileInfo file;
+    std::optional<std::string> preview;
+    static const json::Record table;
+};
+SelectionView view_of(const Selection& selection);
+
+class Uploads {
+public:
+    // Reads the journal. One that cannot be used is left alone, and then `usable` says why nothing works.
+    Uploads(Store& store, net::Client& client, const files::Path& data_folder);
+    ~Uploads() { pause_all(); }
+    const Result<>& usable() const { return is_usable; }
+    void pause_all();                                         // asks the running transfer to end, and does not wait
+
+    // Who may upload. Whenever the service does not say so, what was chosen is dropped and the transfer pauses.
+    Result<> confirm_account();
+    Result<json::Value> status();                             // asks nobody
+
+    Result<std::string> session_tag();                        // of the confirmed account
+    Result<SelectionView> add_selection(const files::Path& path);
+    Result<> release_selection(const std::string& id);
+
+    // Answers the upload's id; it goes on by itself.
+    Result<std::string> begin(const std::string& selection_id, const std::string& space_id,
+                              const std::string& project_id);
+    Result<> resume(const std::string& id, const std::optional<std::string>& selection_id);
+    Result<> pause(const std::string& id);
+    Result<> forget(const std::string& id);                   // on this computer only
+
+private:
+    struct Context { std::string token, session_tag, account_key; };
+    Result<Context> context();
+    Result<State::MediaAccount> ask_account(const std::string& token);
+    Result<> start(State& state, const Operation& operation, std::shared_ptr<const Selection> selection,
+                   const std::string& token);
+    Result<> note(const Operation& operation);
+    void end(const Operation& operation);
+
+    Store& store;
+    net::Client& client;
+    const files::Path folder;
+    Result<> is_usable;
+    Guarded<State> state{Rank::feature, "Upload state is busy."};
+    Worker worker;                                            // ends before the rest
+};
+
+}
+
+template <> struct commands::Supply<uploads::Uploads&> {
+    uploads::Uploads* uploads = nullptr;
+    bool find(Invocation& call) { return (uploads = call.states.find<uploads::Uploads>()); }
+    Result<> hold() { return uploads->usable(); }
+    uploads::Uploads& give() { return *uploads; }
+};
