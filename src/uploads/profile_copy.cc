@@ -129,6 +129,7 @@ Result<std::string> fetch(net::Client& client, const ProfileMedia& item, const S
 // The file gets its name only while the same account is still signed in.
 Result<> place(Store& store, const Session& session, const files::Path& path, std::string_view content) {
     const files::Path temporary = path.parent_path() / (".tmp" + random_hex_token().substr(0, 6));
+    if (files::make_folders(path.parent_path())) return fail(unsaved);        // a new account may have none yet
     auto made = files::create(temporary, true);
     if (!made) return fail(unsaved);
     const auto put = [&]() -> Result<> {

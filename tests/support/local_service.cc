@@ -10,6 +10,7 @@
 #include "support/community.h"
 #include "support/folder.h"
 #include "support/galleries.h"
+#include "support/own_profile.h"
 #include "support/project_media.h"
 #include "support/public_answers.h"
 #include "support/remote_installs.h"
@@ -225,6 +226,7 @@ Reply LocalService::State::ask_community(const Asked& asked) {
         return refusal(401, "session_expired", "Sign in again.");
 
     const auto account_key = account_key_of(*sign_in);
+    if (auto own = own_profile_answer(asked, account_key)) return *own;
     if (auto sent = media.answer(asked, account_key)) return *sent;
     if (asked.path == "/api/cloud-saves/export-all")
         return {200, saves.archive(account_key),

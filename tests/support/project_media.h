@@ -13,7 +13,6 @@
 //     GET  /api/project-media/upload-parts          PUT /api/project-media/upload-part
 //     GET  /api/project-media/asset?id=ID           the file; pictures as WebP, with `variant=thumbnail` small ones
 //     PUT  https://BLOBS/api/blob/                  POST https://BLOBS/api/blob/mpu
-//     GET  /api/hub/gallery-backup, gallery-video-copy                           what the player's own profile shows
 namespace support {
 
 class ProjectMedia {

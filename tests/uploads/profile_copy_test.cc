@@ -30,7 +30,6 @@ struct OwnProfile : Profile {
     OwnProfile() {
         states.add(client);
         (void)(*store.lock())->preferences->change([](auto& document) { document.settings.offline = false; });
-        std::filesystem::create_directory(home / "Downloads");
         ::setenv("HOME", home.path.c_str(), 1);
     }
     ~OwnProfile() { ::setenv("HOME", home_before.c_str(), 1); }
@@ -46,6 +45,7 @@ struct OwnProfile : Profile {
     std::string images() const { return save(R"("kind":"images","profile":"robin")"); }
     std::string video() const { return save(fmt::format(R"("kind":"video","id":"{}")", id)); }
     int saved() const {
+        if (!std::filesystem::exists(home / "Downloads")) return 0;
         const std::filesystem::directory_iterator files(home / "Downloads");
         return int(std::distance(begin(files), end(files)));
     }

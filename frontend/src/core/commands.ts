@@ -5,7 +5,7 @@ import type {
     LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy,
     MediaPage, ModSubscription, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls, Settings,
     SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction,
-    SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, WebGame, WebGaming,
+    SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -92,7 +92,23 @@ export type Commands = {
     hub_request: (args:
         | {action: 'community-game-tags'; data: {view: 'discovery-index'}}
         | {action: 'library-preferences'; data: {accountKey: string}}
+        | {action: 'profile-gallery'; data: object}
     ) => unknown;
+
+    project_media_request: CommunityRequest;
+    project_media_upload_state: () => UploadStatus;
+    project_media_upload_sync: () => UploadStatus;
+    choose_project_media: () => UploadSelection | null;
+    project_media_upload_action: (args: {data:
+        | {action: 'begin'; selectionId: string; spaceId: string; projectId: string}
+        | {action: 'resume'; id: string; selectionId?: string}
+        | {action: 'pause' | 'forget' | 'release'; id: string}
+    }) => object;
+    /// The name of the new file in the player's folder for downloads.
+    save_profile_media_copy: (args: {item:
+        | {kind: 'images'; profile: string; accountKey: string}
+        | {kind: 'video'; id: string; accountKey: string}
+    }) => string;
 
     marketplace_request: CommunityRequest;
     source_mod_action: (

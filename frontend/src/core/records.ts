@@ -591,3 +591,67 @@ export interface ModSubscription {
     checkedAt: number;
     error: string | null;
 }
+
+/// A file that a creator sends.
+export interface UploadFile {
+    name: string;
+    kind: 'image' | 'video' | 'captions';
+    mime: string;
+    sizeBytes: number;
+    sha256: string;
+}
+
+/// One that was chosen, with a small picture of it.
+export interface UploadSelection {
+    id: string;
+    file: UploadFile;
+    preview: string | null;
+}
+
+export interface Upload {
+    id: string;
+    /// Nothing when the file must be chosen again before bytes can be sent.
+    selectionId: string | null;
+    spaceId: string;
+    projectId: string;
+    file: UploadFile;
+    assetId: string | null;
+    phase: 'reserving' | 'uploading' | 'validating' | 'ready' | 'paused' | 'error' | 'needs-file' | 'confirmation';
+    active: boolean;
+    canCheckCompletion: boolean;
+    transferredBytes: number;
+    confirmedParts: number;
+    error: string | null;
+}
+
+export interface UploadStatus {
+    /// Nobody is known who may send something.
+    needsIdentity: boolean;
+    sessionTag?: string;
+    operations: Upload[];
+    selections: UploadSelection[];
+    /// Why the core cannot write down how far it is.
+    storageProblem?: string | null;
+}
+
+export interface Workspace {
+    id: string;
+    title: string;
+}
+
+/// What a workspace has of a project and did not publish yet.
+export interface Draft {
+    id: string;
+    spaceId: string;
+    projectId: string;
+    kind: UploadFile['kind'];
+    name: string;
+    state: string;
+}
+
+export interface OwnProfile {
+    /// By which the service knows the pictures.
+    profile: string;
+    images: number;
+    videos: {id: string; title: string}[];
+}

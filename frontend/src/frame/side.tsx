@@ -7,6 +7,7 @@ import {storing} from '../library/backups';
 import {gameOf} from '../library/games';
 import {isGoing, share} from '../library/jobs';
 import {gamingBrowser} from '../library/play';
+import {sending, shareOf} from '../library/uploads';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';
@@ -25,6 +26,9 @@ function StorageMark() {
     return total > 0 && <small>{Math.round((done / total) * 100)} %</small>;
 }
 
+/// How far a creator's own file is on its way.
+const UploadMark = () => sending.value && <small>{Math.round(shareOf(sending.value) * 100)} %</small>;
+
 /// Some bear a mark while something goes on there.
 type Row = [to: string, text: string, icon: IconName, Mark?: ComponentType];
 
@@ -37,6 +41,7 @@ const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
     ['/discover', 'Discover', 'discover'],
     ['/web-games', 'Web games', 'web'],
+    ['/marketplace', 'Marketplace', 'marketplace', UploadMark],
 ];
 const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads', DownloadMark],

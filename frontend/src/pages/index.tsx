@@ -24,6 +24,7 @@ import {Discover} from '../views/discover';
 import {Downloads} from '../views/downloads';
 import {GamePage} from '../views/game';
 import {Library} from '../views/library';
+import {Marketplace} from '../views/marketplace';
 import {Offline} from '../views/offline';
 import {SettingsPage} from '../views/settings';
 import {SignIn} from '../views/sign-in';
@@ -40,6 +41,7 @@ const views: Record<string, ComponentType> = {
     'collection': CollectionPage,
     'discover': Discover,
     'web-games': WebGames,
+    'marketplace': Marketplace,
     'downloads': Downloads,
     'storage': Storage,
     'settings': SettingsPage,
