@@ -69,15 +69,6 @@ Result<std::string> sha256_of_program(const Path& path) {
     return sha256;
 }
 
-bool on_network(const Path& path) {
-    constexpr std::uint32_t cifs = 0xff534d42, smb2 = 0xfe534d42, ceph = 0x00c36400;
-    struct statfs disk;
-    if (::statfs(path.c_str(), &disk) < 0) return false;
-    auto kind = std::uint32_t(disk.f_type);
-    return kind == NFS_SUPER_MAGIC || kind == SMB_SUPER_MAGIC || kind == cifs || kind == smb2 || kind == ceph ||
-           kind == AFS_SUPER_MAGIC || kind == CODA_SUPER_MAGIC;
-}
-
 Result<Path> validate_local_folder(const Path& path) {
     Path folder = real_path(path);
     if (folder.empty()) return fail("The selected folder is unavailable.");

@@ -36,8 +36,6 @@ Result<Path> check_archive_name(std::string_view name);
 // Whether Windows gives this name to a device, whatever its extension.
 bool is_device_name(std::string_view name);
 
-bool on_network(const Path& path);                            // false when it cannot be told
-
 // Whether the folder may hold a library: an absolute local path without ".." and links.
 Result<> check_library_folder(const Path& path);
 bool same_folder(const Path& a, const Path& b);

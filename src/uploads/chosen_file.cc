@@ -28,7 +28,7 @@ Result<> check_local_text(std::string_view path) {
 
 Result<> check_place(const files::Path& path) {
     TRY(check_local_text(path.native()));
-    if (files::on_network(path))
+    if (files::is_on_network(path))
         return fail("Copy this media to a local drive before selecting it; network drives are not supported.");
     files::Path part;
     for (auto& name : path) {
