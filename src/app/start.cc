@@ -14,6 +14,7 @@
 #include "downloads/remote_installs.h"
 #include "downloads/update_checks.h"
 #include "downloads/worker.h"
+#include "engines/openmw/registry.h"
 #include "launch/original_data.h"
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
@@ -63,7 +64,8 @@ public:
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray);
-        states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves, mod_changes);
+        states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
+                   mod_changes, mod_operations);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -166,6 +168,7 @@ private:
     uploads::Uploads uploads;
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes{Rank::feature, "Another mod change is in progress. Retry shortly."};
+    engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
     community::Connection connection;
     community::Account account;
     website::Website site;

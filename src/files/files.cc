@@ -229,6 +229,12 @@ Kind kind_of(const Path& path) {
 
 bool is_link(const Path& path) { return kind_of(path) == Kind::link; }
 
+bool leads_through_link(const Path& path) {
+    Path part = path;
+    while (part.has_relative_path() && !is_link(part)) part = part.parent_path();
+    return part.has_relative_path();
+}
+
 std::optional<std::string> read_whole(const Path& path, std::uint64_t most) {
     auto file = open(path);
     if (!file) return std::nullopt;

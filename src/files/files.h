@@ -80,6 +80,7 @@ Failure flush_disk(const Path& path);                         // everything on i
 enum class Kind : std::uint8_t { missing, file, folder, link, other, unreadable };
 Kind kind_of(const Path& path);                               // of the name itself, links not followed
 bool is_link(const Path& path);                               // false when it cannot be told
+bool leads_through_link(const Path& path);                    // the same for it and all folders above it
 
 // The whole content, or nothing when it cannot be read or is larger than `most`. Links at the name itself are refused.
 std::optional<std::string> read_whole(const Path& path, std::uint64_t most);

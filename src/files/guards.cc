@@ -207,10 +207,8 @@ Result<Path> join_archive_entry(const Path& base, std::string_view name) {
 
 Result<> check_library_folder(const Path& path) {
     if (!path.is_absolute()) return fail("Choose a local Windows drive for this library folder.");
-    bool ordinary = std::ranges::find(path, "..") == path.end();
-    for (Path folder = path; ordinary && folder.has_relative_path(); folder = folder.parent_path())
-        ordinary = !is_link(folder);
-    if (!ordinary) return fail("Tolvu library folders must be ordinary local folders without links.");
+    if (std::ranges::find(path, "..") != path.end() || leads_through_link(path))
+        return fail("Tolvu library folders must be ordinary local folders without links.");
     return {};
 }
 

@@ -3,8 +3,7 @@
 namespace files {
 
 Result<File> open_ordinary_file(const Path& path) {
-    for (Path part = path; part.has_relative_path(); part = part.parent_path())
-        if (is_link(part)) return fail("Choose an ordinary local file, not a link.");
+    if (leads_through_link(path)) return fail("Choose an ordinary local file, not a link.");
     const Kind kind = kind_of(path);
     if (kind == Kind::missing || kind == Kind::unreadable) return fail("The selected file is unavailable.");
     if (kind != Kind::file) return fail("Choose an ordinary file.");
