@@ -5,6 +5,7 @@
 #include "library/document.h"
 #include "mods/download.h"
 #include "mods/installation.h"
+#include "mods/native_bundle.h"
 #include "storage/busy.h"
 #include "workshop/held.h"
 #include "workshop/pack_removal.h"
@@ -43,9 +44,9 @@ template <class F> auto with_file(const ModChange& change, const Mod& mod, F&& a
 }
 
 // Installs the mod if it is subscribed to, and writes down how that went.
-Result<> run_queued_mod_download(ModChange& change, const std::string& id) {
+Result<> run_queued_mod_download(ModChange& change, const std::string& id, bool repair = false) {
     TRY(ensure_mod_downloads_allowed(*TRY(change.store.lock())));
-    auto installed = install_source_mod(change, id);
+    auto installed = install_source_mod(change, id, repair);
     Subscription& entry = change.registry.entries[id];
     entry.checked_at = now_unix_ms();
     entry.status = installed ? Status::installed : Status::needs_attention;
@@ -57,20 +58,34 @@ Result<> run_queued_mod_download(ModChange& change, const std::string& id) {
     return {};
 }
 
-Result<> subscribe(ModChange& change, const Mod& mod) {
+Result<> subscribe(ModChange& change, const Mod& mod, bool repair) {
     Subscription& entry = change.registry.entries[mod.id];
     entry.subscribed = true;
     entry.status = Status::queued;
     entry.error.reset();
     TRY(save(change));
-    return run_queued_mod_download(change, mod.id);
+    return run_queued_mod_download(change, mod.id, repair);
+}
+
+Result<> roll_back(ModChange& change, const Mod& mod) {
+    if (!TRY(dependent_mods(change, mod.id)).empty())
+        return fail("Remove subscribed dependent mods before restoring this native bundle.");
+    TRY(restore_native_generation(change, mod));
+    Subscription& entry = change.registry.entries[mod.id];
+    entry.status = Status::restored;
+    entry.error.reset();
+    return save(change);
+}
+
+Result<PackRemoval> remove_file(const ModChange& change, const Mod& mod) {
+    const std::string game = TRY(catalogue::adapter_for_game(mod.game_id))->mod_game_id;
+    return with_file(change, mod, [&](auto& slot) { return workshop::remove_pack(slot, game); });
 }
 
 Result<Status> remove_files(const ModChange& change, const Mod& mod) {
     const auto is_installed = [&](const Core& core) { return core.library->find(mod.game_id) != nullptr; };
     if (!TRY(change.store.read(is_installed))) return Status::unsubscribed_game_absent_files_kept;
-    const std::string game = TRY(catalogue::adapter_for_game(mod.game_id))->mod_game_id;
-    const auto removal = TRY(with_file(change, mod, [&](auto& slot) { return workshop::remove_pack(slot, game); }));
+    const auto removal = TRY(mod.managed_native ? remove_native_bundle(change, mod) : remove_file(change, mod));
     return removal == PackRemoval::kept_local_copy ? Status::unsubscribed_local_copy_kept : Status::unsubscribed;
 }
 
@@ -110,10 +125,11 @@ Result<> run_source_mod_action(ModChange& change, const Mod& mod, std::string_vi
     if (!is_one_of(action, {"subscribe", "update", "repair", "unsubscribe"}) &&
         !(mod.managed_native && action == "rollback"))
         return fail("Unknown mod action.");
-    if (mod.managed_native) return fail("This part of Tolvu is not available yet.");
     if (action == "unsubscribe") return unsubscribe(change, mod);
-    if (action == "repair") TRY(with_file(change, mod, workshop::back_up_for_repair));
-    return subscribe(change, mod);
+    if (action == "rollback") return roll_back(change, mod);
+    const bool repair = action == "repair";
+    if (repair && !mod.managed_native) TRY(with_file(change, mod, workshop::back_up_for_repair));
+    return subscribe(change, mod, repair);
 }
 
 void update_due_mod(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop) {

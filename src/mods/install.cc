@@ -1,11 +1,11 @@
 #include "mods/install.h"
 #include "base/clock.h"
-#include "base/digest.h"
 #include "catalogue/mod_adapters.h"
 #include "files/guards.h"
 #include "mod_formats/version.h"
 #include "mods/download.h"
 #include "mods/installation.h"
+#include "mods/native_bundle.h"
 #include "mods/updates.h"
 #include "storage/busy.h"
 #include "workshop/compatibility.h"
@@ -18,13 +18,6 @@ using mod_formats::is_older;
 using workshop::Pack, workshop::PackSlot, workshop::PackState;
 
 namespace {
-
-// The first half of the text's SHA-256, in the form of a UUID.
-std::string uuid_of(std::string_view text) {
-    Uuid uuid;
-    std::ranges::copy_n(sha256(text).begin(), uuid.bytes.size(), uuid.bytes.begin());
-    return uuid.text();
-}
 
 Pack pack_of(const Mod& mod) {
     const Package& package = *mod.managed;
@@ -77,7 +70,6 @@ Result<> activate(Store& store, const PackSlot& slot, const Mod& mod, const Veri
 
 // Answers the version that is installed then.
 Result<std::string> install_package(const ModChange& change, const Mod& mod) {
-    if (mod.managed_native) return fail("This part of Tolvu is not available yet.");
     if (!mod.managed) return fail("This mod has no managed package.");
     const Package& package = *mod.managed;
     if (TRY(catalogue::adapter_for_kind(package.kind))->game_id != mod.game_id)
@@ -114,13 +106,14 @@ Result<PackSlot> open_mod_slot(const files::Path& mods, std::string_view mod_id)
     return PackSlot::open(mods, uuid_of(mod_id), "nrm");
 }
 
-Result<std::string> install_source_mod(ModChange& change, std::string_view id) {
+Result<std::string> install_source_mod(ModChange& change, std::string_view id, bool repair) {
     const auto mods = TRY(fetch_mod_updates(change.client, change.reviewed, change.stop));
     std::optional<std::string> installed;
     for (const std::string& next : TRY(plan_source_mod_install(change.reviewed, id, mods))) {
         const auto mod = std::ranges::find(mods, next, &Mod::id);
         if (mod == mods.end()) return fail("A planned package is no longer available.");
-        std::string version = TRY(install_package(change, *mod));
+        std::string version = TRY(mod->managed_native ? install_native_bundle(change, *mod, repair && next == id)
+                                                      : install_package(change, *mod));
         if (next == id) {
             installed = std::move(version);
             continue;

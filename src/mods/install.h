@@ -24,8 +24,8 @@ Result<workshop::PackSlot> open_mod_slot(const files::Path& mods, std::string_vi
 Result<std::vector<std::string>> plan_source_mod_install(const Reviewed& reviewed, std::string_view id,
                                                          const std::vector<Mod>& mods);
 
-// Brings a mod and all that it needs to the newest reviewed versions. Each of the others is then subscribed to, which is
-// saved at once. Answers the mod's own version.
-Result<std::string> install_source_mod(ModChange& change, std::string_view id);
+// Brings a mod and all that it needs to the newest reviewed versions, and answers its own. Each of the others is then
+// subscribed to, which is saved at once. Only the mod itself is repaired.
+Result<std::string> install_source_mod(ModChange& change, std::string_view id, bool repair);
 
 }

@@ -1,4 +1,7 @@
 #include "mods/records.h"
+#include "base/digest.h"
+#include "base/uuid.h"
+#include <algorithm>
 
 namespace mods {
 
@@ -13,5 +16,11 @@ constinit const json::Record Mod::table = {"Mod", json::lenient, {
 constinit const json::Record Offer::table = {"Response", json::lenient, {
     json::required("version", &Offer::version),
     json::required("mods", &Offer::mods)}};
+
+std::string uuid_of(std::string_view text) {
+    Uuid uuid;
+    std::ranges::copy_n(sha256(text).begin(), uuid.bytes.size(), uuid.bytes.begin());
+    return uuid.text();
+}
 
 }

@@ -1,0 +1,126 @@
+#include "mods/native_bundle.h"
+#include "files/guards.h"
+#include "mods/download.h"
+#include "mods/installation.h"
+#include "mods/native_files.h"
+#include "storage/busy.h"
+#include "workshop/compatibility.h"
+
+namespace mods {
+
+using workshop::Judged, workshop::PackRemoval;
+
+namespace {
+
+enum class Purpose : std::uint8_t { install, other };
+
+Result<> ensure_allowed(const Core& core, Purpose purpose) {
+    if (purpose == Purpose::install && !mod_downloads_allowed_now(core))
+        return fail("Native mod downloads are paused by your launcher settings.");
+    return {};
+}
+
+Result<VerifiedInstall> look_at_game(Store& store, const Policy& policy, Purpose purpose) {
+    const auto core = TRY(store.lock());
+    TRY(ensure_allowed(*core, purpose));
+    return verify_managed_install(*core, policy.game_id, purpose == Purpose::install);
+}
+
+// Keeps that very game from being started or changed until the answer is destroyed.
+Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Policy& policy,
+                                                       const VerifiedInstall& expected, Purpose purpose) {
+    (void)files::validate_windows_executable(expected.executable);              // is quick then, under the lock
+    const auto core = TRY(store.lock());
+    TRY(ensure_allowed(*core, purpose));
+    TRY(check_native_change_gate(*core, expected, policy));
+    return std::make_unique<storage::Operation>(store, *core, policy.game_id);
+}
+
+// Whether the payload may go live beside all other mods.
+Result<Judged> check_payload(const NativeFiles& files, const Policy& policy, const VerifiedInstall& install,
+                             bool keep_unreadable_copy = false) {
+    const Stamp& payload = files.reviewed().files[0];
+    return workshop::check_pack_compatibility(
+        {.staged = TRY(files.stored_file(0)),
+         .pack_file = files.live_file(0),
+         .overlap_scope = "source-mod-native-v3",
+         .pack = {.publication_id = uuid_of(policy.id + ":" + policy.version + ":" + payload.sha256),
+                  .version = policy.version,
+                  .archive_sha256 = payload.sha256,
+                  .archive_bytes = payload.bytes},
+         .keep_unreadable_copy = keep_unreadable_copy,
+         .game_id = policy.game_code,
+         .installed_version = [&] { return std::optional(install.version); }});
+}
+
+Result<> change_to(const NativeFiles& files, const std::optional<Generation>& next, const Judged& others,
+                   bool repair = false) {
+    TRY(others.ensure_unchanged());
+    TRY(files.stage_change(next, repair));
+    return files.advance_change();
+}
+
+// Nothing when the release is kept from an earlier time.
+Result<std::optional<mod_formats::ReviewedBundle>> fetch_bundle(const ModChange& change, const Policy& policy,
+                                                                const VerifiedInstall& install) {
+    if (TRY(TRY(NativeFiles::open(install.mods, policy)).is_stored())) return std::nullopt;
+    const Download download{change.store, change.client, change.reviewed.hosts, change.stop};
+    const std::string archive = TRY(download_mod_archive(download, policy.archive_url, policy.archive_bytes));
+    return TRY(mod_formats::verify_native_archive(policy, archive));
+}
+
+}
+
+Result<std::string> install_native_bundle(const ModChange& change, const Mod& mod, bool repair) {
+    const Policy policy = TRY(check_native_identity(change.reviewed, mod));
+    const VerifiedInstall install = TRY(look_at_game(change.store, policy, Purpose::install));
+    TRY(guard_game(change.store, policy, install, Purpose::install));
+    const auto bundle = TRY(fetch_bundle(change, policy, install));
+
+    const NativeFiles files = TRY(NativeFiles::open(install.mods, policy));
+    const auto guard = TRY(guard_game(change.store, policy, install, Purpose::install));
+    if (bundle) TRY(files.store_generation(*bundle));
+    // A change that was cut off has room for what stands there: it was recorded.
+    const bool is_accounted_for = repair || TRY(files.load_receipt()).pending;
+    const Judged others = TRY(check_payload(files, policy, install, is_accounted_for));
+    TRY(files.advance_change());
+    const Generation& wanted = files.reviewed();
+    const bool is_current = TRY(files.load_receipt()).current == wanted;
+    if (!is_current || TRY(files.compare_live(wanted)) != NativeFiles::Live::intact)
+        TRY(change_to(files, wanted, others, repair));
+    return policy.version;
+}
+
+Result<PackRemoval> remove_native_bundle(const ModChange& change, const Mod& mod) {
+    const Policy policy = TRY(check_native_identity(change.reviewed, mod));
+    const VerifiedInstall install = TRY(look_at_game(change.store, policy, Purpose::other));
+    if (files::kind_of(install.mods) == files::Kind::missing) return PackRemoval::was_absent;
+    const NativeFiles files = TRY(NativeFiles::open(install.mods, policy));
+    const auto guard = TRY(guard_game(change.store, policy, install, Purpose::other));
+    const Judged others =
+        TRY(workshop::check_dependents_before_removal(files.live_file(0), policy.game_code, policy.nrm_id));
+
+    const NativeReceipt receipt = TRY(files.load_receipt());
+    const bool is_settled = receipt.current && !receipt.pending;
+    if (is_settled && TRY(files.compare_live(*receipt.current)) == NativeFiles::Live::changed)
+        return PackRemoval::kept_local_copy;
+    TRY(files.advance_change());
+    if (TRY(files.load_receipt()).current) TRY(change_to(files, std::nullopt, others));
+    return PackRemoval::removed;
+}
+
+Result<> restore_native_generation(const ModChange& change, const Mod& mod) {
+    const Policy policy = TRY(check_native_identity(change.reviewed, mod));
+    const VerifiedInstall install = TRY(look_at_game(change.store, policy, Purpose::other));
+    if (files::kind_of(install.mods) == files::Kind::missing)
+        return fail("There is no installed native bundle to restore.");
+    const NativeFiles files = TRY(NativeFiles::open(install.mods, policy));
+    const auto guard = TRY(guard_game(change.store, policy, install, Purpose::other));
+    const NativeReceipt receipt = TRY(files.load_receipt());
+    if (receipt.pending) return fail("Finish the pending native mod change before restoring a generation.");
+    if (!receipt.rollback_available) return fail("No reviewed native mod generation is available to restore.");
+    if (!receipt.previous) return fail("There is no previous installed native bundle to restore yet.");
+    return change_to(files, receipt.previous, TRY(check_payload(files, policy, install)));
+}
+
+}

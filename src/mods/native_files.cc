@@ -1,0 +1,251 @@
+#include "mods/native_files.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include "files/guards.h"
+#include "files/look.h"
+#include "mods/records.h"
+#include "store/state_files.h"
+#include "workshop/pack_slot.h"
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace mods {
+
+using mod_formats::Policy, mod_formats::ReviewedBundle;
+
+namespace {
+
+constexpr std::uint64_t largest_file = 12 << 20;
+constexpr std::array stored_names = {"payload.nrm", "library.dll"};
+
+// Nothing when nothing is there; all but a plain file is a conflict.
+Result<std::optional<Stamp>> stamp_file(const Path& path) {
+    const auto kind = files::kind_of(path);
+    if (kind == files::Kind::missing) return std::nullopt;
+    const auto look = files::look_of(path);
+    if (kind != files::Kind::file || !look || look->size > largest_file) return fail(native_files_conflict);
+    auto sha256 = files::sha256_of_program(path);
+    if (!sha256) return fail(native_change_staged);
+    if (files::look_of(path) != look) return fail(native_files_conflict);
+    return Stamp{look->size, std::move(*sha256)};
+}
+
+Result<> ensure_is(const Path& path, const std::optional<Stamp>& expected) {
+    if (TRY(stamp_file(path)) != expected) return fail(native_files_conflict);
+    return {};
+}
+
+Result<> ensure_folder(const Path& path) {
+    if (files::kind_of(path) != files::Kind::folder) return fail(native_files_conflict);
+    return {};
+}
+
+Result<Path> ensure_child_folder(const Path& folder, const std::string& name) {
+    Path child = folder / name;
+    if (files::kind_of(child) == files::Kind::missing && files::make_folders(child)) return fail(native_change_staged);
+    TRY(ensure_folder(child));
+    return child;
+}
+
+// It stays moved, also when the power fails.
+Result<> move(const Path& from, const Path& to) {
+    if (files::rename_without_replace(from, to)) return fail(native_change_staged);
+    (void)files::flush_folder(to.parent_path());
+    (void)files::flush_folder(from.parent_path());
+    return {};
+}
+
+// Has `write` make the file, unless it is there already. It appears whole or not at all; another one is moved aside.
+Result<> provide(const Path& path, const Stamp& wanted, const Path& aside,
+                 const std::function<bool(files::File&)>& write) {
+    const auto found = TRY(stamp_file(path));
+    if (found == wanted) return {};
+    if (found) TRY(move(path, aside));
+    if (files::replace(path, write, Path(path) += ".tmp")) return fail(native_change_staged);
+    return ensure_is(path, wanted);
+}
+
+bool copy_content(const Path& from, files::File& to) {
+    auto source = files::open(from);
+    std::array<std::byte, 65'536> piece;
+    while (source) {
+        const auto count = source->read(piece);
+        if (!count || to.write(std::span(piece).first(*count))) return false;
+        if (*count < piece.size()) return true;
+    }
+    return false;
+}
+
+using Stamps = std::array<std::optional<Stamp>, 2>;
+
+NativeFiles::Live compare(const Stamps& found, const Generation& installed) {
+    for (std::size_t i = 0; i < found.size(); ++i)
+        if (found[i] && found[i] != installed.files[i]) return NativeFiles::Live::changed;
+    return found[0] && found[1] ? NativeFiles::Live::intact : NativeFiles::Live::incomplete;
+}
+
+// Nothing when the folder cannot be read.
+std::optional<int> count_entries(const Path& folder, int most) {
+    files::Failure failure;
+    int count = 0;
+    std::filesystem::directory_iterator entry(folder, failure);
+    for (; !failure && count < most && entry != std::filesystem::directory_iterator(); entry.increment(failure))
+        ++count;
+    return failure ? std::nullopt : std::optional(count);
+}
+
+Path aside_in(const Path& folder, std::size_t index) { return folder / fmt::format("interrupted-{}", index); }
+
+bool is_possible(const NativeChange& change) {
+    const auto fits = [](const std::optional<Stamp>& stamp) {
+        return !stamp || (stamp->bytes <= largest_file && is_sha256_text(stamp->sha256));
+    };
+    return is_canonical_uuid(change.id) && change.phase <= std::uint8_t(Phase::commit) &&
+           std::ranges::all_of(change.retiring, fits);
+}
+
+}
+
+NativeFiles::NativeFiles(const Path& mods, const Policy& policy, files::File lock)
+    : live{mods / fmt::format("tolvu-{}.nrm", uuid_of(policy.id)), mods / policy.library.path},
+      state(mods / ".tolvu-native-kv-v1"), store(state / ("generation-" + policy.archive_sha256)),
+      generation{policy.archive_sha256, policy.version,
+                 {Stamp{policy.payload.bytes, policy.payload.sha256},
+                  Stamp{policy.library.bytes, policy.library.sha256}}},
+      lock(std::move(lock)) {}
+
+Result<NativeFiles> NativeFiles::open(const Path& mods, const Policy& policy) {
+    TRY(ensure_folder(mods));
+    files::Failure failure;
+    const Path root = std::filesystem::canonical(mods, failure);
+    if (failure) return fail(native_change_staged);
+    NativeFiles files(root, policy, TRY(workshop::lock_activation(root)));
+    TRY(ensure_child_folder(root, files.state.filename()));
+    return files;
+}
+
+// ---- releases that are kept
+
+Result<> NativeFiles::store_generation(const ReviewedBundle& bundle) const {
+    TRY(ensure_child_folder(state, store.filename()));
+    const std::array<std::string_view, 2> contents = {bundle.payload, bundle.library};
+    for (std::size_t i = 0; i < contents.size(); ++i) {
+        if (Stamp{contents[i].size(), sha256_hex(contents[i])} != generation.files[i])
+            return fail(native_files_conflict);
+        const auto write = [&](files::File& file) { return !file.write(bytes_of(contents[i])); };
+        TRY(provide(store / stored_names[i], generation.files[i], aside_in(store, i), write));
+    }
+    return {};
+}
+
+Result<bool> NativeFiles::is_stored() const {
+    if (files::kind_of(store) == files::Kind::missing) return false;
+    return TRY(stamp_file(store / stored_names[0])) == generation.files[0] &&
+           TRY(stamp_file(store / stored_names[1])) == generation.files[1];
+}
+
+Result<Path> NativeFiles::stored_file(std::size_t index) const {
+    TRY(ensure_folder(store));
+    Path path = store / stored_names[index];
+    TRY(ensure_is(path, generation.files[index]));
+    return path;
+}
+
+// ---- the receipt
+
+Result<NativeReceipt> NativeFiles::load_receipt() const {
+    const Path path = state / store::native_mod_receipt.name;
+    if (!TRY(stamp_file(path))) return NativeReceipt();
+    auto receipt = TRY(store::read_state_file<NativeReceipt>(path, store::native_mod_receipt.limit));
+    const auto& pending = receipt.pending;
+    const auto is_reviewed = [&](const std::optional<Generation>& named) { return !named || named == generation; };
+    if (!is_reviewed(receipt.current) || !is_reviewed(receipt.previous) || (pending && !is_reviewed(pending->next)))
+        return fail("This native mod generation is not in the client's reviewed release set.");
+    if (pending && !is_possible(*pending)) return fail(native_files_conflict);
+    return receipt;
+}
+
+Result<> NativeFiles::save_receipt(const NativeReceipt& receipt) const {
+    const Path path = state / store::native_mod_receipt.name;
+    TRY(stamp_file(path));
+    TRY(stamp_file(Path(path) += ".tmp"));
+    return store::write_state_file(path, receipt, store::native_mod_receipt.limit);
+}
+
+Result<NativeFiles::Live> NativeFiles::compare_live(const Generation& installed) const {
+    return compare({TRY(stamp_file(live[0])), TRY(stamp_file(live[1]))}, installed);
+}
+
+// ---- changes
+
+Result<> NativeFiles::stage_change(const std::optional<Generation>& next, bool repair) const {
+    constexpr int full = 32;
+    NativeReceipt receipt = TRY(load_receipt());
+    if (receipt.pending) return fail(native_change_staged);
+    const Stamps there = {TRY(stamp_file(live[0])), TRY(stamp_file(live[1]))};
+    const bool is_own = receipt.current && (repair || compare(there, *receipt.current) != Live::changed);
+    if (!is_own && there != Stamps()) return fail(native_files_conflict);
+    const auto entries = count_entries(state, full);
+    if (!entries) return fail(native_change_staged);
+    if (entries == full)
+        return fail("Native mod recovery history is full. Keep a copy and review it before another change.");
+
+    receipt.pending = NativeChange{.id = Uuid::random().text(), .next = next, .retiring = there};
+    const Path folder = TRY(ensure_child_folder(state, folder_of(*receipt.pending).filename()));
+    auto saved = save_receipt(receipt);
+    if (!saved) (void)files::remove(folder);                  // nobody knows of it
+    return saved;
+}
+
+Result<> NativeFiles::advance_change() const {
+    NativeReceipt receipt = TRY(load_receipt());
+    while (receipt.pending) {
+        NativeChange& change = *receipt.pending;
+        TRY(ensure_folder(folder_of(change)));
+        TRY(do_phase(change));
+        if (change.phase++ == std::uint8_t(Phase::commit)) {
+            const auto next = std::move(change.next);
+            receipt = {.current = next, .previous = std::move(receipt.current), .rollback_available = true};
+        }
+        TRY(save_receipt(receipt));
+    }
+    return {};
+}
+
+Result<> NativeFiles::do_phase(const NativeChange& change) const {
+    switch (Phase(change.phase)) {
+    case Phase::retire_payload: return retire(0, change);
+    case Phase::retire_library: return retire(1, change);
+    case Phase::install_library: return install(1, change);
+    case Phase::install_payload: return install(0, change);
+    case Phase::commit: break;
+    }
+    for (std::size_t i = 0; i < live.size(); ++i)
+        TRY(ensure_is(live[i], change.next ? std::optional(change.next->files[i]) : std::nullopt));
+    return {};
+}
+
+Result<> NativeFiles::retire(std::size_t index, const NativeChange& change) const {
+    const auto& expected = change.retiring[index];
+    const Path retired = folder_of(change) / fmt::format("retired-{}", index);
+    const auto there = TRY(stamp_file(live[index])), moved = TRY(stamp_file(retired));
+    if (moved == expected && !there) return {};
+    if (moved || there != expected) return fail(native_files_conflict);
+    TRY(move(live[index], retired));
+    if (ensure_is(retired, expected)) return {};
+    (void)move(retired, live[index]);                         // another file came in between
+    return fail(native_files_conflict);
+}
+
+Result<> NativeFiles::install(std::size_t index, const NativeChange& change) const {
+    if (!change.next) return ensure_is(live[index], std::nullopt);
+    const Stamp& wanted = change.next->files[index];
+    const Path source = TRY(stored_file(index)), folder = folder_of(change);
+    if (TRY(stamp_file(live[index]))) return ensure_is(live[index], wanted);
+    const Path incoming = folder / fmt::format("incoming-{}", index);
+    TRY(provide(incoming, wanted, aside_in(folder, index), [&](auto& file) { return copy_content(source, file); }));
+    TRY(move(incoming, live[index]));
+    return ensure_is(live[index], wanted);
+}
+
+}
