@@ -20,10 +20,10 @@
 namespace {
 
 constexpr const char* make_film =
-    "gst-launch-1.0 -q mp4mux name=m faststart=true ! filesink location='{}' videotestsrc num-buffers=1500 pattern=snow ! "
-    "video/x-raw,format=I420,width=640,height=360,framerate=25/1 ! openh264enc gop-size=50 bitrate=8000000 "
-    "rate-control=bitrate ! h264parse ! m. audiotestsrc num-buffers=2584 wave=ticks ! audioconvert ! avenc_aac ! aacparse ! "
-    "queue ! m. 2>&1";
+    "gst-launch-1.0 -q mp4mux name=m faststart=true ! filesink location='{}' "
+    "videotestsrc num-buffers=1500 pattern=snow ! video/x-raw,format=I420,width=640,height=360,framerate=25/1 ! "
+    "openh264enc gop-size=50 bitrate=8000000 rate-control=bitrate ! h264parse ! m. "
+    "audiotestsrc num-buffers=2584 wave=ticks ! audioconvert ! avenc_aac ! aacparse ! queue ! m. 2>&1";
 
 constexpr char start_film[] = R"(
     const until = async holds => { while (!holds()) await new Promise(requestAnimationFrame); };
@@ -36,7 +36,8 @@ constexpr char start_film[] = R"(
     return performance.now() - start)";
 
 constexpr char jump[] = R"(
-    const video = document.querySelector('video'), place = Math.random() * (video.duration - 3), start = performance.now();
+    const video = document.querySelector('video'), place = Math.random() * (video.duration - 3);
+    const start = performance.now();
     video.currentTime = place;
     await until(() => !video.seeking && video.currentTime > place && video.currentTime < place + 3);
     return performance.now() - start)";
@@ -71,13 +72,13 @@ int watch_film() {
 // The sample game's gallery, with this film in the place of its own.
 void publish(support::LocalService& service, const std::string& film) {
     const std::string digest = sha256_hex(film);
-    const support::Asked gallery{"GET", "community.tolvu.example", "/api/project-media/gallery", "projectId=paper-boats", {}, {}};
-    auto page = json::read<json::Value>(service.answer(gallery).body).value();
+    const support::Asked asked{.path = "/api/project-media/gallery", .query = "projectId=paper-boats"};
+    auto page = json::read<json::Value>(support::gallery_answer(asked)->body).value();
     auto& asset = std::get<json::Object>(const_cast<json::Value&>(*page.at("/galleries/0/assets/0")));
     asset["sha256"] = digest;
     asset["sizeBytes"] = std::uint64_t{film.size()};
     std::get<json::Object>(asset["metadata"])["duration"] = 60.0;
-    service.script("GET /api/project-media/gallery", {200, json::compact(page), {{"Content-Type", "application/json"}}});
+    service.script("GET " + asked.path, {200, json::compact(page), {{"Content-Type", "application/json"}}});
 
     for (std::string method : {"HEAD", "GET"})
         service.script(method + " /api/project-media/asset", [&film, digest](const support::Asked& asked) {

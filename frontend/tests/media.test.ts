@@ -6,7 +6,8 @@ import {coverFor, itemsOf, smallPictureFor} from '../src/library/media';
 const file = (id: string, thumbnail?: string): MediaFile =>
     ({id, kind: 'image', sha256: `${id}!`, sizeBytes: 1, metadata: thumbnail ? {thumbnail: {sha256: thumbnail}} : {}});
 const item = (assetId: string, more: Partial<MediaItem> = {}): MediaItem => ({
-    assetId, kind: 'image', caption: '', credit: '', sourceUrl: '', spoiler: false, audience: 'general', warnings: [], ...more,
+    assetId, kind: 'image', caption: '', credit: '', sourceUrl: '', spoiler: false, audience: 'general', warnings: [],
+    ...more,
 });
 
 test('items of all galleries stand in a row, each with its files and its small picture', () => {

@@ -5,6 +5,7 @@
 #include "web_gaming/player.h"
 #include <csignal>
 #include <fmt/format.h>
+#include <malloc.h>
 
 namespace app {
 namespace {
@@ -34,6 +35,7 @@ Result<> play_in_browser(const Arguments& arguments) {
 }
 
 int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) try {
+    ::mallopt(M_MMAP_THRESHOLD, 524'288);                     // large buffers go back to the system at once
     std::signal(SIGPIPE, SIG_IGN);                            // a closed pipe is an error where it is written to
     std::signal(SIGCHLD, SIG_DFL);                            // whoever started the launcher may have it ignored: no exit codes then
     if (!arguments.empty() && arguments[0] == "--tolvu-browser-game") {

@@ -69,7 +69,8 @@ struct Source {
         headers.emplace_back("Accept-Encoding", "identity");
         auto answer = client.open(profile, {.method = std::move(method), .address = address, .headers = headers});
         if (!answer) return refuse(503);
-        return answer->head().good() ? Found<net::Stream>(std::move(*answer)) : refuse(refusal_for(answer->head().status));
+        const net::Head& head = answer->head();
+        return head.good() ? Found<net::Stream>(std::move(*answer)) : refuse(refusal_for(head.status));
     }
 };
 
@@ -119,15 +120,16 @@ Found<Content> probe_media_size(const Source& source, const net::Head& head) {
     if (probe.head().status != 206 || TRY(media_content_length(probe.head())).value_or(1) != 1) return refuse(502);
     const std::string range = plain_header(probe.head(), "content-range").value_or("");
     constexpr std::string_view start = "bytes 0-0/";
-    const auto size = range.starts_with(start) ? read_number(std::string_view(range).substr(start.size())) : std::nullopt;
-    if (!size) return refuse(502);
+    const auto size = read_number(std::string_view(range).substr(std::min(start.size(), range.size())));
+    if (!range.starts_with(start) || !size) return refuse(502);
     const Content file = TRY(check_media_headers(head, *size));
     if (TRY(check_media_headers(probe.head(), *size)) != file) return refuse(502);
     TRY(read_body(probe, 1));
     return file;
 }
 
-Found<Content> identify(const Source& source, Store& store, const community::Caller& caller, const PrivateAddress& asked) {
+Found<Content> identify(const Source& source, Store& store, const community::Caller& caller,
+                        const PrivateAddress& asked) {
     const auto answer = TRY(source.ask("HEAD", net::no_limit));
     const net::Head& head = answer.head();
     if (head.status != 200 || head.header("content-range")) return refuse(502);
@@ -149,7 +151,8 @@ Found<std::string> fetch_range(const Source& source, const Content& file, const 
                           head.header("content-range") == fmt::format("bytes {}/{}", bytes, file.size);
     if (!is_right) return refuse(502);
     std::string body = TRY(read_body(answer, range.size()));
-    return range.size() < file.size || sha256_hex(body) == file.sha256 ? Found<std::string>(std::move(body)) : refuse(502);
+    if (range.size() == file.size && sha256_hex(body) != file.sha256) return refuse(502);
+    return body;
 }
 
 Found<shell::MediaAnswer> answer_from_service(Store& store, net::Client& client, const PrivateAddress& asked,

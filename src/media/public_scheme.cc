@@ -46,7 +46,8 @@ shell::MediaAnswer send_part(Service& service, const Asset& asset, const Content
         service.record_transport(asset.sha256, Mode::unavailable, part.error().text);
         return media_error_response(is_gone ? 404 : 503);
     }
-    const bool is_right = part->size() == range.size() && (range.size() < file.size || sha256_hex(*part) == file.sha256);
+    const bool is_whole = range.size() == file.size;
+    const bool is_right = part->size() == range.size() && (!is_whole || sha256_hex(*part) == file.sha256);
     return is_right ? media_response(range, file, std::move(*part)) : media_error_response(503);
 }
 

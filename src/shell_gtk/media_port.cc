@@ -14,6 +14,9 @@ namespace {
 
 constexpr int partial_content = 206;
 
+// Files come to the schemes by sections of this size: a piece ends where one does, so that the first is there soonest.
+constexpr std::uint64_t section = 1'048'576;
+
 bool send_all(int connection, std::string_view bytes) {
     while (!bytes.empty()) {
         const auto sent = ::send(connection, bytes.data(), bytes.size(), MSG_NOSIGNAL);
@@ -43,14 +46,15 @@ std::optional<std::uint64_t> size_of_file(const MediaAnswer& answer, std::uint64
     return from + answer.body.size() <= size && !answer.body.empty() ? std::optional(size) : std::nullopt;
 }
 
-// The player is told that all it asked for is coming, though the scheme gives videos in pieces only: it takes a shorter
-// answer for a damaged file.
+// The player is told that all it asked for is coming, though the scheme gives videos in pieces only: it takes a
+// shorter answer for a damaged file.
 std::string head_of(const MediaAnswer& first, const PlayerRequest& asked, std::uint64_t size) {
     const std::uint64_t from = asked.from.value_or(0);
-    const std::string range = asked.from ? fmt::format("Content-Range: bytes {}-{}/{}\r\n", from, size - 1, size) : "";
+    const std::string range = fmt::format("Content-Range: bytes {}-{}/{}\r\n", from, size - 1, size);
     return fmt::format("HTTP/1.1 {}\r\nContent-Type: {}\r\nContent-Length: {}\r\n{}Accept-Ranges: bytes\r\n"
                        "Cache-Control: no-store\r\nX-Content-Type-Options: nosniff\r\nConnection: close\r\n\r\n",
-                       asked.from ? "206 Partial Content" : "200 OK", header(first, "content-type"), size - from, range);
+                       asked.from ? "206 Partial Content" : "200 OK", header(first, "content-type"), size - from,
+                       asked.from ? range : "");
 }
 
 }
@@ -120,7 +124,7 @@ void MediaPort::answer(int connection) {
 
     MediaRequest request{window, "GET", asked->address, {}};
     const auto ask = [&](std::uint64_t from) {
-        request.headers["range"] = fmt::format("bytes={}-", from);
+        request.headers["range"] = fmt::format("bytes={}-{}", from, from - from % section + section - 1);
         auto promised = std::make_shared<std::promise<MediaAnswer>>();
         auto answer = promised->get_future();
         handler(request, [promised](MediaAnswer answer) { promised->set_value(std::move(answer)); });
@@ -137,7 +141,7 @@ void MediaPort::answer(int connection) {
     const auto size = size_of_file(piece, at);
     if (!size) return refuse(connection, piece.status == partial_content ? 502 : piece.status);
     if (!send_all(connection, head_of(piece, *asked, *size))) return;
-    request.headers["if-range"] = header(piece, "etag");      // another file by then: no part of it, and the line is cut
+    request.headers["if-range"] = header(piece, "etag");      // another file by then has no such part: the line is cut
     while (size_of_file(piece, at) == size) {
         at += piece.body.size();
         if (at == *size) return void(send_all(connection, piece.body));

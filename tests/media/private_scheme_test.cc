@@ -35,8 +35,8 @@ struct Creator : Profile {
     }
     shell::MediaAnswer operator()(std::string_view rest, shell::MediaRequest request = {"main", "GET", {}, {}}) {
         if (request.address.empty())
-            request.address = fmt::format("raradu-private://localhost/{}/{}/{}/{}", community::session_tag(std::string(64, 'a')),
-                                          std::string(32, 'b'), id, rest);
+            request.address = fmt::format("raradu-private://localhost/{}/{}/{}/{}",
+                                          community::session_tag(std::string(64, 'a')), std::string(32, 'b'), id, rest);
         return serve_private_media(store, client, slots, request);
     }
 };
@@ -47,15 +47,15 @@ TEST_CASE("addresses of private media are read exactly") {
     const std::string keys = std::string(32, 'a') + '/' + std::string(32, 'b') + '/' + id + '/';
     const auto read = [&](std::string rest, std::string start = "raradu-private://localhost/") {
         const auto asked = parse_private_media_address(start + rest);
-        return asked ? fmt::format("{}{}", asked->scope.value_or("own"), asked->is_thumbnail ? ", small" : "") : "nothing";
+        return asked ? asked->scope.value_or("own") + (asked->is_thumbnail ? ", small" : "") : "nothing";
     };
     CHECK(read(keys + "draft/full") == "own");
     CHECK(read(keys + "draft/thumbnail") == "own, small");
     CHECK(read(keys + id + "/thumbnail", "http://raradu-private.localhost/") == id + ", small");
     CHECK(read(keys + "profile-visitor%2ffull", "https://raradu-private.localhost///") == "profile-visitor");
-    for (auto& wrong : {keys + "draft", keys + "draft/full/", keys + "draft/full?", keys + "draft/small", keys + "/full",
-                        keys + "profile/thumbnail", keys + "other/full", "x" + keys + "draft/full", "A" + keys.substr(1) + "draft/full",
-                        std::string(250, '/') + keys + "draft/full"})
+    for (auto& wrong : {keys + "draft", keys + "draft/full/", keys + "draft/full?", keys + "draft/small",
+                        keys + "/full", keys + "profile/thumbnail", keys + "other/full", "x" + keys + "draft/full",
+                        "A" + keys.substr(1) + "draft/full", std::string(250, '/') + keys + "draft/full"})
         CHECK(read(wrong) == "nothing");
     CHECK(read(keys + "draft/full", "raradu-private://localhost:80/") == "nothing");
     CHECK(read(keys + "draft/full", "raradu-media://localhost/") == "nothing");
@@ -114,33 +114,46 @@ TEST_CASE("whatever the service says wrong about a private file, none of it is s
         std::erase_if(reply.headers, [&](auto& one) { return one.first == name; });
         reply.headers.emplace_back(name, std::move(value));
     };
-    const auto answer = [](const std::function<void(const Asked&, Reply&)>& spoil, std::string_view what = "draft/full") {
+    const auto answer = [](const std::function<void(const Asked&, Reply&)>& spoil,
+                           std::string_view what = "draft/full") {
         Creator ask;
         ask.spoil = spoil;
         const auto answer = ask(what);
         CHECK(answer.body.empty() == (answer.status != 200));
         return answer.status;
     };
-    for (auto [upstream, status] : {std::pair(401, 401), {403, 403}, {404, 404}, {408, 503}, {429, 503}, {500, 503}, {400, 502}, {302, 502}})
+    for (auto [upstream, status] : {std::pair(401, 401), {403, 403}, {404, 404}, {408, 503}, {429, 503}, {500, 503},
+                                    {400, 502}, {302, 502}})
         CHECK(answer([&](auto&, Reply& reply) { reply.status = upstream; }) == status);
     CHECK(answer([](auto&, Reply& reply) { reply.fault = Reply::Fault::hangs_up; }) == 503);
-    CHECK(answer([](auto& asked, Reply& reply) { if (asked.method == "GET") reply.fault = Reply::Fault::cut_off; }) == 503);
-    CHECK(answer([](auto& asked, Reply& reply) { if (asked.method == "GET") reply.status = 200; }) == 502);
-    CHECK(answer([](auto& asked, Reply& reply) { if (asked.method == "GET") reply.body[0] = 'T'; }) == 502);
-    for (auto& [name, value] : {std::pair("ETag", std::string("\"x\"")), {"ETag", etag.substr(1, 64)}, {"Content-Type", "Video/MP4"},
-                                {"Content-Type", "text/html"}, {"Content-Encoding", "gzip"}})
+    const auto of_get = [](std::function<void(Reply&)> change) {
+        return [change](auto& asked, Reply& reply) { if (asked.method == "GET") change(reply); };
+    };
+    CHECK(answer(of_get([](Reply& reply) { reply.fault = Reply::Fault::cut_off; })) == 503);
+    CHECK(answer(of_get([](Reply& reply) { reply.status = 200; })) == 502);
+    CHECK(answer(of_get([](Reply& reply) { reply.body[0] = 'T'; })) == 502);
+    for (auto& [name, value] : {std::pair("ETag", std::string("\"x\"")), {"ETag", etag.substr(1, 64)},
+                                {"Content-Type", "Video/MP4"}, {"Content-Type", "text/html"},
+                                {"Content-Encoding", "gzip"}})
         CHECK(answer([&](auto&, Reply& reply) { set(reply, name, value); }) == 502);
     CHECK(answer([&](auto&, Reply& reply) { set(reply, "Content-Type", "video/mp4; codecs=avc1"); }) == 200);
     CHECK(answer([](auto&, auto&) {}, "draft/thumbnail") == 502);         // a film is none
 
     // A head without a length: the first byte tells the size.
-    const auto untold = [&](auto& asked, Reply& reply) { if (asked.method == "HEAD") set(reply, "Content-Length", "0"); };
+    const auto untold = [&](auto& asked, Reply& reply) {
+        if (asked.method == "HEAD") set(reply, "Content-Length", "0");
+    };
     CHECK(answer(untold) == 200);
-    CHECK(answer([&](auto& asked, Reply& reply) { untold(asked, reply); if (asked.header("range") == "bytes=0-0") reply.status = 200; }) == 502);
+    CHECK(answer([&](auto& asked, Reply& reply) {
+        untold(asked, reply);
+        if (asked.header("range") == "bytes=0-0") reply.status = 200;
+    }) == 502);
 }
 
 TEST_CASE("who signs out while a private file comes does not see it") {
     Creator ask;
-    ask.spoil = [&](auto& asked, auto&) { if (asked.method == "GET") (*ask.store.lock())->sessions->account.reset(); };
+    ask.spoil = [&](auto& asked, auto&) {
+        if (asked.method == "GET") (*ask.store.lock())->sessions->account.reset();
+    };
     CHECK(ask("draft/full").status == 401);
 }

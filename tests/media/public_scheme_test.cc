@@ -33,15 +33,17 @@ struct Visitor : Profile {
     void set_offline(bool on) {
         REQUIRE((*store.lock())->preferences->change([&](auto& next) { next.settings.offline = on; }));
     }
-    shell::MediaAnswer ask(std::string rest, std::map<std::string, std::string> headers = {}, std::string method = "GET",
-                           std::string window = "main") {
-        return serve_public_media(state, slots, {std::move(window), std::move(method), std::move(rest), std::move(headers)});
+    shell::MediaAnswer ask(std::string rest, std::map<std::string, std::string> headers = {},
+                           std::string method = "GET", std::string window = "main") {
+        return serve_public_media(state, slots,
+                                  {std::move(window), std::move(method), std::move(rest), std::move(headers)});
     }
     shell::MediaAnswer watch(std::map<std::string, std::string> headers = {}, std::string method = "GET") {
         return ask("raradu-media://localhost/" + film.sha256, std::move(headers), std::move(method));
     }
     std::size_t files_asked() const {
-        return service.asked(fmt::format("GET {}", file_address)).size() + service.asked(fmt::format("HEAD {}", file_address)).size();
+        return service.asked(fmt::format("GET {}", file_address)).size() +
+               service.asked(fmt::format("HEAD {}", file_address)).size();
     }
     // The service's own answer, with something wrong about it.
     void spoil(std::string method, const std::function<void(Reply&)>& change) {
@@ -87,12 +89,15 @@ TEST_CASE("whoever asks wrongly for a public file gets a refusal, and the servic
     const std::string hash = visit.film.sha256, own = "raradu-media://localhost/" + hash;
     CHECK(visit.ask(own, {}, "GET", "friends-chat").status == 403);
     CHECK(visit.watch({{"origin", "APP://launcher"}}).status == 403);
-    for (auto& wrong : {own + "?", own + "?x", own + "a", own.substr(0, own.size() - 1), "raradu-media://localhost:80/" + hash,
-                        "raradu-media://localhost//" + hash, "http://raradu-media.localhost:80/" + hash, "raradu-private://localhost/" + hash,
-                        "raradu-media://localhost/" + std::string(64, 'A'), "raradu-media://localhost/" + std::string(64, 'a')})
+    for (auto& wrong : {own + "?", own + "?x", own + "a", own.substr(0, own.size() - 1),
+                        "raradu-media://localhost:80/" + hash, "raradu-media://localhost//" + hash,
+                        "http://raradu-media.localhost:80/" + hash, "raradu-private://localhost/" + hash,
+                        "raradu-media://localhost/" + std::string(64, 'A'),
+                        "raradu-media://localhost/" + std::string(64, 'a')})
         CHECK(visit.ask(wrong).status == 404);
     CHECK(visit.watch({}, "PUT").status == 405);
-    CHECK(visit.watch({{"range", "bytes=9999999-"}}).headers.at("content-range") == fmt::format("bytes */{}", visit.film.size_bytes));
+    const auto beyond = visit.watch({{"range", "bytes=9999999-"}});
+    CHECK(beyond.headers.at("content-range") == fmt::format("bytes */{}", visit.film.size_bytes));
     visit.set_offline(true);
     CHECK(visit.watch().status == 503);
     CHECK(visit.files_asked() == 0);

@@ -6,7 +6,8 @@ using namespace media;
 
 TEST_CASE("one range of a file is answered, and everything else refused") {
     const std::string digest(64, 'a'), tag = '"' + digest + '"';
-    const auto ask = [&](std::map<std::string, std::string> headers, std::uint64_t size = 1000, std::string mime = "image/webp") {
+    const auto ask = [&](std::map<std::string, std::string> headers, std::uint64_t size = 1000,
+                         std::string mime = "image/webp") {
         const auto range = parse_media_range(headers, {digest, std::move(mime), size});
         return range ? fmt::format("{} {}-{}", range->status, range->first, range->last) : "refused";
     };
@@ -14,7 +15,8 @@ TEST_CASE("one range of a file is answered, and everything else refused") {
     for (auto [range, answer] : {
              Case{"bytes=0-", "206 0-999"}, Case{"bytes=0-5000", "206 0-999"}, Case{"bytes=7-7", "206 7-7"},
              Case{"bytes=-100", "206 900-999"}, Case{"bytes=-5000", "206 0-999"}, Case{"bytes=1000-", "refused"},
-             Case{"bytes=5-4", "refused"}, Case{"bytes=-0", "refused"}, Case{"bytes=-", "refused"}, Case{"bytes=", "refused"},
+             Case{"bytes=5-4", "refused"}, Case{"bytes=-0", "refused"}, Case{"bytes=-", "refused"},
+             Case{"bytes=", "refused"},
              Case{"Bytes=0-1", "refused"}, Case{"bytes= 0-1", "refused"}, Case{"bytes=0-1,5-6", "refused"},
              Case{"bytes=+0-1", "refused"}, Case{"items=0-1", "refused"}, Case{"bytes=0-1\x7f", "refused"},
              Case{"bytes=18446744073709551616-", "refused"}, Case{"bytes=0-18446744073709551616", "refused"},

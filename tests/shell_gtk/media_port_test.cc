@@ -12,10 +12,10 @@ namespace {
 
 // A film of a thousand letters, which its scheme gives by hundreds.
 struct Film {
-    std::string letters, tag = "\"one\"";
+    std::string letters;
     std::mutex mutex;
     std::vector<std::string> heard;
-    std::size_t lost_at = 1'000;                              // from there on the service has nothing
+    std::size_t lost_at = 1'000, changes_at = 1'000;          // from there on there is nothing, or another film
     MediaPort port{[this](const MediaRequest& asked, auto answer) { answer(give(asked)); }};
     const std::string address = port.admit("main") + "raradu-media/film";
 
@@ -25,20 +25,25 @@ struct Film {
         const std::string range = asked.headers.at("range");
         heard.push_back(asked.window + ' ' + asked.address + ' ' + range);
         const std::size_t from = std::stoul(range.substr(6));
-        if (asked.headers.contains("if-range") && asked.headers.at("if-range") != tag) return {200, {}, letters};
         if (from >= lost_at) return {.status = 503};
+        const std::string tag = from >= changes_at ? "\"two\"" : "\"one\"";
+        if (const auto wanted = asked.headers.find("if-range"); wanted != asked.headers.end() && wanted->second != tag)
+            return {200, {{"etag", tag}}, letters};
         const std::string piece = letters.substr(from, 100);
         return {206, {{"content-type", "video/mp4"}, {"etag", tag},
                       {"content-range", fmt::format("bytes {}-{}/1000", from, from + piece.size() - 1)}}, piece};
     }
     std::uint16_t number() const { return *Address::parse(address)->port; }
     std::string ask(std::string_view path, std::string_view headers = "") const {
-        return support::exchange(number(), fmt::format("GET {} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n{}\r\n", path, number(), headers));
+        return say(fmt::format("GET {} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n{}\r\n", path, number(), headers));
     }
+    std::string say(std::string_view request) const { return support::exchange(number(), request); }
     std::string path() const { return Address::parse(address)->path; }
 };
 
-std::string body_of(const std::string& answer) { return answer.substr(std::min(answer.find("\r\n\r\n") + 4, answer.size())); }
+std::string body_of(const std::string& answer) {
+    return answer.substr(std::min(answer.find("\r\n\r\n") + 4, answer.size()));
+}
 
 }
 
@@ -52,7 +57,7 @@ TEST_CASE("the player gets all that it asked for, though the scheme gives pieces
     CHECK(rest.starts_with("HTTP/1.1 206 Partial Content\r\n"));
     CHECK(rest.contains("\r\nContent-Range: bytes 250-999/1000\r\n"));
     CHECK(body_of(rest) == film.letters.substr(250));
-    CHECK(film.heard.at(0) == "main raradu-media://localhost/film bytes=0-");
+    CHECK(film.heard.at(0) == "main raradu-media://localhost/film bytes=0-1048575");
     CHECK(film.heard.size() == 10 + 8);
 }
 
@@ -65,9 +70,10 @@ TEST_CASE("whoever is not the window's own player hears nothing, and neither do 
     CHECK(film.ask("//raradu-media/film") == refusal);
     CHECK(film.ask("/") == refusal);
     CHECK(film.ask(film.path(), "Origin: https://example.org\r\n") == refusal);
-    CHECK(support::exchange(film.number(), fmt::format("GET {} HTTP/1.1\r\nHost: example.org\r\n\r\n", film.path())) == refusal);
-    CHECK(support::exchange(film.number(), fmt::format("POST {} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n\r\n", film.path(), film.number())) == refusal);
-    CHECK(support::exchange(film.number(), "GET /") == refusal);              // after two seconds
+    CHECK(film.say(fmt::format("GET {} HTTP/1.1\r\nHost: example.org\r\n\r\n", film.path())) == refusal);
+    const std::string host = fmt::format("Host: 127.0.0.1:{}\r\n\r\n", film.number());
+    CHECK(film.say("POST " + film.path() + " HTTP/1.1\r\n" + host) == refusal);
+    CHECK(film.say("GET /") == refusal);                      // after two seconds
     const std::string other = Address::parse(film.port.admit("friends-chat"))->path + "raradu-media/film";
     film.port.forget("main");
     CHECK(film.ask(film.path()) == refusal);
@@ -81,16 +87,22 @@ TEST_CASE("a film that is lost or changes on the way breaks off, and one that is
     film.lost_at = 300;
     CHECK(body_of(film.ask(film.path())) == film.letters.substr(0, 300));
     CHECK(film.ask(film.path(), "Range: bytes=300-\r\n").starts_with("HTTP/1.1 503 "));
+    film.lost_at = 1'000, film.changes_at = 500;
+    CHECK(body_of(film.ask(film.path())) == film.letters.substr(0, 500));
 }
 
 TEST_CASE("the end waits neither for a paused player nor for a silent service") {
     std::promise<void> is_asked;
     std::vector<std::function<void(MediaAnswer)>> unanswered;
-    auto port = std::make_unique<MediaPort>([&](auto&, auto answer) { unanswered.push_back(answer); is_asked.set_value(); });
+    auto port = std::make_unique<MediaPort>([&](auto&, auto answer) {
+        unanswered.push_back(answer);
+        is_asked.set_value();
+    });
     const auto address = *Address::parse(port->admit("main"));
     const auto waiting = std::async(std::launch::async, [&] {
-        return support::exchange(*address.port, fmt::format("GET {}raradu-media/film HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n\r\n",
-                                                            address.path, *address.port));
+        const std::string film = address.path + "raradu-media/film";
+        return support::exchange(
+            *address.port, fmt::format("GET {} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n\r\n", film, *address.port));
     });
     is_asked.get_future().wait();
     port.reset();

@@ -46,8 +46,8 @@ std::string now() {
     const sys_seconds time{seconds(now_unix_ms() / 1000)};
     const year_month_day day{floor<days>(time)};
     const hh_mm_ss clock{time - floor<days>(time)};
-    return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z", int(day.year()), unsigned(day.month()), unsigned(day.day()),
-                       clock.hours().count(), clock.minutes().count(), clock.seconds().count());
+    return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z", int(day.year()), unsigned(day.month()),
+                       unsigned(day.day()), clock.hours().count(), clock.minutes().count(), clock.seconds().count());
 }
 
 json::Value page_of(const Published& published, const std::string& project) {
@@ -69,7 +69,8 @@ std::optional<Reply> gallery_answer(const Asked& asked) {
                      {{"Content-Type", "application/json"}}};
     if (asked.path != "/api/project-media/asset" || asked.field("hash").empty()) return std::nullopt;
     const auto file = published.files.find(asked.field("hash"));
-    if (file == published.files.end()) return Reply{404, R"({"code":"not_found"})", {{"Content-Type", "application/json"}}};
+    if (file == published.files.end())
+        return Reply{404, R"({"code":"not_found"})", {{"Content-Type", "application/json"}}};
     Reply reply = file_reply(asked, std::string(file->second.content), file->second.mime);
     reply.headers.emplace_back("ETag", '"' + file->first + '"');
     return reply;
