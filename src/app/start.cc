@@ -16,6 +16,7 @@
 #include "downloads/worker.h"
 #include "engines/openmw/registry.h"
 #include "launch/original_data.h"
+#include "launch/play.h"
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
@@ -65,7 +66,7 @@ public:
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
-                   mod_changes, mod_operations);
+                   mod_changes, mod_operations, player);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -171,6 +172,7 @@ private:
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
     community::Connection connection;
     community::Account account;
+    launch::Player player{store, client, account, cloud_saves, mod_operations};
     website::Website site;
     community::LibraryPages pages;
     community::ChatWindow chat;

@@ -20,14 +20,12 @@ namespace {
 using community::Account, files::Path;
 using Text = std::string;
 
-Result<std::uint32_t> launch_game(Store& store, net::Client& client, Account& account,
-                                  saves::CloudSavesLock& cloud_saves, std::stop_token stop, Text game) {
-    return launch::play(store, client, account, cloud_saves, game, Account::PlayMode::online, stop);
+Result<std::uint32_t> launch_game(launch::Player& player, std::stop_token stop, Text game) {
+    return play(player, game, Account::PlayMode::online, stop);
 }
 
-Result<std::uint32_t> launch_offline_game(Store& store, net::Client& client, Account& account,
-                                          saves::CloudSavesLock& cloud_saves, std::stop_token stop, Text game) {
-    return launch::play(store, client, account, cloud_saves, game, Account::PlayMode::offline, stop);
+Result<std::uint32_t> launch_offline_game(launch::Player& player, std::stop_token stop, Text game) {
+    return play(player, game, Account::PlayMode::offline, stop);
 }
 
 // Nothing when the player cancelled.
@@ -137,27 +135,25 @@ struct Outcome {
 constinit const json::Record Outcome::table = {"ShortcutOutcome", json::strict, {
     json::required("error", &Outcome::error)}};
 
-Result<std::uint32_t> play_shortcut(Store& store, net::Client& client, Account& account,
-                                    saves::CloudSavesLock& cloud_saves, const Uuid& token, Account::PlayMode mode,
+Result<std::uint32_t> play_shortcut(const launch::Player& player, const Uuid& token, Account::PlayMode mode,
                                     std::stop_token stop) {
-    auto core = TRY(store.lock());
+    auto core = TRY(player.store.lock());
     const Text game = TRY(launch::game_of_shortcut(core->data_folder, token));
     if (!core->library->find(game))
         return fail("The game for this Windows shortcut is no longer installed or linked. Add it to your library "
                     "to play.");
     core.release();
-    return launch::play(store, client, account, cloud_saves, game, mode, stop);
+    return play(player, game, mode, stop);
 }
 
 // Nothing when none waits.
-Result<std::optional<Outcome>> play_pending_library_shortcut(Store& store, net::Client& client, Account& account,
-                                                             saves::CloudSavesLock& cloud_saves,
+Result<std::optional<Outcome>> play_pending_library_shortcut(launch::Player& player,
                                                              launch::ShortcutRequests& requests,
                                                              std::stop_token stop) {
-    const auto mode = TRY(account.shortcut_play_mode());
+    const auto mode = TRY(player.account.shortcut_play_mode());
     const auto token = TRY(requests.take());
     if (!token) return std::nullopt;
-    const auto played = play_shortcut(store, client, account, cloud_saves, *token, mode, stop);
+    const auto played = play_shortcut(player, *token, mode, stop);
     return played ? Outcome() : Outcome{played.error().text};
 }
 

@@ -35,8 +35,9 @@ Result<> check_playable(const Core& core, std::string_view game) {
 
 }
 
-Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, saves::CloudSavesLock& cloud_saves,
-                           const std::string& game, Account::PlayMode mode, std::stop_token stop) {
+Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode,
+                           std::stop_token stop) {
+    auto& [store, client, account, cloud_saves, mod_operations] = player;
     // What may use the network comes first.
     std::shared_ptr<saves::SyncSession> synced;
     if (mode == Account::PlayMode::online) {
@@ -56,6 +57,8 @@ Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, 
     TRY(check_playable(*core, game));
     const auto entry = TRY(entry_to_start(*core, game));
     const auto profile = TRY(unprepared_retroarch_profile(core->data_folder, entry));
+    const auto mods = game == "openmw" ? mod_operations.try_lock() : std::nullopt;
+    if (game == "openmw" && !mods) return fail("Wait for the mod operation to finish.");
     if (!profile)
         return start_entry(*core, entry, {.saves = saves::keep_for_launch(*core, std::move(synced)),
                                           .workshop = std::move(packs)});

@@ -1,5 +1,6 @@
 #pragma once
 #include "community/account.h"
+#include "engines/openmw/registry.h"
 #include "launch/launch.h"
 #include "library/records.h"
 #include "net/client.h"
@@ -13,8 +14,16 @@
 namespace launch {
 
 using community::Account;
-Result<std::uint32_t> play(Store& store, net::Client& client, Account& account, saves::CloudSavesLock& cloud_saves,
-                           const std::string& game, Account::PlayMode mode, std::stop_token stop);
+
+// What it works with.
+struct Player {
+    Store& store;
+    net::Client& client;
+    Account& account;
+    saves::CloudSavesLock& cloud_saves;
+    engines::openmw::ModOperationsLock& mod_operations;
+};
+Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode, std::stop_token stop);
 inline constexpr const char* launch_interrupted = "Game launch was interrupted. Please try again.";
 
 // Large programs take a while to read. Whoever has the game's checked under the library lock does this before: what did

@@ -3,6 +3,7 @@
 #include "downloads/queue.h"
 #include "launch/cartridge.h"
 #include "launch/left_running.h"
+#include "launch/play.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/launch_target.h"
@@ -27,10 +28,12 @@ struct Player : Profile {
                                {folder.path, platform::Vault(folder / "key")},
                                [](auto, auto) {}};
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
+    engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
+    launch::Player player{store, client, account, cloud_saves, mod_operations};
     StubRunner runner{folder.path};
 
     Player() {
-        states.add(account, client, cloud_saves);
+        states.add(account, client, cloud_saves, player);
         auto core = store.lock();
         (*core)->launch->configuration_folder = folder.path;
         REQUIRE((*core)->preferences->change([](auto& next) { next.settings.offline = false; }));
@@ -122,6 +125,18 @@ TEST_CASE("a game can be stopped, and goes on when the launcher ends") {
     CHECK(player.activity("zelda64").launches == 1);
     launch::take_up_running_games(**player.store.lock());
     CHECK(player("snapshot").find(R"("running":[])") != std::string::npos);
+}
+
+TEST_CASE("OpenMW does not start while somebody works on its mods") {
+    Player player;
+    player.install("openmw", "games/openmw/release-1/openmw.exe");
+    auto others = player.mod_operations.try_lock();
+    CHECK(player.play("openmw") == "! Wait for the mod operation to finish.");
+    CHECK(std::stoi(player.play("openttd")) > 0);
+    others.reset();
+    CHECK(std::stoi(player.play("openmw")) > 0);
+    player.stop("openmw");
+    player.stop("openttd");
 }
 
 TEST_CASE("many games cost one save at a time, and one odd game none of the others their time") {

@@ -8,9 +8,7 @@
 namespace engines::openmw {
 namespace {
 
-constexpr std::size_t most_profiles = 24, most_packages = 256, most_files = 10'000;
-constexpr std::size_t most_versions = 8, most_retained = 1'024;
-constexpr std::size_t most_mods = 256, most_plugins = 256;
+constexpr std::size_t most_files = 10'000, most_plugins = 256;
 
 Result<> check_choice(const Choice& choice) {
     const bool is_pinned = !choice.version || (choice.version->size() <= 64 && text_within(*choice.version, 1, 64));

@@ -11,6 +11,10 @@ namespace engines::openmw {
 struct ModOperations {};
 using ModOperationsLock = Guarded<ModOperations>;
 
+inline constexpr std::size_t most_profiles = 24, most_mods = 256;                // in a profile
+inline constexpr std::size_t most_packages = 256;                                // without the retained versions
+inline constexpr std::size_t most_versions = 8, most_retained = 1'024;           // of one mod, and of all
+
 Result<Path> mod_storage_folder(const Path& data_folder);     // made when it lacks
 Result<> ensure_mod_storage_folder(const Path& folder);       // also for the folders in it; no links on the way
 
