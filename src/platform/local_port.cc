@@ -64,7 +64,8 @@ std::optional<LocalRequest> read_local_request(std::string_view head, std::uint1
         return std::nullopt;
 
     LocalRequest request{words[1], {}};
-    if (!request.target.starts_with('/') || request.target.starts_with("//")) return std::nullopt;
+    const bool is_visible = std::ranges::all_of(request.target, [](char c) { return c > ' ' && c <= '~'; });
+    if (!is_visible || !request.target.starts_with('/') || request.target.starts_with("//")) return std::nullopt;
     for (auto line : lines | std::views::drop(1)) {
         if (line.empty()) continue;
         const auto colon = line.find(':');
