@@ -10,7 +10,6 @@ namespace {
 using Text = std::string;
 using Texts = std::vector<std::string>;
 using Set = std::set<std::string>;
-using Number = std::uint64_t;
 using Byte = std::uint8_t;
 using json::Value;                                            // also in place of records that do not exist yet
 using Values = std::vector<Value>;
@@ -28,15 +27,12 @@ constexpr Command rows[] = {
         .only("main", "Open the main Tolvu library to set the game language."),
     // mods
     upcoming<Text>("mod_profile_cancel_import", task, "token"),
-    upcoming<Text>("mod_profile_choose_data", task, "profileId"),
     upcoming<Text, Maybe<Text>, Text, Texts>(
         "mod_profile_finish_import", task, "profileId", "modId", "token", "components"),
     upcoming<Text, Maybe<Text>>("mod_profile_import_archive", task, "profileId", "modId"),
     upcoming<Text>("mod_profile_launch", task, "profileId"),
     upcoming<Text, Maybe<Text>>("mod_profile_prepare_import", task, "profileId", "modId"),
     upcoming<Text>("mod_profile_verify_files", task, "profileId"),
-    upcoming<Values, Number>("mod_profiles_save", task, "profiles", "revision"),
-    upcoming<>("mod_profiles_snapshot", task),
     // engines
     upcoming<Text>("change_openttd_channel", task, "action")
         .only("main", "Open the main library to change the OpenTTD release channel."),
