@@ -9,6 +9,7 @@
 import {createHash} from 'node:crypto';
 import {mkdir, readFile, writeFile} from 'node:fs/promises';
 import {basename, dirname, join} from 'node:path';
+import {addOpenttd} from './openttd.mjs';
 
 const [packages, offered, documents, mods, ...abouts] = process.argv.slice(2);
 
@@ -21,10 +22,12 @@ async function offer(path, content) {
     await writeFile(file, content);
 }
 
+const keep = (name, document) => writeFile(join(documents, name + '.json'), JSON.stringify(document));
+
 async function edit(name, change) {
-    const path = join(documents, name + '.json'), document = await readJson(path);
+    const document = await readJson(join(documents, name + '.json'));
     await change(document);
-    await writeFile(path, JSON.stringify(document));
+    await keep(name, document);
 }
 
 const publish = (gameId, repository) => async ({tag, file: name, ...release}, at) => {
@@ -145,3 +148,4 @@ await edit('shareware', async ({devilutionx, rigelengine}) => {
         Object.assign(file, {bytes: content.length, sha256: digestOf(content)});
     }
 });
+await addOpenttd({packages, offer, edit, keep, digestOf});
