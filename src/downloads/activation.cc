@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "downloads/adoption.h"
 #include "downloads/install_request.h"
+#include "downloads/openttd_delta.h"
 #include "downloads/queue.h"
 #include "downloads/user_files.h"
 #include "library/document.h"
@@ -102,6 +103,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
 
     const auto listed = TRY(storage::Unfinished::list(run.store, storage::folders_of_activation(entry.get(), version)));
     TRY(activate(run, folder, payload, std::move(version)));
+    keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);
     return {};
 }

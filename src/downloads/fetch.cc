@@ -1,26 +1,20 @@
 #include "downloads/fetch.h"
 #include "base/text.h"
-#include "base/throttle.h"
 #include "catalogue/official.h"
 #include "catalogue/recipes.h"
 #include "catalogue/release_feed.h"
+#include "downloads/pace.h"
 #include "downloads/queue.h"
 #include "files/guards.h"
 #include "library/document.h"
 #include "net/endpoints.h"
-#include "preferences/document.h"
 #include <algorithm>
 #include <charconv>
 #include <fmt/format.h>
-#include <thread>
 
 namespace downloads {
 namespace {
 
-using std::chrono::milliseconds;
-using Instant = std::chrono::steady_clock::time_point;
-
-constexpr milliseconds between_reports{100}, between_saves{2000};
 constexpr int passing_refusals[] = {408, 429, 500, 502, 503, 504};
 
 // The failure may pass, so the job is tried again by itself.
@@ -28,48 +22,6 @@ auto fail_for_now(JobRun& run, std::string sentence, net::Seconds delay = {}) {
     run.retry_after = delay;
     return fail(std::move(sentence));
 }
-
-// Tells the queue how the transfer goes on, and keeps it below the player's limit.
-class Pace {
-public:
-    Pace(JobRun& run, std::uint64_t present) : run(run), first(present), present(present) {}
-
-    Result<> received(std::uint64_t count) {
-        present += count;
-        throttle.passed(count);
-        if (steady_now() - told >= between_reports) TRY(tell(average_speed()));
-        for (net::Seconds delay; (delay = throttle.delay()).count() > 0;) {
-            TRY(tell(throttle.limit() * 1024ull));
-            std::this_thread::sleep_for(std::min<net::Seconds>(delay, between_reports));
-        }
-        return {};
-    }
-
-private:
-    Result<> tell(std::uint64_t speed) {
-        auto core = TRY(run.store.lock());
-        TRY(run.tell(*core, {Status::downloading, run.done + present, speed}));
-        if (steady_now() - saved >= between_saves) {
-            TRY(core->downloads->stored.save());
-            saved = steady_now();
-        }
-        throttle.limit_to(core->preferences->document().settings.download_limit_kib);
-        told = steady_now();
-        return {};
-    }
-
-    std::uint64_t average_speed() const {
-        const std::chrono::duration<double> elapsed = steady_now() - begin;
-        return std::uint64_t(double(present - first) / std::max(elapsed.count(), 0.1));
-    }
-
-    JobRun& run;
-    const std::uint64_t first;                                // bytes that were there before
-    std::uint64_t present;
-    const Instant begin = steady_now();
-    Instant told = begin - between_reports, saved = begin;
-    Throttle throttle;
-};
 
 // Takes a companion package's size from its server's answer, and keeps it with the job.
 Result<> learn_size(JobRun& run, DownloadPart& part, const net::Head& head) {

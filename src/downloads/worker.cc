@@ -4,6 +4,7 @@
 #include "downloads/activation.h"
 #include "downloads/checks.h"
 #include "downloads/install_request.h"
+#include "downloads/openttd_delta.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -74,7 +75,10 @@ Result<> process_download_job(JobRun& run) {
         TRY(game_install_folder(*core, job.game_id));         // rather now than after the download
     }
     std::vector<VerifiedFile> packages;
-    for (const DownloadPart& part : job_download_parts(job)) packages.push_back(TRY(fetch_part(run, part)));
+    for (const DownloadPart& part : job_download_parts(job)) {
+        auto built = TRY(build_from_kept_package(openttd_delta_plan(), run, part));
+        packages.push_back(built ? std::move(*built) : TRY(fetch_part(run, part)));
+    }
     return activate_download(run, std::move(packages));
 }
 
