@@ -20,11 +20,6 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 }
 
 constexpr Command rows[] = {
-    // launch
-    upcoming<Text>("game_language", task, "gameId")
-        .only("main", "Open the main Tolvu library to check the game language."),
-    upcoming<Text, Text, Text>("set_game_language", task, "gameId", "expected", "language")
-        .only("main", "Open the main Tolvu library to set the game language."),
     // mods
     upcoming<Text>("mod_profile_cancel_import", task, "token"),
     upcoming<Text, Maybe<Text>, Text, Texts>(
@@ -33,13 +28,6 @@ constexpr Command rows[] = {
     upcoming<Text>("mod_profile_launch", task, "profileId"),
     upcoming<Text, Maybe<Text>>("mod_profile_prepare_import", task, "profileId", "modId"),
     upcoming<Text>("mod_profile_verify_files", task, "profileId"),
-    // engines
-    upcoming<Text>("change_openttd_channel", task, "action")
-        .only("main", "Open the main library to change the OpenTTD release channel."),
-    upcoming<>("openmsx_status", task).only("main", "Open the main Tolvu library to check add-ons."),
-    upcoming<>("openttd_testing_release", at_once)
-        .only("main", "Open the main library to check the OpenTTD release channel."),
-    upcoming<bool>("set_openmsx", task, "install").only("main", "Open the main Tolvu library to manage add-ons."),
     // overlay
     upcoming<>("overlay_arm_window", at_once).only("main", "Attach a game from your library settings."),
     upcoming<>("overlay_close", at_once).only("game-overlay", "Close the overlay from its own controls."),

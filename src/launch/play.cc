@@ -1,6 +1,7 @@
 #include "launch/play.h"
 #include "catalogue/recipes.h"
 #include "downloads/updates.h"
+#include "engines/openttd/channels.h"
 #include "launch/disc_data.h"
 #include "launch/launch_command.h"
 #include "launch/original_data.h"
@@ -18,6 +19,8 @@
 
 namespace launch {
 namespace {
+
+bool plays_testing(const library::Entry& entry) { return entry.testing && entry.testing->selected; }
 
 // An installed game can be played while its update waits or is fetched: that goes on when the game has ended. Nothing
 // starts while files are put in place. Whatever else downloads can be cancelled first, but not offline.
@@ -84,11 +87,13 @@ void read_program_ahead(Store& store, std::string_view game) {
     (void)files::validate_windows_executable(entry->executable);
     if (game == "shadps4" && entry->managed)
         (void)files::sha256_of_program(entry->managed->current.root / shadps4_core);
+    if (plays_testing(*entry)) engines::openttd::read_testing_ahead(entry->testing->version);
 }
 
 Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {
     const library::Entry* entry = core.library->find(game);
     if (!entry) return fail("Add an executable for this game first.");
+    if (plays_testing(*entry)) return engines::openttd::testing_entry(core, *entry);
     return apply_launch_profile(core.data_folder, *entry);
 }
 

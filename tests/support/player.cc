@@ -48,8 +48,8 @@ json::Value Player::wait_for(const std::function<bool(const json::Value&)>& happ
     throw std::runtime_error("it does not happen");
 }
 
-void Player::install_game(std::string_view game) {
-    (*this)("queue_install", fmt::format(R"({{"gameId":"{}","assetId":1}})", game));
+void Player::install_game(std::string_view game, std::uint64_t asset) {
+    (*this)("queue_install", fmt::format(R"({{"gameId":"{}","assetId":{}}})", game, asset));
     wait_for([&](const json::Value& now) {
         return std::ranges::any_of(*now.find<json::Array>("entries"), [&](const json::Value& entry) {
             return *entry.find<std::string>("gameId") == game;

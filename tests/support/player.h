@@ -19,7 +19,7 @@ public:
     std::filesystem::path data() const { return Launcher::data(home); }
     // The snapshot once it says what is waited for.
     json::Value wait_for(const std::function<bool(const json::Value&)>& happened);
-    void install_game(std::string_view game);                      // the file that the launcher knows beforehand
+    void install_game(std::string_view game, std::uint64_t asset = 1);        // a file that it knows beforehand
     // Our sample game; false in a build for players, which has none.
     bool install_sample();
 

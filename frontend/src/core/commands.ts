@@ -1,11 +1,11 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
     Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection, CollectionRules, Discovery,
-    Entry, ExecutableBinding, GamePreferences, GameStorage, GpuProfile, Integrity, JobStatus, LaunchProfileChange,
-    LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy,
-    MediaPage, ModSubscription, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls, Settings,
-    SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction,
-    SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, WebGame, WebGaming,
+    Entry, ExecutableBinding, GameLanguages, GamePreferences, GameStorage, GpuProfile, Integrity, JobStatus,
+    LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange, MeasuredVersion,
+    MediaCache, MediaCopy, MediaPage, ModSubscription, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls,
+    Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress,
+    SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -186,6 +186,14 @@ export type Commands = {
         args: OneGame & {expected: ExecutableBinding; change: LaunchProfileChange},
     ) => LaunchProfiles;
     choose_launch_profile_folder: () => string | null;
+    game_language: (args: OneGame) => GameLanguages;
+    set_game_language: (args: OneGame & {expected: string; language: string}) => GameLanguages;
+    openmsx_status: () => 'available' | 'installed' | 'modified';
+    set_openmsx: (args: {install: boolean}) => 'available' | 'installed';
+    openttd_testing_release: () => {version: string; downloadBytes: number; source: string};
+    change_openttd_channel: (
+        args: {action: 'install-testing' | 'use-testing' | 'use-stable' | 'remove-testing'},
+    ) => string;
     export_backup: () => boolean;
     import_backup: () => string;
     library_layout_backup: (

@@ -447,6 +447,14 @@ export interface LaunchProfile {
     needsReview: boolean;
 }
 
+/// The languages that a game can speak, by file. `revision` is sent back with a change.
+export interface GameLanguages {
+    languages: {file: string; name: string; localName: string}[];
+    current: string;
+    revision: string;
+    shared: boolean;
+}
+
 export interface LaunchProfiles {
     binding: ExecutableBinding;
     selected: string | null;

@@ -14,6 +14,7 @@ import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import {Backups} from './backups';
+import {ReleaseChannel} from './openttd-channel';
 
 const modes = [
     ['manual', 'When I ask'], ['on-launch', 'When I start the game'], ['automatic', 'By itself'],
@@ -198,6 +199,7 @@ export function GameFiles({game}: {game: Game}) {
     return (
         <div class="sheet">
             {managed && <Updates game={game} />}
+            {managed && id === 'openttd' && <ReleaseChannel game={game} />}
             <section class="settings">
                 <h2>Files</h2>
                 <Row label={managed ? 'Installed by the launcher' : 'Your own copy'} hint={path(executable)}>

@@ -9,6 +9,7 @@ import {play} from '../library/play';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
+import {GameLanguage} from './openttd-language';
 import './game-launch.css';
 
 function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchProfileChange) => Promise<void>}) {
@@ -116,6 +117,7 @@ export function GameLaunch({game}: {game: Game}) {
                         <Button icon="folder" act={folder(false)}>Choose…</Button>
                     </span>
                 </Row>
+                {managed && id === 'openttd' && <GameLanguage game={game} />}
                 {managed && game.project?.disc && (
                     <Row label="Disc image" hint={dataPrepared ? 'The game has its data' : 'The game lacks its data'}>
                         <Button icon="folder" act={() => play(id, 'prepare_original_data')}>Choose…</Button>

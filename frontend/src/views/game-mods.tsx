@@ -1,13 +1,17 @@
 import {gameWithPacks, installedPacks} from '../library/workshop';
 import type {Game} from '../library/games';
 import {LoadOrder} from './load-order';
+import {AddOns} from './openttd-add-ons';
 import {ReviewedMods} from './reviewed-mods';
 import {WorkshopPacks} from './workshop-packs';
 
-export const hasMods = ({game}: {game: Game}) => game.id === gameWithPacks;
+const hasAddOns = ({id, entry}: Game) => id === 'openttd' && !!entry?.managed;
+
+export const hasMods = ({game}: {game: Game}) => game.id === gameWithPacks || hasAddOns(game);
 
 /// Whatever the game takes, each in a section of its own.
 export function GameMods({game}: {game: Game}) {
+    if (hasAddOns(game)) return <div class="sheet"><AddOns game={game} /></div>;
     return (
         <div class="columns">
             <div>

@@ -41,7 +41,11 @@ function MainButtons({game}: {game: Game}) {
                     <Button key="disc" kind="primary" icon="folder" act={() => play(id, 'prepare_original_data')}>
                         Choose your disc image…
                     </Button>
-                ) : <Button key="play" kind="primary" icon="play" act={() => play(id)}>Play</Button>)}
+                ) : (
+                    <Button key="play" kind="primary" icon="play" act={() => play(id)}>
+                        {entry.testingSelected ? 'Play Testing' : 'Play'}
+                    </Button>
+                ))}
                 {entry?.managed && <FreeEpisode gameId={id} />}
                 {entry?.canChooseCartridge && (
                     <Button icon="folder" act={() => play(id, 'choose_game_cartridge')}>Choose your ROM…</Button>

@@ -1,0 +1,21 @@
+#pragma once
+#include "core/core.h"
+#include "library/records.h"
+
+// The reviewed OpenTTD as the launcher installed it. Its language, its music and the testing build beside it are there
+// for this package alone.
+namespace engines::openttd {
+
+using files::Path;
+
+inline constexpr std::string_view game_id = "openttd";
+
+// What is recorded of the installed package, while it still is the reviewed one. Reads no files.
+Result<const library::InstalledVersion*> reviewed_package(const library::Entry& entry);
+
+// The same in the library: "Install OpenTTD Stable first."
+Result<std::shared_ptr<const library::Entry>> reviewed_entry(const Core& core);
+// The game's folder, which holds all its versions.
+Result<Path> managed_folder(const Core& core);
+
+}

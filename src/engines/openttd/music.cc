@@ -1,0 +1,128 @@
+#include "engines/openttd/music.h"
+#include "engines/openttd/installation.h"
+#include "files/guards.h"
+#include "library/document.h"
+#include "preferences/document.h"
+#include "storage/busy.h"
+#include "storage/unfinished.h"
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace engines::openttd {
+namespace {
+
+using files::Kind;
+
+constexpr const char* not_ours = "The OpenMSX folder has files Tolvu cannot replace or remove.";
+
+Result<Path> music_folder(const Core& core) {
+    const library::Entry* entry = core.library->find(game_id);
+    if (!entry) return fail("Install the reviewed OpenTTD package first.");
+    const Path root = TRY(files::validate_local_folder(TRY(reviewed_package(*entry))->root));
+    if (!entry->executable.has_parent_path()) return fail("The OpenTTD installation folder is unavailable.");
+    const Path installation = TRY(files::validate_local_folder(entry->executable.parent_path()));
+    if (!files::path_inside(root, installation))
+        return fail("The OpenTTD installation folder is outside the reviewed package.");
+    const Path folder = TRY(files::join_archive_entry(installation, "baseset/tolvu-openmsx-0.4.2"));
+    if (files::kind_of(folder.parent_path()) != Kind::folder)
+        return fail("OpenTTD’s base media folder is unavailable.");
+    return folder;
+}
+
+Path installation_of(const Path& folder) { return folder.parent_path().parent_path(); }
+
+Result<std::size_t> count_entries(const Path& folder) {
+    files::Failure failure;
+    std::size_t count = 0;
+    for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure))
+        ++count;
+    if (failure) return fail("Could not read the files in the OpenMSX folder.");
+    return count;
+}
+
+Result<MusicState> state_of(const Path& folder, const MusicRelease& release) {
+    using enum MusicState;
+    const Kind kind = files::kind_of(folder);
+    if (kind == Kind::missing) return available;
+    if (kind == Kind::unreadable) return fail("Could not check the OpenMSX folder.");
+    if (kind != Kind::folder || files::read_whole(folder / music_marker, 64) != release.archive_sha256) return modified;
+    if (TRY(count_entries(folder)) != release.files.size() + 1) return modified;
+    for (const Song& song : release.files) {
+        const Path path = folder / song.name;
+        if (files::kind_of(path) != Kind::file || TRY(files::sha256_file(path)) != song.sha256) return modified;
+    }
+    return installed;
+}
+
+struct Place { Path folder; bool is_offline; };
+
+Result<Place> look(const Core& core) {
+    TRY(storage::ensure_game_not_busy(core, game_id));
+    return Place{TRY(music_folder(core)), core.preferences->is_offline()};
+}
+
+Result<> put_in_place(Store& store, const Path& folder, const MusicRelease& release, std::string_view tar) {
+    const auto staging = storage::Scratch::make(store, installation_of(folder), ".tmp");
+    if (!staging) return fail("Could not stage OpenMSX.");
+    const Path staged = staging->path / "openmsx";
+    if (files::make_folders(staged)) return fail("Could not stage the OpenMSX files.");
+    TRY(stage_music(release, tar, staged));
+    if (files::rename_without_replace(staged, folder)) return fail("Could not activate the OpenMSX pack.");
+    (void)files::flush_folder(folder.parent_path());
+    return {};
+}
+
+}
+
+Result<MusicState> music_state(Store& store, const MusicRelease& release) {
+    const Path folder = TRY(music_folder(*TRY(store.lock())));
+    return state_of(folder, release);
+}
+
+Result<MusicState> install_music(Store& store, net::Client& client, std::stop_token stop, const MusicRelease& release) {
+    using enum MusicState;
+    const Place before = TRY(look(*TRY(store.lock())));
+    const MusicState state = TRY(state_of(before.folder, release));
+    if (state == installed) return installed;
+    if (state == modified) return fail(not_ours);
+    if (before.is_offline) return fail("Enable online features to download OpenMSX.");
+    const std::string tar = TRY(download_music(client, release, std::move(stop)));
+
+    auto core = TRY(store.lock());
+    const Place now = TRY(look(*core));
+    if (now.folder != before.folder) return fail("The OpenTTD installation changed. Reopen Add-ons and try again.");
+    const storage::Operation installing(store, *core, std::string(game_id));
+    core.release();
+    const MusicState meanwhile = TRY(state_of(now.folder, release));
+    if (meanwhile == modified) return fail("The OpenMSX folder changed while the download was running.");
+    if (meanwhile == installed) return installed;
+    if (now.is_offline) return fail("OpenMSX installation stopped when Offline Mode was enabled.");
+    TRY(put_in_place(store, now.folder, release, tar));
+    return installed;
+}
+
+Result<MusicState> remove_music(Store& store, const MusicRelease& release) {
+    using enum MusicState;
+    auto core = TRY(store.lock());
+    const Path folder = TRY(look(*core)).folder;
+    const storage::Operation removing(store, *core, std::string(game_id));
+    core.release();
+    const MusicState state = TRY(state_of(folder, release));
+    if (state == available) return available;
+    if (state == modified) return fail(not_ours);
+
+    // Until it is certain that the player changed nothing at the last moment, no clean-up may know of the folder.
+    const Path aside = installation_of(folder) / fmt::format("removed-openmsx-{}", Uuid::random().text());
+    if (files::rename_without_replace(folder, aside))
+        return fail("Could not remove OpenMSX. Close OpenTTD and try again.");
+    if (state_of(aside, release) == installed) {
+        (void)TRY(storage::Unfinished::list(store, {{aside, {}}}));             // goes at once
+        return available;
+    }
+    if (files::rename_without_replace(aside, folder))
+        return fail(fmt::format("OpenMSX changed during removal. The files are saved in {}.", aside.native()));
+    return fail("OpenMSX changed during removal. Its files were restored.");
+}
+
+}

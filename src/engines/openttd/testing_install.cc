@@ -1,0 +1,123 @@
+#include "engines/openttd/testing_install.h"
+#include "catalogue/official.h"
+#include "catalogue/recipes.h"
+#include "catalogue/release_feed.h"
+#include "downloads/activation.h"
+#include "downloads/fetch.h"
+#include "downloads/packages.h"
+#include "engines/openttd/channels.h"
+#include "engines/openttd/installation.h"
+#include "files/guards.h"
+#include "library/document.h"
+#include "net/endpoints.h"
+#include "preferences/document.h"
+#include "storage/busy.h"
+#include "storage/unfinished.h"
+#include <mutex>
+
+namespace engines::openttd {
+namespace {
+
+constexpr const char* installed = "Testing is installed. Choose Use Testing when you’re ready.";
+
+// What must be the same before and after the download.
+struct Standing {
+    std::shared_ptr<const library::Entry> entry;
+    Path game_folder;
+    bool is_offline;
+};
+
+Result<Standing> look(const Core& core) {
+    TRY(storage::ensure_game_not_busy(core, game_id));
+    auto entry = TRY(reviewed_entry(core));
+    return Standing{std::move(entry), TRY(managed_folder(core)), core.preferences->is_offline()};
+}
+
+// The same steps as for every package, though in no queue.
+Result<downloads::Job> testing_job() {
+    catalogue::ReleaseInfo release = TRY(catalogue::reviewed_openttd_testing_release());
+    catalogue::ReleaseAsset package = release.assets.front();
+    const auto& graphics = package.dependency;
+    if (!graphics) return fail("The reviewed graphics package is unavailable.");
+    if (!catalogue::is_repository_release_url(graphics->url, graphics->repository, "download/"))
+        return fail("The OpenTTD graphics source is unavailable.");
+    const auto* recipe = catalogue::installer_recipe(game_id);
+    if (!recipe) return fail("OpenTTD's installer is unavailable.");
+    TRY(catalogue::check_cpu_requirement(*recipe));
+    if (!package.sha256) return fail("The Testing package fingerprint is unavailable.");
+    return downloads::Job{.game_id = std::string(game_id), .release = std::move(release), .asset = std::move(package)};
+}
+
+Result<> download(net::Client& client, const downloads::Job& job, const downloads::DownloadPart& part,
+                  const Path& target, std::stop_token stop) {
+    const auto interrupted = fail("The OpenTTD Testing download was interrupted. Try again.");
+    const std::uint64_t most = part.size > 0 ? part.size : catalogue::largest_package;
+    auto answer = client.open(downloads::download_profile(job, part, client.endpoints().site),
+                              {.address = part.url, .stop = std::move(stop)});
+    if (!answer || !answer->head().good()) return fail("Could not download the reviewed OpenTTD Testing package.");
+    auto package = downloads::PackageStream::open(target, downloads::PackageStream::From::start);
+    if (!package) return fail("Could not stage the OpenTTD download.");
+    std::uint64_t received = 0;
+    while (received <= most) {
+        const auto room = package->room();
+        const auto count = answer->read(room);
+        if (room.empty() || !count) return interrupted;
+        if (*count == 0) break;
+        package->received(*count);
+        received += *count;
+    }
+    const auto digest = package->digest();
+    if (!digest) return interrupted;
+    if (received > most || !catalogue::agree(part.size, received) || *digest != part.sha256)
+        return fail("The OpenTTD Testing download does not match the reviewed file.");
+    if (!package->flushed()) return fail("Could not save the OpenTTD download.");
+    return {};
+}
+
+Result<> activate(Core& core, const Standing& before, const Path& payload, library::InstalledVersion version) {
+    const Standing now = TRY(look(core));
+    if (now.game_folder != before.game_folder || now.entry->executable != before.entry->executable ||
+        now.entry->testing || now.is_offline)
+        return fail("OpenTTD or its settings changed during the download. Reopen Release channel and try again.");
+    const Path root = version.root;
+    if (files::rename_without_replace(payload, root)) return fail("Could not activate the staged Testing package.");
+    (void)files::flush_folder(now.game_folder);
+    library::Entry entry = *now.entry;
+    entry.testing = library::TestingInstallation{std::move(version)};
+    const auto recorded = library::put_library_entry(*core.library, std::move(entry));
+    if (!recorded && files::rename_without_replace(root, payload))
+        return fail("The Testing installation could not be recorded or moved back.");
+    return recorded;
+}
+
+}
+
+Result<std::string> install_testing(Store& store, net::Client& client, std::stop_token stop) {
+    static std::mutex one_at_a_time;
+    const std::unique_lock turn(one_at_a_time, std::try_to_lock);
+    if (!turn) return fail("OpenTTD Testing is already downloading.");
+
+    const Standing before = TRY(look(*TRY(store.lock())));
+    if (before.entry->testing) return installed;
+    if (before.is_offline) return fail("Enable online features to install Testing.");
+    const downloads::Job job = TRY(testing_job());
+    const auto staging = storage::Scratch::make(store, before.game_folder, "stage-testing-");
+    if (!staging) return fail("Could not create the staging folder for Testing.");
+    const Path engine = staging->path / "engine.zip", graphics = staging->path / "graphics.tar",
+               payload = staging->path / "payload";
+    const auto parts = downloads::job_download_parts(job);
+    TRY(download(client, job, parts[0], engine, stop));
+    TRY(download(client, job, parts[1], graphics, stop));
+    const auto go_on = files::until(stop);
+    const auto staged = TRY(downloads::stage_install(job, {engine, graphics}, payload,
+                                                     [&](std::uint64_t, std::uint64_t) { return go_on(0); }));
+    TRY(files::validate_windows_executable(staged.executable));
+
+    const Path root = testing_root(before.game_folder, job.asset.id);
+    const auto listed = TRY(storage::Unfinished::list(store, {{root, {storage::Leftover::Kind::version}}}));
+    auto core = TRY(store.lock());
+    TRY(activate(*core, before, payload, downloads::installed_version(job, root, payload, staged)));
+    return installed;
+}
+
+}

@@ -1,0 +1,11 @@
+#pragma once
+#include "core/core.h"
+#include "net/client.h"
+
+namespace engines::openttd {
+
+// Downloads the reviewed testing build with its graphics and puts it beside the settled one. It is not yet chosen. The
+// library stays usable meanwhile. Answers a sentence for the player.
+Result<std::string> install_testing(Store& store, net::Client& client, std::stop_token stop);
+
+}

@@ -1,0 +1,106 @@
+#include "engines/openttd/channels.h"
+#include "launch/play.h"
+#include "net/endpoints.h"
+#include "support/openttd.h"
+#include "support/player.h"
+#include "support/profile.h"
+#include <doctest/doctest.h>
+
+using namespace engines::openttd;
+
+namespace {
+
+// OpenTTD is installed, with the build for testing beside it.
+struct Game : Profile {
+    const files::Path games = folder / "games/openttd", root = testing_root(games, 463454057);
+    net::Client client{std::make_shared<net::Endpoints>()};
+
+    Game() {
+        states.add(client);
+        auto core = *store.lock();
+        library::InstalledVersion stable = install_openttd(games / "release-1", {{"readme.txt", "1"}});
+        REQUIRE(put_game(*core->library, "openttd", {{stable, {}}}));
+        library::Entry entry = *core->library->find("openttd");
+        entry.arguments = {"-h"};
+        entry.testing = {{install_openttd(root, {{"data/readme.txt", "2"}}, true)}};
+        REQUIRE(library::put_library_entry(*core->library, entry));
+    }
+    std::string change(std::string action) {
+        return (*this)("change_openttd_channel", R"({"action":")" + action + "\"}");
+    }
+    Result<library::Entry> start() { return launch::entry_to_start(**store.lock(), "openttd"); }
+    void edit(const std::function<void(library::InstalledVersion&)>& edit) {
+        auto core = *store.lock();
+        library::Entry entry = *core->library->find("openttd");
+        edit(entry.testing->version);
+        REQUIRE(library::put_library_entry(*core->library, entry));
+    }
+};
+
+}
+
+TEST_CASE("Play opens the channel of OpenTTD that the player chose") {
+    Game game;
+    CHECK(game.start()->executable == game.games / "release-1/openttd.exe");
+    CHECK(game.change("use-testing") == R"("Testing will open from Play and Windows shortcuts.")");
+    const auto started = game.start().value();
+    CHECK(started.executable == game.root / "openttd.exe");
+    const auto settings = game.folder / "application-profiles/openttd-testing";
+    CHECK(started.working_directory == settings);
+    CHECK(started.arguments[0] == "-X");
+    CHECK(started.arguments[2].ends_with("openttd.cfg"));
+    CHECK(started.managed->current.root == game.root);
+
+    std::filesystem::create_directories(settings / "openttd.cfg");
+    CHECK(game.start().error().text ==
+          "The Testing settings file is unavailable. Use Stable or check the Testing folder.");
+    std::filesystem::remove(settings / "openttd.cfg");
+    write_text(settings / "openttd.cfg", "mine");
+
+    write_text(game.root / "openttd.exe", windows_program("other"));
+    CHECK(game.start().error().text == "The Testing executable changed. Use Stable or reinstall Testing.");
+    CHECK(game.change("use-stable") == R"("Stable will open from Play and Windows shortcuts.")");
+    CHECK(game.start()->arguments == std::vector<std::string>{"-h"});
+
+    write_text(game.root / "save.sav", "");
+    CHECK(game.change("remove-testing") == R"("Testing was removed. Its saves and settings are kept on this PC.")");
+    CHECK(std::filesystem::exists(game.root / "save.sav"));
+    CHECK_FALSE(std::filesystem::exists(game.root / "data"));
+    CHECK(text_in(settings / "openttd.cfg") == "mine");
+    for (auto action : {"use-testing", "use-stable", "remove-testing"})
+        CHECK(game.change(action) == "! Install Testing first.");
+}
+
+TEST_CASE("only the reviewed Testing build is chosen, and only from its place") {
+    const char* outside = "! Testing is outside the managed OpenTTD folder.";
+    struct { std::function<void(library::InstalledVersion&)> edit; const char* refusal; } cases[] = {
+        {[](auto& version) { version.version = "16.0-RC1"; },
+         "! This Testing package needs a new review. Use Stable or reinstall Testing."},
+        {[](auto& version) { version.asset_id = 1; }, outside},
+        {[](auto& version) { version.root = version.root.parent_path() / "testing-463454057-x"; }, outside},
+        {[](auto& version) { version.root = version.root / "data"; }, outside},
+        {[](auto& version) { version.executable = "/elsewhere/openttd.exe"; }, outside},
+        {[](auto& version) { std::filesystem::remove(version.executable); },
+         "! The Testing executable is unavailable. Use Stable or reinstall Testing."},
+        {[](auto& version) { std::filesystem::remove(version.root / "data/readme.txt"); },
+         "! Testing has missing or changed package files. Use Stable or reinstall Testing."}};
+    for (auto& [edit, refusal] : cases) {
+        Game game;
+        game.edit(edit);
+        CHECK(game.change("use-testing") == refusal);
+        CHECK_FALSE((*game.store.lock())->library->find("openttd")->testing->selected);
+    }
+}
+
+TEST_CASE("a player installs OpenTTD and tries its next version") {
+    if (!std::filesystem::exists(Player::sample_releases() / "cdn.openttd.org")) return;     // a build for players
+    Player player;
+    CHECK(player("change_openttd_channel", R"({"action":"install-testing"})") == "! Install OpenTTD Stable first.");
+    player.install_game("openttd", 305326083);
+    CHECK(player("openttd_testing_release").contains(R"("version":"16.0-RC2")"));
+    CHECK(player("change_openttd_channel", R"({"action":"install-testing"})") ==
+          R"("Testing is installed. Choose Use Testing when you’re ready.")");
+    CHECK(player("change_openttd_channel", R"({"action":"use-testing"})").starts_with("\"Testing will open"));
+    CHECK(player("set_openmsx", R"({"install":true})") == R"("installed")");
+    CHECK(player("game_language", R"({"gameId":"openttd"})").contains(R"("localName":"Deutsch")"));
+}
