@@ -5,16 +5,18 @@
 //   category           "Textures"
 //   version            that was reviewed; mods that the player fetches have none here
 //   installs           true: the launcher installs it
+//   restores           true: and can go back to what was there before its last change
 //   needs              ids of the mods that come with it
 //   requirements       what the player must have, in words
 import {readFile} from 'node:fs/promises';
 import {join} from 'node:path';
 
 const modForPages = ({
-    id, title, author, summary, gameId, category, version, managed, dependencies, requirements,
+    id, title, author, summary, gameId, category, version, managed, managedNative, dependencies, requirements,
 }) => ({
     id, title, author, text: summary, game: gameId, category, version,
-    installs: managed ? true : undefined, needs: dependencies ?? [], requirements,
+    installs: managed || managedNative ? true : undefined, restores: managedNative ? true : undefined,
+    needs: dependencies ?? [], requirements,
 });
 
 export async function modsForPages(folder) {

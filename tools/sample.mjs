@@ -129,11 +129,26 @@ async function publishMod({package: name, folder, summary, needs}) {
     };
 }
 
+/// An archive of ours in place of the one that was reviewed, at the same address.
+async function standInForMod(policy, archive) {
+    const [whole, ...files] = await Promise.all(
+        [archive, policy.payload.path, policy.library.path].map(name => readFile(join(packages, name))));
+    const {host, pathname} = new URL(policy.archiveUrl);
+    await offer(join(host, pathname.slice(0, -1)), whole);
+    Object.assign(policy, {archiveBytes: whole.length, archiveSha256: digestOf(whole)});
+    for (const [at, member] of [policy.payload, policy.library].entries())
+        Object.assign(member, {bytes: files[at].length, sha256: digestOf(files[at])});
+}
+
 const offeredMods = await readJson(join(mods, 'about.json'));
 const community = 'community.tolvu.example';
 await offer(`${community}/workshop.json`, JSON.stringify(await Promise.all(offeredMods.packs.map(publishPack))));
 const ownMods = await Promise.all(offeredMods.mods.map(publishMod));
 await edit('source-mods', known => known.push(...ownMods));
+await edit('native-policies', ([policy]) => standInForMod(policy, 'kv.zip'));
+await edit('native-mods', ([mod]) => {
+    mod.summary = 'A stand-in for a mod with code of its own. It comes with its library, and does nothing.';
+});
 const known = await Promise.all(['source-mods', 'native-mods'].map(name => readJson(join(documents, name + '.json'))));
 await offer(`${community}/api/mods`, JSON.stringify({version: 3, mods: known.flat()}));
 

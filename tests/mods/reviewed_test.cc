@@ -51,7 +51,9 @@ TEST_CASE("a policy of another layout blocks every mod, and one that is off only
     Reviewed reviewed;
     const std::string mods = "[" + row("sky", R"(, "managed": )" + package) + "]";
     reviewed.source_mods = mods;
-    const std::string policies(reviewed.native_policies);
+    const Policy policy = load_native_policy(reviewed).value();
+    const std::string policies = json::compact(std::vector{policy}),
+                      size = fmt::format(R"("archiveBytes":{})", policy.archive_bytes);
     const auto native = [&](const std::string& text) {
         Reviewed other = reviewed;
         other.native_policies = text;
@@ -62,11 +64,11 @@ TEST_CASE("a policy of another layout blocks every mod, and one that is off only
     CHECK(native(with(policies, "0.23.0", "0.36.223")) == "2");
     CHECK(native(with(policies, "0.23.0", "0.36.224")) == "1");
     CHECK(native(with(policies, "0.23.0", "any")) == "2");
-    CHECK(native(with(policies, R"("nativeQualified": true)", R"("nativeQualified": false)")) == "1");
+    CHECK(native(with(policies, R"("nativeQualified":true)", R"("nativeQualified":false)")) == "1");
     CHECK(native("[]") == "Native mod policies need review.");
     CHECK(native(with(policies, "Wendmark-KV", "wendmark-KV")) == "Native mod layout needs review.");
-    CHECK(native(with(policies, "9882608", "16777216")) == "2");
-    CHECK(native(with(policies, "9882608", "16777217")) == "Native mod layout needs review.");
+    CHECK(native(with(policies, size, R"("archiveBytes":16777216)")) == "2");
+    CHECK(native(with(policies, size, R"("archiveBytes":16777217)")) == "Native mod layout needs review.");
     CHECK(native(with(policies, R"("KV_Get",)", "")) == "Native mod layout needs review.");
     CHECK(native(with(policies, R"("enabled")", R"("more": 1, "enabled")")) ==
           "Native mod review data is unavailable.");

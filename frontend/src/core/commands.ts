@@ -112,7 +112,7 @@ export type Commands = {
 
     marketplace_request: CommunityRequest;
     source_mod_action: (
-        args: {modId: string; action: 'subscribe' | 'update' | 'repair' | 'unsubscribe'},
+        args: {modId: string; action: 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe'},
     ) => null;
     source_mod_snapshot: () => {entries: Record<string, ModSubscription>};
     community_mod_catalogue: (args: {query: {q: string; game: string; source: string; page: number}}) => unknown;

@@ -14,6 +14,8 @@ export interface ReviewedMod {
     version?: string;
     /// The launcher installs it; else the player does.
     installs?: true;
+    /// And can go back to what was there before its last change.
+    restores?: true;
     /// Mods that come with it.
     needs: string[];
     /// What the player must have, in words.

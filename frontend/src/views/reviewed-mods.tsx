@@ -19,7 +19,9 @@ const changes = signal<Record<string, string>>({});
 /// The core makes one change at a time and refuses a second: here it waits for its turn.
 let turn: Promise<unknown> = Promise.resolve();
 
-async function change({id}: ReviewedMod, what: string, action: 'subscribe' | 'update' | 'repair' | 'unsubscribe') {
+type Action = 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe';
+
+async function change({id}: ReviewedMod, what: string, action: Action) {
     changes.value = {...changes.value, [id]: what};
     try {
         const done = turn.then(() => invoke('source_mod_action', {modId: id, action}));
@@ -40,13 +42,15 @@ function standing({subscribed, version, status, error}: ModSubscription) {
     if (error) return withModTitles(error);
     if (status === 'unsubscribed-local-copy-kept') return 'Its file was changed on this PC and stays there.';
     if (!subscribed) return '';
-    return joined(' ', !!version && `Version ${version}.`, status === 'queued' && 'Comes by itself.');
+    return joined(
+        ' ', !!version && `Version ${version}.`, status === 'queued' && 'Comes by itself.',
+        status === 'restored' && 'Stays as it is until you update it.');
 }
 
 function ModRow({mod}: {mod: ReviewedMod}) {
     const {id, title, author, text, needs} = mod, mine = modSubscriptions.value[id], what = changes.value[id];
     const others = reviewedMods.value.filter(one => needs.includes(one.id)).map(one => one.title);
-    const act = (...[what, action]: [string, Parameters<typeof change>[2]]) => () => change(mod, what, action);
+    const act = (what: string, action: Action) => () => change(mod, what, action);
     return (
         <li>
             <div>
@@ -68,6 +72,9 @@ function ModRow({mod}: {mod: ReviewedMod}) {
                         <Menu label={`More for ${title}`} icon="more">
                             <Button act={act('Looking for a newer version', 'update')}>Update now</Button>
                             <Button act={act('Repairing', 'repair')}>Repair its file</Button>
+                            {mod.restores && (
+                                <Button act={act('Restoring', 'rollback')}>Restore its previous files</Button>
+                            )}
                             <Button act={act('Removing', 'unsubscribe')}>Unsubscribe</Button>
                         </Menu>
                     </>
