@@ -11,6 +11,7 @@
 #include "workshop/held.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
+#include <ranges>
 
 using support::Reply;
 using namespace mods;
@@ -200,6 +201,19 @@ TEST_CASE("killed at any moment, the payload never stands without its library, a
         }
         CHECK(step > 20);
     }
+}
+
+TEST_CASE("changes stop before what they keep is more than anybody would look through") {
+    Player player;
+    REQUIRE(player.act("subscribe") == "");
+    const auto entries = [&] { return std::ranges::distance(std::filesystem::directory_iterator(player.state)); };
+    while (entries() < 32) write_text(player.state / std::to_string(entries()), "");
+    CHECK(player.act("unsubscribe") ==
+          "Native mod recovery history is full. Keep a copy and review it before another change.");
+    CHECK(player.is_installed());
+    CHECK(entries() == 32);
+    std::filesystem::remove(player.state / "31");
+    CHECK(player.act("unsubscribe") == "");
 }
 
 TEST_CASE("a receipt is believed only if it names the reviewed release and a possible change") {
