@@ -1,14 +1,16 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
     Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection, CollectionRules, Discovery,
-    Entry, ExecutableBinding, GameLanguages, GamePreferences, GameStorage, GpuProfile, Integrity, JobStatus,
-    LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange, MeasuredVersion,
-    MediaCache, MediaCopy, MediaPage, ModSubscription, OfflineGame, Pack, PackSubscription, Release, RemoteInstalls,
-    Settings, SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress,
-    SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, WebGame, WebGaming,
+    Entry, ExecutableBinding, GameLanguages, GamePreferences, GameStorage, GpuProfile, ImportPlan, Integrity,
+    JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange,
+    MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles, ModSubscription, OfflineGame, Pack,
+    PackSubscription, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus,
+    Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy,
+    UploadSelection, UploadStatus, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
+type OneProfile = {profileId: string};
 type OnePack = {listingId: string};
 type OneVersion = OnePack & {publicationId: string};
 /// The project's own page, unless one of these is asked for.
@@ -115,6 +117,17 @@ export type Commands = {
         args: {modId: string; action: 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe'},
     ) => null;
     source_mod_snapshot: () => {entries: Record<string, ModSubscription>};
+
+    mod_profiles_snapshot: () => ModProfiles;
+    mod_profiles_save: (args: {profiles: ModProfile[]; revision: number}) => ModProfiles;
+    mod_profile_choose_data: (args: OneProfile) => ModProfiles | null;
+    mod_profile_verify_files: (args: OneProfile) => ModProfiles;
+    mod_profile_prepare_import: (args: OneProfile & {modId?: string}) => ImportPlan | null;
+    mod_profile_finish_import: (
+        args: OneProfile & {modId: string | null; token: string; components: string[]},
+    ) => ModProfiles;
+    mod_profile_cancel_import: (args: {token: string}) => null;
+    mod_profile_launch: (args: OneProfile) => number;
     community_mod_catalogue: (args: {query: {q: string; game: string; source: string; page: number}}) => unknown;
     open_community_mod: (args: {id: string}) => null;
     open_mod_source: (args: {modId: string; evidence: boolean}) => null;

@@ -600,6 +600,50 @@ export interface ModSubscription {
     error: string | null;
 }
 
+/// A mod of a profile. Without a version its archive is still to be imported; without plugins all are used.
+export interface ModChoice {
+    id: string;
+    version: string | null;
+    enabled: boolean;
+    plugins?: string[];
+}
+
+/// Mods for OpenMW that are played together, in the order in which they load.
+export interface ModProfile {
+    id: string;
+    name: string;
+    gameId: 'openmw';
+    mods: ModChoice[];
+}
+
+export interface ModPackage {
+    id: string;
+    title: string;
+    version: string;
+    plugins: string[];
+    /// The current one first, then the others from the oldest on.
+    versions: {version: string; plugins: string[]}[];
+}
+
+/// What an archive has to offer.
+export interface ImportPlan {
+    token: string;
+    title: string;
+    components: {id: string; label: string; files: string[]; plugins: string[]}[];
+    warnings: string[];
+    profileId: string;
+    modId: string | null;
+}
+
+export interface ModProfiles {
+    revision: number;
+    profiles: ModProfile[];
+    packages: ModPackage[];
+    /// By profile: what keeps it from being played, and whose files take the place of whose.
+    reviews: Record<string, {issues: string[]; overrides: string[]}>;
+    pendingImports: {token: string; plan: ImportPlan | null}[];
+}
+
 /// A file that a creator sends.
 export interface UploadFile {
     name: string;

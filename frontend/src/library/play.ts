@@ -1,7 +1,7 @@
 import {signal} from '@preact/signals';
 import {invoke, Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
-import {checkRelease, entryOf, releases} from '../core/state';
+import {checkRelease, entryOf, inTurn, releases} from '../core/state';
 import type {Game} from './games';
 import {installable, updateFor} from './jobs';
 
@@ -36,6 +36,17 @@ export async function tryAgain({id, gameId, release, asset}: Job) {
     const action = isReplaced && await install(gameId) ? 'cancel' : 'resume';
     await invoke('control_download', {id, action});
 }
+
+export interface LaunchOptions {
+    arguments?: string;
+    version?: string;
+}
+
+export const saveLaunchOptions = (gameId: string, options: LaunchOptions) => inTurn(async () => {
+    const {defaultArguments} = await invoke('game_launch_profiles', {gameId});
+    const {versionLabel} = entryOf.value.get(gameId)!;
+    await invoke('save_launch_options', {gameId, arguments: defaultArguments, version: versionLabel, ...options});
+});
 
 const runnerAdvice = 'Windows programs need a runner: install Wine, or name another one in runner.json in the '
     + 'launcher’s configuration folder.';
@@ -84,10 +95,12 @@ export const gamingBrowser = 'tolvu-web-browser';
 
 type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge' | 'prepare_original_data';
 
-/// Starts a game. When no runner for Windows programs is there, the player also learns what to do about it.
-export async function play(gameId: string, command: Start = 'launch_game') {
+export const play = (gameId: string, command: Start = 'launch_game') => started(gameId, invoke(command, {gameId}));
+
+/// A start that is refused also tells what can be done about it, such as installing a runner for Windows programs.
+export async function started(gameId: string, start: Promise<unknown>) {
     try {
-        await invoke(command, {gameId});
+        await start;
     } catch (error) {
         const refusal = error as Refusal, {message} = refusal;
         if (message.includes('Review executable')) refusal.remedy = programRemedy(gameId);

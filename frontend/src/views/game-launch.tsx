@@ -2,10 +2,9 @@ import {useSignal, type Signal} from '@preact/signals';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../core/records';
-import {entryOf, inTurn} from '../core/state';
 import {path} from '../core/words';
 import type {Game} from '../library/games';
-import {play} from '../library/play';
+import {play, saveLaunchOptions, type LaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
@@ -92,11 +91,7 @@ export function GameLaunch({game}: {game: Game}) {
     const {answer: view, refusal, look} =
         useAnswer(() => invoke('game_launch_profiles', {gameId: id}), [id, game.entry]);
     if (!view.value) return refusal.value && <p class="reason" role="alert">{refusal}</p>;
-    const save = (what: {arguments?: string; version?: string}) => inTurn(async () => {
-        const version = entryOf.value.get(id)!.versionLabel;
-        await invoke('save_launch_options', {gameId: id, arguments: view.value!.defaultArguments, version, ...what});
-        await look();
-    });
+    const save = (what: LaunchOptions) => saveLaunchOptions(id, what).then(look);
     const folder = (reset: boolean) => () => invoke('choose_working_directory', {gameId: id, reset});
     return (
         <div class="sheet">

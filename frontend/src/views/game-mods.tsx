@@ -1,16 +1,19 @@
 import {gameWithPacks, installedPacks} from '../library/workshop';
 import type {Game} from '../library/games';
+import {openmw} from '../library/openmw';
 import {LoadOrder} from './load-order';
+import {OpenmwProfiles} from './openmw-profiles';
 import {AddOns} from './openttd-add-ons';
 import {ReviewedMods} from './reviewed-mods';
 import {WorkshopPacks} from './workshop-packs';
 
 const hasAddOns = ({id, entry}: Game) => id === 'openttd' && !!entry?.managed;
 
-export const hasMods = ({game}: {game: Game}) => game.id === gameWithPacks || hasAddOns(game);
+export const hasMods = ({game}: {game: Game}) => [gameWithPacks, openmw].includes(game.id) || hasAddOns(game);
 
 /// Whatever the game takes, each in a section of its own.
 export function GameMods({game}: {game: Game}) {
+    if (game.id === openmw) return <OpenmwProfiles game={game} />;
     if (hasAddOns(game)) return <div class="sheet"><AddOns game={game} /></div>;
     return (
         <div class="columns">

@@ -101,7 +101,8 @@ Result<ProfileConfig> build_profile_config(const Path& storage, const Registry& 
     const Path folder = storage / "profiles" / profile.id;
     TRY(ensure_mod_storage_folder(folder / "data"));
 
-    std::string text = "# Managed by Tolvu for this profile only.\nreplace=data\nreplace=content\nreplace=fallback-archive\n";
+    std::string text = "# Managed by Tolvu for this profile only.\n"
+                       "replace=data\nreplace=content\nreplace=fallback-archive\n";
     const auto add_path = [&](std::string_view key, const Path& path) -> Result<> {
         text += fmt::format("{}={}\n", key, TRY(quoted(path, engine)));
         return {};

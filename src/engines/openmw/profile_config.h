@@ -2,8 +2,8 @@
 #include "engines/openmw/engine.h"
 #include "engines/openmw/registry.h"
 
-// Each profile has an `openmw.cfg` of its own, so that the player's stays as it is. The profile's folder also holds what
-// the engine writes: saves, settings and its log.
+// Each profile has an `openmw.cfg` of its own, so that the player's stays as it is. The profile's folder also holds
+// what the engine writes: saves, settings and its log.
 namespace engines::openmw {
 
 struct ProfileConfig {

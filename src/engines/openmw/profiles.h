@@ -16,7 +16,8 @@ template <class List> auto find(List& list, std::string_view id) {
 Result<Registry> save_mod_profiles(const Path& storage, std::vector<Profile> profiles, std::uint64_t revision);
 
 // Whether an archive may be imported into the profile: as a new mod, or for one that it has.
-Result<> check_profile_import(const Registry& registry, std::string_view profile, const std::optional<std::string>& mod);
+Result<> check_profile_import(const Registry& registry, std::string_view profile,
+                              const std::optional<std::string>& mod);
 
 // The imported package becomes its mod's current one. The former stays, for profiles that chose it.
 Result<> record_package_version(Registry& registry, Package imported);

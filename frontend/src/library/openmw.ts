@@ -1,0 +1,117 @@
+// Mods for OpenMW: profiles, each a set of mods that is played with saves and settings of its own.
+import {signal} from '@preact/signals';
+import {invoke, type Refusal} from '../core/api';
+import {keepEqual} from '../core/equal';
+import type {ImportPlan, ModChoice, ModProfile, ModProfiles} from '../core/records';
+import {reviewedMods, withModTitles} from './mods';
+import {started} from './play';
+import {tell} from '../parts/toast';
+
+export const openmw = 'openmw';
+
+export const modProfiles = signal<ModProfiles | null>(null);
+/// What takes a while now, in words.
+export const modWork = signal('');
+
+const show = (latest: ModProfiles | null) => {
+    if (latest) modProfiles.value = keepEqual(modProfiles.value, latest);
+};
+
+export async function lookAtProfiles() {
+    show(await invoke('mod_profiles_snapshot'));
+}
+
+export const titleOf = (modId: string) =>
+    modProfiles.value?.packages.find(({id}) => id === modId)?.title
+        ?? reviewedMods.value.find(({id}) => id === modId)?.title ?? modId;
+
+/// A mod as a profile first takes it: with the files that were imported last, if any were.
+export const newChoice = (id: string): ModChoice =>
+    ({id, version: modProfiles.value!.packages.find(one => one.id === id)?.version ?? null, enabled: true});
+
+/// A sentence of the core with mods called by their titles.
+export const named = (sentence: string) =>
+    (modProfiles.value?.packages ?? []).reduce((text, {id, title}) => text.replaceAll(id, title),
+        withModTitles(sentence));
+
+let turn: Promise<unknown> = Promise.resolve();
+
+/// The core does one thing at a time for mods and refuses a second: here it waits for its turn. A refusal that is about
+/// a mod's files offers to import them again.
+async function inTurn<Answer>(profileId: string, what: string, act: () => Promise<Answer>): Promise<Answer> {
+    const done = turn.then(() => {
+        modWork.value = what;
+        return act();
+    }).finally(() => (modWork.value = ''));
+    turn = done.catch(() => {});
+    try {
+        return await done;
+    } catch (error) {
+        const refusal = error as Refusal, {code} = refusal;
+        refusal.message = named(refusal.message);
+        if (modProfiles.value?.profiles.some(({id, mods}) => id === profileId && mods.some(mod => mod.id === code)))
+            refusal.remedy = {label: `Import ${titleOf(code)} again…`, act: () => importArchive(profileId, code)};
+        throw refusal;
+    }
+}
+
+/// Saves all profiles as `change` makes them of those that are there when its turn comes.
+export const saveProfiles = (change: (profiles: ModProfile[]) => ModProfile[]) => inTurn('', '', async () => {
+    const {profiles, revision} = modProfiles.value!;
+    try {
+        show(await invoke('mod_profiles_save', {profiles: change(profiles), revision}));
+    } catch (refusal) {
+        await lookAtProfiles();                               // so that the next try goes by what holds now
+        throw refusal;
+    }
+});
+
+export const changeProfile = (profileId: string, change: Partial<ModProfile>) =>
+    saveProfiles(profiles => profiles.map(one => (one.id === profileId ? {...one, ...change} : one)));
+
+export const changeMods = (profileId: string, change: (mods: ModChoice[]) => ModChoice[]) => saveProfiles(profiles =>
+    profiles.map(one => (one.id === profileId ? {...one, mods: change(one.mods)} : one)));
+
+/// A profile's id names its folder, where the game's saves are: none is ever used twice.
+export function newProfile(name: string, mods: ModChoice[] = []): ModProfile {
+    const words = name.toLowerCase().replace(/[^a-z0-9]+/g, '-').slice(0, 40).replace(/^-|-$/g, '');
+    return {id: `${words || 'profile'}-${Date.now().toString(36)}`, name, gameId: openmw, mods};
+}
+
+export const chooseGameData = (profileId: string) => inTurn(profileId, '', async () =>
+    show(await invoke('mod_profile_choose_data', {profileId})));
+
+export const checkFiles = (profileId: string) => inTurn(profileId, 'Checking every file', async () =>
+    show(await invoke('mod_profile_verify_files', {profileId})));
+
+export const playProfile = (profileId: string) => inTurn(profileId, 'Checking every file, then starting OpenMW', () =>
+    started(openmw, invoke('mod_profile_launch', {profileId})));
+
+/// The archive of which the player chooses parts now.
+export const planToChoose = signal<ImportPlan | null>(null);
+
+/// Takes an archive apart. One that offers nothing to choose is imported at once.
+export async function importArchive(profileId: string, modId?: string) {
+    const plan = await inTurn(profileId, 'Importing the archive', () =>
+        invoke('mod_profile_prepare_import', {profileId, modId}));
+    if (!plan) return;
+    const isPlain = plan.components.length === 1 && plan.warnings.length === 1;
+    if (!isPlain) return void (planToChoose.value = plan);
+    try {
+        await finishImport(plan, [plan.components[0].id]);
+    } catch (refusal) {
+        await dropImport(plan.token);
+        throw refusal;
+    }
+}
+
+export async function finishImport({profileId, modId, token, title}: ImportPlan, components: string[]) {
+    await inTurn(profileId, 'Putting the files in place', async () =>
+        show(await invoke('mod_profile_finish_import', {profileId, modId, token, components})));
+    tell(`${modId ? titleOf(modId) : title} is ready to play.`);
+}
+
+export const dropImport = (token: string) => inTurn('', 'Cleaning up', async () => {
+    await invoke('mod_profile_cancel_import', {token});
+    await lookAtProfiles();
+});

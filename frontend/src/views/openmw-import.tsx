@@ -1,0 +1,72 @@
+import {useSignal} from '@preact/signals';
+import {useEffect, useRef} from 'preact/hooks';
+import type {ImportPlan} from '../core/records';
+import {count, joined} from '../core/words';
+import {dropImport, finishImport, modWork, planToChoose} from '../library/openmw';
+import {Button} from '../parts/button';
+import {Progress, Tick} from '../parts/controls';
+import {ask, closeDialog} from '../parts/dialog';
+import {FileList} from '../parts/file-list';
+import './openmw-import.css';
+
+/// Which parts of an archive become the mod, and in which order. Closing without an import gives the archive up.
+function Choose({plan}: {plan: ImportPlan}) {
+    const order = useSignal(plan.components), chosen = useSignal(new Set([plan.components[0].id]));
+    const isOver = useRef(false);
+    useEffect(() => () => {
+        planToChoose.value = null;
+        if (!isOver.current) void dropImport(plan.token).catch(() => {});
+    }, []);
+    const choose = (id: string) => (isOn: boolean) => {
+        const others = [...chosen.value].filter(one => one !== id);
+        chosen.value = new Set(isOn ? [...others, id] : others);
+    };
+    const move = (at: number, to: number) => () => {
+        const all = [...order.value];
+        all.splice(to, 0, ...all.splice(at, 1));
+        order.value = all;
+    };
+    const take = async () => {
+        await finishImport(plan, order.value.map(({id}) => id).filter(id => chosen.value.has(id)));
+        isOver.current = true;
+        closeDialog();
+    };
+    return (
+        <div class="import-plan">
+            {plan.warnings.map(warning => <p key={warning} class="soft">{warning}</p>)}
+            <ol>
+                {order.value.map(({id, label, files, plugins}, at, {length}) => (
+                    <li key={id}>
+                        <Tick isOn={chosen.value.has(id)} change={choose(id)}>
+                            {label}
+                            <small>{joined(', ', count(files.length, 'file'), ...plugins)}</small>
+                        </Tick>
+                        {length > 1 && (
+                            <span>
+                                <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${label} up`}
+                                    title="Up" onClick={move(at, at - 1)} />
+                                <Button kind="quiet" icon="down" disabled={at === length - 1}
+                                    aria-label={`Move ${label} down`} title="Down" onClick={move(at, at + 1)} />
+                            </span>
+                        )}
+                        <FileList title="Its files" files={files} />
+                    </li>
+                ))}
+            </ol>
+            <footer>
+                <span role="status">{modWork.value && <Progress label={modWork.value} />}</span>
+                <Button onClick={closeDialog}>Cancel</Button>
+                <Button kind="primary" disabled={!chosen.value.size} act={take}>Import</Button>
+            </footer>
+        </div>
+    );
+}
+
+/// Opens the choice whenever an archive offers one.
+export function ImportChoice() {
+    const plan = planToChoose.value;
+    useEffect(() => {
+        if (plan) ask(`What to take from ${plan.title}`, <Choose plan={plan} />);
+    }, [plan]);
+    return null;
+}

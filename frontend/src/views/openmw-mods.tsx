@@ -1,0 +1,172 @@
+import {invoke} from '../core/api';
+import type {ModChoice, ModProfile} from '../core/records';
+import {count, joined} from '../core/words';
+import {reviewedMods} from '../library/mods';
+import {
+    changeMods, dropImport, importArchive, modProfiles, modWork, newChoice, openmw, planToChoose, titleOf,
+} from '../library/openmw';
+import {Button} from '../parts/button';
+import {Row, Tick} from '../parts/controls';
+import {FileList} from '../parts/file-list';
+import {Menu} from '../parts/menu';
+import './openmw-mods.css';
+
+function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: number}) {
+    const {id, mods} = profile, title = titleOf(mod.id);
+    const known = modProfiles.value!.packages.find(one => one.id === mod.id);
+    const version = known?.versions.find(one => one.version === mod.version);
+    const isReviewed = reviewedMods.value.some(one => one.id === mod.id);
+    const change = (change: Partial<ModChoice>) => changeMods(id, mods =>
+        mods.map(one => (one.id === mod.id ? {...one, ...change} : one)));
+    const move = (to: number) => () => changeMods(id, mods => {
+        const others = mods.filter(one => one.id !== mod.id);
+        return [...others.slice(0, to), mod, ...others.slice(to)];
+    });
+    const all = version?.plugins ?? [], used = mod.plugins ?? all;
+    const use = (plugin: string) => (isOn: boolean) => {
+        const plugins = all.filter(one => (one === plugin ? isOn : used.includes(one)));
+        return change({plugins: plugins.length < all.length ? plugins : undefined});
+    };
+    const openPage = () => invoke('open_mod_source', {modId: mod.id, evidence: false});
+    const fetch = () => importArchive(id, mod.id);
+    const others = known?.versions.filter(one => one.version !== mod.version) ?? [];
+    return (
+        <li class={mod.enabled ? '' : 'off'}>
+            <b>{at + 1}</b>
+            <Tick isOn={mod.enabled} change={enabled => change({enabled})}>
+                {title}
+                <small>
+                    {!version ? 'Get its archive from its page, then import it here.'
+                        : joined(' · ', known!.version !== mod.version && 'earlier files', all.length === 1 && all[0])}
+                </small>
+            </Tick>
+            {!version && (
+                <span class="buttons">
+                    {isReviewed && <Button icon="external" act={openPage}>Its page</Button>}
+                    <Button icon="folder" act={fetch}>Import…</Button>
+                </span>
+            )}
+            <span>
+                <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${title} up`} title="Up"
+                    act={move(at - 1)} />
+                <Button kind="quiet" icon="down" disabled={at === mods.length - 1} aria-label={`Move ${title} down`}
+                    title="Down" act={move(at + 1)} />
+                <Menu label={`More for ${title}`} icon="more">
+                    {version && <Button act={fetch}>Import its archive again…</Button>}
+                    {version && isReviewed && <Button act={openPage}>Open its page</Button>}
+                    {version && others.map((one, at) => (
+                        <Button key={one.version} act={() => change({version: one.version, plugins: undefined})}>
+                            {one.version === known!.version ? 'Use its newest files'
+                                : `Use its earlier files${others.length > 2 ? ` (${at + 1})` : ''}`}
+                        </Button>
+                    ))}
+                    <Button act={() => changeMods(id, mods => mods.filter(one => one.id !== mod.id))}>
+                        Remove from this profile
+                    </Button>
+                </Menu>
+            </span>
+            {all.length > 1 && (
+                <div class="plugins">
+                    {all.map(plugin => (
+                        <Tick key={plugin} isOn={used.includes(plugin)} change={use(plugin)}>{plugin}</Tick>
+                    ))}
+                </div>
+            )}
+        </li>
+    );
+}
+
+export function Mods({profile}: {profile: ModProfile}) {
+    const {id, mods} = profile, {pendingImports} = modProfiles.value!;
+    const left = pendingImports.filter(({token}) => token !== planToChoose.value?.token && !modWork.value);
+    return (
+        <section class="profile-mods">
+            <h2>
+                Its mods
+                <Button icon="plus" act={() => importArchive(id)}>Add from an archive…</Button>
+            </h2>
+            {left.map(({token, plan}) => (
+                <Row key={token} label={plan?.title ?? 'An archive'} hint="Its import was not finished.">
+                    <span class="buttons">
+                        {plan && <Button act={async () => (planToChoose.value = plan)}>Go on…</Button>}
+                        <Button act={() => dropImport(token)}>Give it up</Button>
+                    </span>
+                </Row>
+            ))}
+            {mods.length > 1 && <p class="soft">Where two bring the same file, the lower one’s is used.</p>}
+            {mods.length ? (
+                <ol>{mods.map((mod, at) => <ModRow key={mod.id} profile={profile} mod={mod} at={at} />)}</ol>
+            ) : (
+                <p class="soft">
+                    Download a mod’s ZIP or 7z archive in your browser, then add it here. The list beside this has a few
+                    to begin with.
+                </p>
+            )}
+        </section>
+    );
+}
+
+/// "textures/rock.dds: Stones overrides Walls", by the mods.
+function byMods(overrides: string[]): [string, string[]][] {
+    const all = new Map<string, string[]>();
+    for (const one of overrides) {
+        const at = one.indexOf(': '), mods = one.slice(at + 2);
+        all.set(mods, [...all.get(mods) ?? [], one.slice(0, at)]);
+    }
+    return [...all];
+}
+
+export function Replaced({profile}: {profile: ModProfile}) {
+    const overrides = modProfiles.value!.reviews[profile.id]?.overrides ?? [];
+    return overrides.length > 0 && (
+        <section>
+            <h2>Replaced files</h2>
+            {byMods(overrides).map(([mods, files]) => (
+                <FileList key={mods} title={<>{mods} <small>{count(files.length, 'file')}</small></>} files={files} />
+            ))}
+        </section>
+    );
+}
+
+export function MoreMods({profile: {id, mods}}: {profile: ModProfile}) {
+    const {packages} = modProfiles.value!, isMissing = (one: {id: string}) => !mods.some(({id}) => id === one.id);
+    const imported = packages.filter(isMissing);
+    const others = reviewedMods.value.filter(mod => mod.game === openmw && isMissing(mod)
+        && !packages.some(({id}) => id === mod.id));
+    const add = (...ids: string[]) => () =>
+        changeMods(id, mods => [...mods, ...ids.filter(id => isMissing({id})).map(newChoice)]);
+    return (
+        <>
+            {imported.length > 0 && (
+                <section class="more-mods">
+                    <h2>Imported already</h2>
+                    <ul>
+                        {imported.map(({id, title}) => (
+                            <li key={id}>
+                                <div>{title}</div>
+                                <Button icon="plus" aria-label={`Add ${title}`} title="Add" act={add(id)} />
+                            </li>
+                        ))}
+                    </ul>
+                </section>
+            )}
+            {others.length > 0 && (
+                <section class="more-mods">
+                    <h2>Good to begin with</h2>
+                    <ul>
+                        {others.map(({id, title, author, text, needs}) => (
+                            <li key={id}>
+                                <div>
+                                    <strong>{title}</strong>
+                                    <small>by {author}</small>
+                                    <p class="soft">{text}</p>
+                                </div>
+                                <Button icon="plus" aria-label={`Add ${title}`} title="Add" act={add(...needs, id)} />
+                            </li>
+                        ))}
+                    </ul>
+                </section>
+            )}
+        </>
+    );
+}

@@ -1,0 +1,209 @@
+import {signal, useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
+import {useAnswer} from '../core/answer';
+import type {ModChoice, ModProfile} from '../core/records';
+import {runningOf} from '../core/state';
+import {count} from '../core/words';
+import type {Game} from '../library/games';
+import {loadMods} from '../library/mods';
+import {
+    changeMods, changeProfile, checkFiles, chooseGameData, importArchive, lookAtProfiles, modProfiles, modWork, named,
+    newChoice, newProfile, openmw, playProfile, saveProfiles, titleOf,
+} from '../library/openmw';
+import {importProgram, saveLaunchOptions} from '../library/play';
+import {Button} from '../parts/button';
+import {Empty, Progress, Row, Select, Text} from '../parts/controls';
+import {ask, closeDialog, confirm} from '../parts/dialog';
+import {Icon} from '../parts/icon';
+import {Menu} from '../parts/menu';
+import {tell} from '../parts/toast';
+import {ImportChoice} from './openmw-import';
+import {Mods, MoreMods, Replaced} from './openmw-mods';
+import './openmw-profiles.css';
+
+const chosen = signal('');
+
+function NameForm({name: old, word, save}: {name: string; word: string; save: (name: string) => Promise<unknown>}) {
+    const name = useSignal(old);
+    const keep = async () => {
+        await save(name.value.trim());
+        closeDialog();
+    };
+    return (
+        <form onSubmit={event => event.preventDefault()}>
+            <label class="field">
+                Name
+                <input type="text" maxLength={80} autofocus value={name}
+                    onInput={event => (name.value = event.currentTarget.value)} />
+            </label>
+            <footer>
+                <Button onClick={closeDialog}>Cancel</Button>
+                <Button kind="primary" type="submit" disabled={!name.value.trim()} act={keep}>{word}</Button>
+            </footer>
+        </form>
+    );
+}
+
+const make = (mods?: ModChoice[]) => async (name: string) => {
+    const profile = newProfile(name, mods);
+    await saveProfiles(profiles => [...profiles, profile]);
+    chosen.value = profile.id;
+};
+
+const askForNew = () => ask('New profile', <NameForm name="" word="Make it" save={make()} />);
+
+function ProfileMenu({profile: {id, name, mods}}: {profile: ModProfile}) {
+    const rename = () => ask('Rename profile', (
+        <NameForm name={name} word="Save" save={name => changeProfile(id, {name})} />));
+    const copy = () => ask('Copy profile', <NameForm name={`${name} 2`} word="Copy" save={make(mods)} />);
+    const remove = () => confirm(`Remove ${name}?`,
+        'The profile leaves this list. Its saves stay on this PC, and its mods stay for other profiles.', 'Remove',
+        () => saveProfiles(profiles => profiles.filter(profile => profile.id !== id)));
+    const check = async () => {
+        await checkFiles(id);
+        tell(`Every file of ${name} is as it was imported.`);
+    };
+    return (
+        <Menu label={`More for ${name}`} icon="more">
+            <Button act={check}>Check its files</Button>
+            <Button onClick={rename}>Rename…</Button>
+            <Button onClick={copy}>Copy…</Button>
+            <Button onClick={remove}>Remove…</Button>
+        </Menu>
+    );
+}
+
+const isAboutGameData = (issue = '') => /Data Files|original (game )?data/i.test(issue);
+
+/// What keeps the profile from being played, with the way out of it.
+function Issue({profile: {id, mods}, issue}: {profile: ModProfile; issue: string}) {
+    const unfetched = mods.find(mod => issue === `Import the saved file version for ${mod.id} before playing.`);
+    const [, needed] = issue.match(/^Enable the required mod: (.*)$/) ?? [];
+    const enable = () => changeMods(id, mods => [
+        ...mods.filter(mod => mod.id !== needed),
+        {...mods.find(mod => mod.id === needed) ?? newChoice(needed), enabled: true},
+    ]);
+    return (
+        <p class="issue" role="alert">
+            <span>{named(issue)}</span>
+            {isAboutGameData(issue) && (
+                <Button icon="folder" act={() => chooseGameData(id)}>Choose the folder…</Button>
+            )}
+            {unfetched && (
+                <Button icon="folder" act={() => importArchive(id, unfetched.id)}>Import its archive…</Button>
+            )}
+            {needed && <Button act={enable}>Enable {titleOf(needed)}</Button>}
+        </p>
+    );
+}
+
+/// Where the profile stands: one thing at a time, what goes on before what is to be done.
+function Standing({game, profile}: {game: Game; profile: ModProfile}) {
+    const [issue] = modProfiles.value!.reviews[profile.id]?.issues ?? [];
+    const mods = count(profile.mods.filter(mod => mod.enabled).length, 'mod');
+    if (modWork.value) {
+        return (
+            <div class="profile-standing" role="status">
+                <Progress label={modWork.value} />
+                <small>{modWork.value}…</small>
+            </div>
+        );
+    }
+    if (issue) return <Issue profile={profile} issue={issue} />;
+    return (
+        <div class="profile-standing">
+            <small class={hasEngine(game) ? 'good' : 'news'}>
+                {!hasEngine(game) ? 'OpenMW itself is still to come: see “What it needs”.'
+                    : `Ready, with ${mods}. Its saves and settings are its own.`}
+            </small>
+        </div>
+    );
+}
+
+function ProfileHead({game, profile}: {game: Game; profile: ModProfile}) {
+    const {id, name} = profile, {profiles, reviews} = modProfiles.value!, [issue] = reviews[id]?.issues ?? [];
+    return (
+        <section>
+            <div class="buttons">
+                {profiles.length > 1 ? (
+                    <Select label="Profile" value={id} change={id => (chosen.value = id)}
+                        options={profiles.map(({id, name}) => [id, name] as const)} />
+                ) : <strong class="profile-name">{name}</strong>}
+                <Button kind="primary" icon="play" disabled={!!issue || runningOf.value.has(openmw)}
+                    act={() => playProfile(id)}>
+                    Play this profile
+                </Button>
+                <ProfileMenu profile={profile} />
+                <Button kind="quiet" icon="plus" aria-label="New profile" title="New profile" onClick={askForNew} />
+            </div>
+            <Standing game={game} profile={profile} />
+        </section>
+    );
+}
+
+/// The core reads versions such as "0.49.0" only.
+const hasEngine = ({entry}: Game) => !!entry && /^v*\d+\.\d+\.\d+$/.test(entry.versionLabel);
+
+function Needs({game, profile}: {game: Game; profile: ModProfile}) {
+    const [issue] = modProfiles.value!.reviews[profile.id]?.issues ?? [], lacksData = isAboutGameData(issue);
+    const {entry} = game;
+    return (
+        <section class="settings profile-needs">
+            <h2>What it needs</h2>
+            <Row label={<><Mark isDone={!lacksData} />Morrowind</>}
+                hint="The folder “Data Files” of your copy">
+                <Button icon="folder" act={() => chooseGameData(profile.id)}>
+                    {lacksData ? 'Choose…' : 'Change…'}
+                </Button>
+            </Row>
+            <Row label={<><Mark isDone={hasEngine(game)} />OpenMW 0.48 or later</>}
+                hint={entry ? 'The version that you have, such as 0.49.0.'
+                    : 'Install it from its own page, then add openmw.exe.'}>
+                {entry ? (
+                    <Text label="Version of OpenMW" placeholder="0.49.0" limit={80} value={entry.versionLabel}
+                        change={version => saveLaunchOptions(openmw, {version})} />
+                ) : (
+                    <Button icon="folder" act={() => importProgram(openmw)}>Add it…</Button>
+                )}
+            </Row>
+        </section>
+    );
+}
+
+const Mark = ({isDone}: {isDone: boolean}) => <span class={isDone ? 'mark good' : 'mark news'}>
+    <Icon name={isDone ? 'check' : 'forward'} />
+</span>;
+
+/// The tab "Mods" of OpenMW.
+export function OpenmwProfiles({game}: {game: Game}) {
+    const {refusal} = useAnswer(lookAtProfiles, []);
+    useEffect(() => void loadMods(), []);
+    if (!modProfiles.value) return refusal.value ? <p role="alert" class="reason">{refusal}</p> : null;
+    const {profiles} = modProfiles.value;
+    const profile = profiles.find(({id}) => id === chosen.value) ?? profiles[0];
+    if (!profile) {
+        return (
+            <Empty title="Morrowind as you like it">
+                <p>
+                    A profile is a set of mods with saves and settings of its own. Make one, add mods, and play: your
+                    game and your other profiles stay as they are.
+                </p>
+                <Button kind="primary" icon="plus" act={() => make()('My Morrowind')}>Make a profile</Button>
+            </Empty>
+        );
+    }
+    return (
+        <div class="columns openmw-profiles">
+            <ImportChoice />
+            <div>
+                <ProfileHead game={game} profile={profile} />
+                <Mods profile={profile} />
+            </div>
+            <div>
+                <Needs game={game} profile={profile} />
+                <Replaced profile={profile} />
+                <MoreMods profile={profile} />
+            </div>
+        </div>
+    );
+}

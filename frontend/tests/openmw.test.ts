@@ -1,0 +1,54 @@
+import {deepEqual, equal, rejects} from 'node:assert/strict';
+import {test} from 'node:test';
+import type {Refusal} from '../src/core/api';
+import type {ModProfile, ModProfiles} from '../src/core/records';
+
+/// A core with one mod, which is damaged.
+const core: ModProfiles = {
+    revision: 0, profiles: [], reviews: {}, pendingImports: [],
+    packages: [{id: 'local-1', title: 'Lanterns', version: 'a', plugins: [], versions: []}],
+};
+const refuse = (text: string, code = '') =>
+    new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code}});
+
+async function answer(command: string, {profiles, revision}: {profiles: ModProfile[]; revision: number}) {
+    if (command === 'mod_profile_verify_files') return refuse('local-1 has changed or is damaged.', 'local-1');
+    if (command === 'mod_profiles_save') {
+        if (revision !== core.revision) return refuse('Profiles changed. Reload them before saving.');
+        core.profiles = profiles;
+        ++core.revision;
+    }
+    return Response.json(core);
+}
+const fetch = (path: string, {body}: {body: string}) => answer(path.slice('/ipc/'.length), JSON.parse(body));
+Object.assign(globalThis, {
+    fetch, window: {}, location: {hash: ''}, addEventListener() {},
+    document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
+});
+const profiles = import('../src/library/openmw');
+
+test('changes build on each other, and one that was overtaken by somebody else can be tried again', async () => {
+    const {changeMods, lookAtProfiles, modProfiles, newProfile, saveProfiles} = await profiles;
+    await lookAtProfiles();
+    const evening = newProfile('Evening & Night');
+    equal(/^evening-night-[a-z0-9]+$/.test(evening.id), true);
+    await saveProfiles(profiles => [...profiles, evening]);
+    const add = (id: string) => changeMods(evening.id, mods => [...mods, {id, version: null, enabled: true}]);
+    await Promise.all([add('local-1'), add('maps')]);
+    const mods = () => modProfiles.value!.profiles[0].mods.map(({id}) => id);
+    deepEqual(mods(), ['local-1', 'maps']);
+
+    ++core.revision;
+    await rejects(() => add('stones'), /Reload them/);
+    await add('stones');
+    deepEqual(mods(), ['local-1', 'maps', 'stones']);
+});
+
+test('a refusal about a mod calls it by its title and offers to import it again', async () => {
+    const {checkFiles, modProfiles} = await profiles;
+    await rejects(() => checkFiles(modProfiles.value!.profiles[0].id), (refusal: Refusal) => {
+        equal(refusal.message, 'Lanterns has changed or is damaged.');
+        equal(refusal.remedy?.label, 'Import Lanterns again…');
+        return true;
+    });
+});
