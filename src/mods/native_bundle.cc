@@ -8,7 +8,7 @@
 
 namespace mods {
 
-using workshop::Judged, workshop::PackRemoval;
+using workshop::PackRemoval;
 
 namespace {
 
@@ -37,10 +37,10 @@ Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Polic
 }
 
 // Whether the payload may go live beside all other mods.
-Result<Judged> check_payload(const NativeFiles& files, const Policy& policy, const VerifiedInstall& install,
-                             bool keep_unreadable_copy = false) {
+Result<> check_payload(const NativeFiles& files, const Policy& policy, const VerifiedInstall& install,
+                       bool keep_unreadable_copy = false) {
     const Stamp& payload = files.reviewed().files[0];
-    return workshop::check_pack_compatibility(
+    const auto others = TRY(workshop::check_pack_compatibility(
         {.staged = TRY(files.stored_file(0)),
          .pack_file = files.live_file(0),
          .overlap_scope = "source-mod-native-v3",
@@ -50,12 +50,11 @@ Result<Judged> check_payload(const NativeFiles& files, const Policy& policy, con
                   .archive_bytes = payload.bytes},
          .keep_unreadable_copy = keep_unreadable_copy,
          .game_id = policy.game_code,
-         .installed_version = [&] { return std::optional(install.version); }});
+         .installed_version = [&] { return std::optional(install.version); }}));
+    return others.ensure_unchanged();
 }
 
-Result<> change_to(const NativeFiles& files, const std::optional<Generation>& next, const Judged& others,
-                   bool repair = false) {
-    TRY(others.ensure_unchanged());
+Result<> change_to(const NativeFiles& files, const std::optional<Generation>& next, bool repair = false) {
     TRY(files.stage_change(next, repair));
     return files.advance_change();
 }
@@ -82,12 +81,12 @@ Result<std::string> install_native_bundle(const ModChange& change, const Mod& mo
     if (bundle) TRY(files.store_generation(*bundle));
     // A change that was cut off has room for what stands there: it was recorded.
     const bool is_accounted_for = repair || TRY(files.load_receipt()).pending;
-    const Judged others = TRY(check_payload(files, policy, install, is_accounted_for));
+    TRY(check_payload(files, policy, install, is_accounted_for));
     TRY(files.advance_change());
     const Generation& wanted = files.reviewed();
     const bool is_current = TRY(files.load_receipt()).current == wanted;
     if (!is_current || TRY(files.compare_live(wanted)) != NativeFiles::Live::intact)
-        TRY(change_to(files, wanted, others, repair));
+        TRY(change_to(files, wanted, repair));
     return policy.version;
 }
 
@@ -97,15 +96,16 @@ Result<PackRemoval> remove_native_bundle(const ModChange& change, const Mod& mod
     if (files::kind_of(install.mods) == files::Kind::missing) return PackRemoval::was_absent;
     const NativeFiles files = TRY(NativeFiles::open(install.mods, policy));
     const auto guard = TRY(guard_game(change.store, policy, install, Purpose::other));
-    const Judged others =
+    const auto others =
         TRY(workshop::check_dependents_before_removal(files.live_file(0), policy.game_code, policy.nrm_id));
+    TRY(others.ensure_unchanged());
 
     const NativeReceipt receipt = TRY(files.load_receipt());
     const bool is_settled = receipt.current && !receipt.pending;
     if (is_settled && TRY(files.compare_live(*receipt.current)) == NativeFiles::Live::changed)
         return PackRemoval::kept_local_copy;
     TRY(files.advance_change());
-    if (TRY(files.load_receipt()).current) TRY(change_to(files, std::nullopt, others));
+    if (TRY(files.load_receipt()).current) TRY(change_to(files, std::nullopt));
     return PackRemoval::removed;
 }
 
@@ -120,7 +120,8 @@ Result<> restore_native_generation(const ModChange& change, const Mod& mod) {
     if (receipt.pending) return fail("Finish the pending native mod change before restoring a generation.");
     if (!receipt.rollback_available) return fail("No reviewed native mod generation is available to restore.");
     if (!receipt.previous) return fail("There is no previous installed native bundle to restore yet.");
-    return change_to(files, receipt.previous, TRY(check_payload(files, policy, install)));
+    TRY(check_payload(files, policy, install));
+    return change_to(files, receipt.previous);
 }
 
 }
