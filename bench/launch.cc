@@ -13,6 +13,8 @@ void launch_benchmarks() {
     community::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
                                {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
+    engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
+    const launch::Player playing{player.store, client, account, cloud_saves, mod_operations};
     write_text(player.folder / "runner.json", R"({"command":["/bin/true"]})");
     const auto program = write_program(player.folder / "game.exe");
     std::filesystem::resize_file(program, 500'000'000);
@@ -24,8 +26,7 @@ void launch_benchmarks() {
         std::this_thread::sleep_for(std::chrono::milliseconds(150));
     }
     const auto play = [&] {
-        launch::play(player.store, client, account, cloud_saves, "openttd", community::Account::PlayMode::online, {})
-            .value();
+        launch::play(playing, "openttd", community::Account::PlayMode::online, {}).value();
         player.store.lock().value()->launch->games.clear();
     };
     play();                                                   // reads the program once
