@@ -7,7 +7,54 @@
 
 namespace archive {
 
+namespace {
+
 constexpr std::uint64_t large = 32 * 1'048'576;
+
+// Reads to the end, or one byte more than announced, which is enough to see that there is more.
+template <class Room, class Take>
+Result<> pass(Source& content, std::uint64_t size, const WriteWording& wording, const files::GoOn& go_on, Room&& room,
+              Take&& take) {
+    std::uint64_t done = 0;
+    for (bool more = true; more;) {
+        std::span<std::byte> piece = room();
+        if (piece.empty()) return fail(wording.unwritable);
+        piece = piece.first(std::min<std::uint64_t>(piece.size(), size + 1 - done));
+        const auto got = content.read(piece);
+        if (!got) return fail(wording.damaged);
+        done += *got;
+        if (done > size) return fail(wording.too_long);
+        if (!take(piece.first(*got))) return fail(wording.unwritable);
+        more = *got == piece.size();
+        TRY(go_on(*got));
+    }
+    return done == size ? Result<>() : fail(wording.too_short);
+}
+
+// One thread unpacks, one hashes and one writes. The file would fill the memory, so it goes past it.
+Result<std::string> write_large(Source& content, files::File file, std::uint64_t size, const WriteWording& wording,
+                                const files::GoOn& go_on) {
+    file.avoid_cache();
+    files::HashedFile hashed(std::move(file), 4, 1'048'576);
+    TRY(pass(content, size, wording, go_on, [&] { return hashed.room(); },
+             [&](auto bytes) { return hashed.pass(bytes.size()), true; }));
+    const auto digest = hashed.finish();
+    if (!digest) return fail(wording.unwritable);
+    return *digest;
+}
+
+}
+
+Result<std::string> write_entry(Source& content, files::File file, std::uint64_t size, const WriteWording& wording,
+                                const files::GoOn& go_on) {
+    if (size >= large) return write_large(content, std::move(file), size, wording, go_on);
+    thread_local std::vector<std::byte> piece(256 * 1024);    // kept for the thread's next entry
+    Sha256 digest;
+    TRY(pass(content, size, wording, go_on, [&] { return std::span(piece); },
+             [&](auto bytes) { return digest.add(bytes), !file.write(bytes); }));
+    file.start_flush();
+    return hex(digest.finish());
+}
 
 Layout::Clash Layout::add(std::string& path, Kind kind) {
     const std::string key = lower_case(path);
@@ -61,42 +108,10 @@ Result<files::File> Staging::create(const std::string& path) const {
     return std::move(*file);
 }
 
-// Reads to the end, or one byte more than announced, which is enough to see that there is more.
-template <class Room, class Take>
-Result<> Staging::read(Source& content, std::uint64_t size, Room&& room, Take&& take) {
-    std::uint64_t done = 0;
-    for (bool more = true; more;) {
-        std::span<std::byte> piece = room();
-        piece = piece.first(std::min<std::uint64_t>(piece.size(), size + 1 - done));
-        const auto got = piece.empty() ? std::nullopt : content.read(piece);
-        if (!got || !take(piece.first(*got))) return fail(wording.unreadable);
-        done += *got;
-        more = *got == piece.size() && done <= size;
-        TRY(go_on());
-    }
-    return done == size ? Result<>() : fail(wording.wrong_size);
-}
-
 Result<OwnedFile> Staging::write(Source& content, const std::string& path, std::uint64_t size) {
-    auto file = TRY(create(path));
-    if (size >= large) return write_large(content, std::move(file), path, size);
-    thread_local std::vector<std::byte> piece(256 * 1024);    // kept for the thread's next entry
-    Sha256 digest;
-    TRY(read(content, size, [&] { return std::span(piece); },
-             [&](auto bytes) { return digest.add(bytes), !file.write(bytes); }));
-    file.start_flush();
-    return OwnedFile{path, hex(digest.finish()), size};
-}
-
-// One thread unpacks, one hashes and one writes. The file would fill the memory, so it goes past it.
-Result<OwnedFile> Staging::write_large(Source& content, files::File file, const std::string& path, std::uint64_t size) {
-    file.avoid_cache();
-    files::HashedFile hashed(std::move(file), 4, 1'048'576);
-    TRY(read(content, size, [&] { return hashed.room(); },
-             [&](auto bytes) { return hashed.pass(bytes.size()), true; }));
-    const auto digest = hashed.finish();
-    if (!digest) return fail(wording.unreadable);
-    return OwnedFile{path, *digest, size};
+    const WriteWording words = {wording.unreadable, wording.wrong_size, wording.wrong_size, wording.unreadable};
+    auto sha256 = TRY(write_entry(content, TRY(create(path)), size, words, [this](std::uint64_t) { return go_on(); }));
+    return OwnedFile{path, std::move(sha256), size};
 }
 
 Result<> Staging::finish() {

@@ -23,6 +23,12 @@ private:
     std::vector<std::string> folder_list;
 };
 
+// Writes what an entry holds to a new file, and answers its SHA-256. It must be exactly as much as was announced.
+// `go_on` is asked after each piece.
+struct WriteWording { const char *damaged, *too_long, *too_short, *unwritable; };
+Result<std::string> write_entry(Source& content, files::File file, std::uint64_t size, const WriteWording& wording,
+                                const files::GoOn& go_on);
+
 // What the formats say when an entry's data is no good.
 struct Wording { const char *unreadable, *wrong_size; };
 
@@ -43,8 +49,6 @@ public:
     const Wording& wording;
 
 private:
-    template <class Room, class Take> Result<> read(Source& content, std::uint64_t size, Room&& room, Take&& take);
-    Result<OwnedFile> write_large(Source& content, files::File file, const std::string& path, std::uint64_t size);
     Result<> tell();
     const Progress& progress;
     const std::uint64_t entries;

@@ -190,6 +190,23 @@ Failure rename_without_replace(const Path& from, const Path& to) {
     return result_of(::rename(from.c_str(), to.c_str()));
 }
 
+Failure exchange(const Path& one, const Path& other) {
+    if (auto failure = before(Step::rename, one)) return failure;
+    auto failure = result_of(::renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE));
+    if (failure != std::errc::invalid_argument) return failure;
+    // The same disks as above: for a moment `other` is missing there.
+    Path aside = one;
+    aside += ".aside";
+    if ((failure = rename_without_replace(other, aside))) return failure;
+    if ((failure = result_of(::rename(one.c_str(), other.c_str())))) return ::rename(aside.c_str(), other.c_str()), failure;
+    return result_of(::rename(aside.c_str(), one.c_str()));
+}
+
+Failure link(const Path& from, const Path& to) {
+    if (auto failure = before(Step::create, to)) return failure;
+    return result_of(::link(from.c_str(), to.c_str()));
+}
+
 Failure remove(const Path& path) {
     if (auto failure = before(Step::remove, path)) return failure;
     Failure failure;

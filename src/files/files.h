@@ -72,6 +72,8 @@ std::expected<File, Failure> unnamed(const Path& folder);
 Failure make_folders(const Path& path);
 Failure rename(const Path& from, const Path& to);             // replaces
 Failure rename_without_replace(const Path& from, const Path& to);
+Failure exchange(const Path& one, const Path& other);         // each gets the other's name, at the same moment
+Failure link(const Path& from, const Path& to);               // a second name for the same file; the disk must be the same
 Failure remove(const Path& path);                             // a file, link or empty folder; success when gone
 Failure remove_tree(const Path& path);                        // never follows links
 Failure flush_folder(const Path& path);

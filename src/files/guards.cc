@@ -56,14 +56,14 @@ Result<std::string> sha256_file(const Path& path, const GoOn& go_on) {
     }
 }
 
-Result<std::string> sha256_of_program(const Path& path) {
+Result<std::string> sha256_of_program(const Path& path, const GoOn& go_on) {
     static Guarded<std::map<Look, std::string>> known(Rank::leaf, "The file cannot be hashed.");
     const auto look = look_of(path);
     if (look) {
         const auto digests = TRY(known.lock());
         if (auto found = digests->find(*look); found != digests->end()) return found->second;
     }
-    std::string sha256 = TRY(sha256_file(path));
+    std::string sha256 = TRY(sha256_file(path, go_on));
     const bool is_settled = look && look->changed + tick < std::int64_t(now_unix_ms() * 1'000'000);
     if (is_settled && look_of(path) == look) TRY(known.lock())->emplace(*look, sha256);
     return sha256;

@@ -8,7 +8,7 @@ namespace files {
 
 Result<std::string> sha256_file(const Path& path, const GoOn& go_on = always);
 // As `sha256_file`, but reads no file twice that did not change in between.
-Result<std::string> sha256_of_program(const Path& path);
+Result<std::string> sha256_of_program(const Path& path, const GoOn& go_on = always);
 bool is_on_network(const Path& path);                         // on another computer's disk
 Result<Path> validate_local_folder(const Path& path);         // canonical
 

@@ -9,11 +9,6 @@ namespace {
 
 constexpr std::uint64_t largest_archive = 8 << 20, largest_directory = 2 << 20, largest_entry = 32 << 20;
 
-// What else is stored of the name does not count.
-std::string name_of(const archive::ZipEntry& entry) {
-    return is_valid_utf8(entry.raw_name) ? entry.raw_name : entry.name();
-}
-
 bool names_device(std::string_view name) {
     return std::ranges::any_of(split(name, '/'), [](std::string_view part) {
         const std::string_view stem = part.substr(0, part.find('.'));
@@ -24,13 +19,18 @@ bool names_device(std::string_view name) {
 
 }
 
+// What else is stored of the name does not count.
+std::string member_name(const archive::ZipEntry& entry) {
+    return is_valid_utf8(entry.raw_name) ? entry.raw_name : entry.name();
+}
+
 Result<> check_entries(const archive::Zip& zip, const ArchiveRules& rules) {
     if (zip.entries().size() > rules.most_entries) return fail(rules.too_many);
     std::uint64_t total = 0;
     std::set<std::string> names;
     for (const archive::ZipEntry& entry : zip.entries()) {
         if (!entry.is_readable() || !zip.read_packed(entry)) return fail(rules.unreadable_entry);
-        const std::string name = name_of(entry);
+        const std::string name = member_name(entry);
         TRY(files::check_archive_name(name));
         if (__builtin_add_overflow(total, entry.size, &total)) return fail(rules.too_large);
         const bool is_foreign = rules.names && std::ranges::find(*rules.names, name) == rules.names->end();
@@ -53,7 +53,7 @@ Result<> check_zip_directory(std::string_view archive, std::uint16_t most_entrie
 }
 
 const archive::ZipEntry* find_entry(const archive::Zip& zip, std::string_view name) {
-    const auto found = std::ranges::find(zip.entries(), name, name_of);
+    const auto found = std::ranges::find(zip.entries(), name, member_name);
     return found == zip.entries().end() ? nullptr : &*found;
 }
 

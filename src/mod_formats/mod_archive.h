@@ -5,6 +5,8 @@
 // ZIP archives that bring mods, held in memory. All that is in them is judged before any of it is unpacked.
 namespace mod_formats {
 
+std::string member_name(const archive::ZipEntry& entry);      // in UTF-8; as stored it may be in code page 437
+
 // What the archive may hold, and what is said when it holds anything else.
 struct ArchiveRules {
     std::size_t most_entries;
@@ -17,7 +19,6 @@ Result<> check_entries(const archive::Zip& zip, const ArchiveRules& rules);
 // The size of the archive, and what its end record says.
 Result<> check_zip_directory(std::string_view archive, std::uint16_t most_entries);
 
-// In UTF-8; as stored it may be in code page 437.
 const archive::ZipEntry* find_entry(const archive::Zip& zip, std::string_view name);
 // The entry's content, or its first `most` + 1 bytes. Nothing when it is damaged.
 std::optional<std::string> read_entry(const archive::Zip& zip, const archive::ZipEntry& entry, std::uint64_t most);

@@ -8,12 +8,14 @@ void fuzz_galleries(std::string_view input);
 void fuzz_lzma2(std::string_view input);
 void fuzz_mod_archive(std::string_view input);
 void fuzz_mod_manifest(std::string_view input);
+void fuzz_openmw_import(std::string_view input);
 void fuzz_paths(std::string_view input);
 void fuzz_player_request(std::string_view input);
 void fuzz_records(std::string_view input);
 void fuzz_save_archive(std::string_view input);
 void fuzz_saves(std::string_view input);
 void fuzz_seven_zip(std::string_view input);
+void fuzz_tes3_plugin(std::string_view input);
 void fuzz_texture_pack(std::string_view input);
 void fuzz_zip(std::string_view input);
 

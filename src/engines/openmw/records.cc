@@ -20,6 +20,12 @@ constinit const json::Record FileRecord::table = {"FileRecord", json::strict, {
     json::required("bytes", &FileRecord::bytes),
     json::required("sha256", &FileRecord::sha256)}};
 
+std::vector<std::string_view> paths_of(const std::vector<FileRecord>& files) {
+    std::vector<std::string_view> paths;
+    for (auto& file : files) paths.push_back(file.path);
+    return paths;
+}
+
 constinit const json::Record Package::table = {"Package", json::strict, {
     json::required("id", &Package::id),
     json::required("title", &Package::title),

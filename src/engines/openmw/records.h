@@ -34,11 +34,12 @@ struct FileRecord {
     bool operator==(const FileRecord&) const = default;
     static const json::Record table;
 };
+std::vector<std::string_view> paths_of(const std::vector<FileRecord>& files);
 
 // Imported data, which never changes: its folder below "packages" is named by `archive_sha256`.
 struct Package {
     std::string id, title, game_id, version, archive_sha256;
-    std::string data_root;                                    // the folder in the package that the engine reads; may be ""
+    std::string data_root;                                    // the folder in the package that the engine reads, or ""
     std::vector<FileRecord> files;
     std::map<std::string, std::vector<std::string>> plugins;  // at the top of the data root, each with its masters
     std::vector<std::string> archives;                        // the same for BSA archives

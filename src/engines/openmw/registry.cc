@@ -108,7 +108,8 @@ Result<> write_mod_registry(const Path& storage, Registry& registry) {
                                      [&](std::string_view piece) { return size += piece.size(), true; });
     Result<> written;
     if (!encoded) written = fail("Invalid mod registry.");
-    else if (size > limit) written = fail("The mod registry exceeds its budget. Existing profiles and files were kept.");
+    else if (size > limit)
+        written = fail("The mod registry exceeds its budget. Existing profiles and files were kept.");
     else written = store::write_state_file(storage / name, registry, limit);
     if (!written) --registry.revision;
     return written;

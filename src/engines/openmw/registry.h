@@ -2,12 +2,12 @@
 #include "base/guarded.h"
 #include "engines/openmw/records.h"
 
-// The mod storage folder, `mod-profiles-v1` in the launcher's data: `registry.json` and, beside it, the files of packages,
-// unfinished imports and profiles.
+// The mod storage folder, `mod-profiles-v1` in the launcher's data: `registry.json` and, beside it, the files of
+// packages, unfinished imports and profiles.
 namespace engines::openmw {
 
-// Held from the first look into the registry to its last change, by whoever works on mods or starts the engine. Most only
-// try it: "Another mod operation is in progress."
+// Held from the first look into the registry to its last change, by whoever works on mods or starts the engine. Most
+// only try it: "Another mod operation is in progress."
 struct ModOperations {};
 using ModOperationsLock = Guarded<ModOperations>;
 

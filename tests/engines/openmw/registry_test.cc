@@ -88,7 +88,8 @@ TEST_CASE("a registry that breaks a rule is not loaded") {
     Storage storage;
     CHECK(storage.problem([](Registry&) {}) == "");
 
-    constexpr char over_budget[] = "The mod registry exceeds its budget.", invalid[] = "The package registry is invalid.";
+    constexpr char over_budget[] = "The mod registry exceeds its budget.";
+    constexpr char invalid[] = "The package registry is invalid.";
     constexpr char too_many[] = "The retained mod versions exceed their budget.";
     constexpr char unsafe[] = "The archive contains an unsafe filename.";
     const auto with_profiles = [&](int count) {
@@ -101,7 +102,8 @@ TEST_CASE("a registry that breaks a rule is not loaded") {
     CHECK(with_profiles(25) == over_budget);
     const auto with_history = [&](int mods, int versions) {
         return storage.problem([&](Registry& registry) {
-            for (int i = 0; i < mods; ++i) registry.history[fmt::to_string(i)].resize(versions, package_of(fmt::to_string(i)));
+            for (int i = 0; i < mods; ++i)
+                registry.history[fmt::to_string(i)].resize(versions, package_of(fmt::to_string(i)));
         });
     };
     CHECK(with_history(128, 8) == "");
@@ -152,7 +154,8 @@ TEST_CASE("profiles that the engine could not use are refused") {
     CHECK(problem([](Profile& p) { p.name = std::string(81, 'a'); }) == unsupported);
     CHECK(problem([](Profile& p) { p.game_id = "OpenMW"; }) == unsupported);
     CHECK(problem([](Profile& p) { p.mods.push_back(p.mods[0]); }) == identity);
-    for (std::string version : {"", "a\nb"}) CHECK(problem([&](Profile& p) { p.mods[0].version = version; }) == identity);
+    for (std::string version : {"", "a\nb"})
+        CHECK(problem([&](Profile& p) { p.mods[0].version = version; }) == identity);
     CHECK(problem([](Profile& p) { p.mods[0].version = std::string(65, 'a'); }) == identity);
     const auto with_plugins = [&](std::vector<std::string> plugins) {
         return problem([&](Profile& p) { p.mods[0].plugins = plugins; });

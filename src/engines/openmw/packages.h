@@ -1,0 +1,46 @@
+#pragma once
+#include "engines/openmw/records.h"
+
+// Packages on the disk: folders below "packages" in the mod storage folder, each named by its digest. Their files are
+// never changed; a damaged package is replaced whole.
+namespace engines::openmw {
+
+// The size and SHA-256 of an ordinary file of at most 2 GiB. One that did not change since is not read again.
+struct Fingerprint {
+    std::uint64_t bytes;
+    std::string sha256;
+    bool operator==(const Fingerprint&) const = default;
+};
+Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on = files::always);
+
+// Whether the package's folder holds its files as they were imported, and nothing else.
+Result<> verify_imported_package(const Path& storage, const Package& package,
+                                 const files::GoOn& go_on = files::always);
+
+// The new folder in which a package is put together. What is not activated goes with the value.
+class PackageStaging {
+public:
+    // Removes what imports before this one left behind, so there may be only one at a time.
+    static Result<PackageStaging> begin(const Path& storage);
+    PackageStaging(PackageStaging&& other) noexcept : storage(other.storage), staged(std::exchange(other.staged, {})) {}
+    ~PackageStaging();
+    const Path& folder() const { return staged; }
+
+    // Notes the content files and archives that lie at the top of the package's data root.
+    Result<> list_content(Package& package, const char* built_in_refusal) const;
+
+    // Puts the folder in the place of the package. One that is there and undamaged stays; a damaged one is kept aside.
+    struct Wording { const char *not_activated, *linked, *not_removed, *not_preserved, *not_repaired; };
+    Result<> activate(const Package& package, const Wording& wording);
+
+private:
+    PackageStaging(Path storage, Path staged) : storage(std::move(storage)), staged(std::move(staged)) {}
+    Path storage, staged;
+};
+
+// The archive's name as a title: "Great Mod.final.zip" is "Great Mod.final".
+std::string title_of_archive(const Path& archive);
+// The parts of a package that follow from its digest. Without a `mod_id` it gets one of its own.
+Package new_package(std::string title, std::string sha256, const std::optional<std::string>& mod_id);
+
+}

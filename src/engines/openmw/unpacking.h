@@ -1,0 +1,37 @@
+#pragma once
+#include "archive/staging.h"
+#include "archive/zip.h"
+#include "engines/openmw/records.h"
+
+namespace engines::openmw {
+
+// Makes the folders in which these files will lie.
+Result<> make_folders(const Path& folder, std::span<const FileRecord> files);
+
+// Writes the members of an archive below a private folder, by names that were checked.
+class Unpacking {
+public:
+    struct Wording { const char *unreadable, *not_created, *not_flushed; archive::WriteWording content; };
+    Unpacking(Path folder, const Wording& wording, files::GoOn go_on)
+        : folder(std::move(folder)), wording(wording), go_on(std::move(go_on)) {}
+
+    Result<> begin(std::span<const FileRecord> files) const;  // refuses what the disk has no room for
+    Result<> write(archive::Source& content, FileRecord& file) const;           // which gets its SHA-256
+    // Several at once: `files` are what these entries hold.
+    Result<> write(const archive::Zip& zip, std::span<const std::size_t> entries, std::span<FileRecord> files) const;
+    Result<> finish() const;                                  // everything is on the disk then
+
+private:
+    const Path folder;
+    const Wording wording;
+    const files::GoOn go_on;
+};
+
+// Whether the entry is a plain file or folder, which anybody may read.
+bool is_plain(const archive::ZipEntry& entry);
+
+inline constexpr std::uint64_t largest_file = 2'147'483'648, largest_package = 8'589'934'592;
+inline constexpr char no_storage[] = "There is not enough writable storage for this mod.";
+inline constexpr char folder_not_created[] = "The mod storage folder could not be created.";
+
+}
