@@ -20,14 +20,6 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 }
 
 constexpr Command rows[] = {
-    // mods
-    upcoming<Text>("mod_profile_cancel_import", task, "token"),
-    upcoming<Text, Maybe<Text>, Text, Texts>(
-        "mod_profile_finish_import", task, "profileId", "modId", "token", "components"),
-    upcoming<Text, Maybe<Text>>("mod_profile_import_archive", task, "profileId", "modId"),
-    upcoming<Text>("mod_profile_launch", task, "profileId"),
-    upcoming<Text, Maybe<Text>>("mod_profile_prepare_import", task, "profileId", "modId"),
-    upcoming<Text>("mod_profile_verify_files", task, "profileId"),
     // overlay
     upcoming<>("overlay_arm_window", at_once).only("main", "Attach a game from your library settings."),
     upcoming<>("overlay_close", at_once).only("game-overlay", "Close the overlay from its own controls."),

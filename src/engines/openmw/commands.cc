@@ -1,7 +1,11 @@
+#include "engines/openmw/component_import.h"
 #include "engines/openmw/engine.h"
 #include "engines/openmw/operation.h"
+#include "engines/openmw/pending_imports.h"
+#include "engines/openmw/profile_launch.h"
 #include "engines/openmw/profiles.h"
 #include "engines/openmw/snapshot.h"
+#include "engines/openmw/zip_import.h"
 
 using namespace commands;
 
@@ -38,6 +42,84 @@ Result<std::optional<Snapshot>> mod_profile_choose_data(Store& store, ModOperati
     return take_snapshot(operation.storage, std::move(registry));
 }
 
+// Also the files of mods that are switched off.
+Result<Snapshot> mod_profile_verify_files(Store& store, ModOperationsLock& operations, std::stop_token stop,
+                                          std::string id) {
+    const Operation operation = TRY(begin_operation(store, operations));
+    Registry registry = TRY(load_mod_registry(operation.storage));
+    const Profile* profile = find(registry.profiles, id);
+    if (!profile) return fail("Choose a profile first.");
+    for (const Choice& mod : profile->mods) TRY(verify_mod(operation.storage, registry, mod, files::until(stop)));
+    return take_snapshot(operation.storage, std::move(registry));
+}
+
+// ---- archives
+
+using Mod = std::optional<std::string>;
+
+// From now on the profile uses the imported package, with all its plugins.
+Result<> save_import(const Path& storage, Registry& registry, std::string_view profile_id, Package package) {
+    Profile* profile = find(registry.profiles, profile_id);
+    if (!profile) return fail("The profile is no longer available.");
+    Choice* choice = find(profile->mods, package.id);
+    if (!choice && profile->mods.size() >= most_mods)
+        return fail("This profile is full. The imported files were retained.");
+    if (!choice) choice = &profile->mods.emplace_back(Choice{.id = package.id, .enabled = true});
+    choice->version = package.version;
+    choice->plugins.reset();
+    TRY(record_package_version(registry, std::move(package)));
+    return write_mod_registry(storage, registry);
+}
+
+Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperationsLock& operations, shell::Shell& shell,
+                                                       std::stop_token stop, std::string profile, Mod mod) {
+    const auto archive = shell.pick({.title = "Choose an OpenMW mod archive",
+                                     .filters = {{"Mod archives", {"zip", "7z"}}}});
+    if (!archive) return std::nullopt;
+    if (!archive->is_absolute()) return fail("Choose a local mod archive.");
+    const Operation operation = TRY(begin_operation(store, operations));
+    const Registry registry = TRY(load_mod_registry(operation.storage));
+    TRY(check_profile_import(registry, profile, mod));
+    return prepare_pending_import(operation.storage, *archive, {profile, mod, registry.revision}, files::until(stop));
+}
+
+Result<Snapshot> mod_profile_finish_import(Store& store, ModOperationsLock& operations, std::stop_token stop,
+                                           std::string profile, Mod mod, std::string token,
+                                           std::vector<std::string> components) {
+    const Operation operation = TRY(begin_operation(store, operations));
+    Registry registry = TRY(load_mod_registry(operation.storage));
+    TRY(check_profile_import(registry, profile, mod));
+    Package package = TRY(finish_pending_import(operation.storage, token, components, {profile, mod, registry.revision},
+                                                files::until(stop)));
+    TRY(save_import(operation.storage, registry, profile, std::move(package)));
+    (void)remove_pending_import(operation.storage, token);
+    return take_snapshot(operation.storage, std::move(registry));
+}
+
+// For data that is laid out already, without choices.
+Result<std::optional<Snapshot>> mod_profile_import_archive(Store& store, ModOperationsLock& operations,
+                                                           shell::Shell& shell, std::stop_token stop,
+                                                           std::string profile, Mod mod) {
+    const auto archive = shell.pick({.title = "Import prepared OpenMW mod data",
+                                     .filters = {{"Mod ZIP archive", {"zip"}}}});
+    if (!archive) return std::nullopt;
+    if (!archive->is_absolute()) return fail("Choose a local ZIP archive.");
+    const Operation operation = TRY(begin_operation(store, operations));
+    Registry registry = TRY(load_mod_registry(operation.storage));
+    TRY(check_profile_import(registry, profile, mod));
+    Package package = TRY(import_mod_zip(operation.storage, *archive, files::until(stop)));
+    if (mod) package.id = *mod;                               // whatever the archive calls itself
+    TRY(save_import(operation.storage, registry, profile, std::move(package)));
+    return take_snapshot(operation.storage, std::move(registry));
+}
+
+Result<> mod_profile_cancel_import(Store& store, ModOperationsLock& operations, std::string token) {
+    const Path data_folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
+    const auto alone = operations.try_lock();
+    if (!alone) return fail("Another mod operation is in progress.");
+    return remove_pending_import(TRY(mod_storage_folder(data_folder)), token);
+}
+
 constexpr Command rows[] = {
     command<mod_profiles_snapshot>("mod_profiles_snapshot", Run::task)
         .when_interrupted("Mod profiles could not be read."),
@@ -45,10 +127,23 @@ constexpr Command rows[] = {
         .when_interrupted("The profile change did not finish."),
     command<mod_profile_choose_data>("mod_profile_choose_data", Run::task, "profileId")
         .when_interrupted("The data folder could not be connected."),
+    command<mod_profile_verify_files>("mod_profile_verify_files", Run::task, "profileId")
+        .when_interrupted("The file verification did not finish."),
+    command<mod_profile_prepare_import>("mod_profile_prepare_import", Run::task, "profileId", "modId")
+        .when_interrupted("The archive preparation did not finish."),
+    command<mod_profile_finish_import>(
+        "mod_profile_finish_import", Run::task, "profileId", "modId", "token", "components")
+        .when_interrupted("The mod import did not finish."),
+    command<mod_profile_cancel_import>("mod_profile_cancel_import", Run::task, "token")
+        .when_interrupted("The pending import could not be closed."),
+    command<mod_profile_import_archive>("mod_profile_import_archive", Run::task, "profileId", "modId")
+        .when_interrupted("The archive import did not finish."),
+    command<launch_profile>("mod_profile_launch", Run::task, "profileId")
+        .when_interrupted("OpenMW could not be started."),
 };
 
 }
 }
 
-extern const std::span<const Command> openmw_profile_commands;
-constinit const std::span<const Command> openmw_profile_commands = engines::openmw::rows;
+extern const std::span<const Command> openmw_commands;
+constinit const std::span<const Command> openmw_commands = engines::openmw::rows;

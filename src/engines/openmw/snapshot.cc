@@ -63,6 +63,7 @@ Snapshot take_snapshot(const Path& storage, Registry registry) {
         snapshot.reviews[profile.id] = review_of(storage, registry, profile);
     for (auto& [id, package] : registry.packages) snapshot.packages.push_back(view_of(registry, package));
     snapshot.profiles = std::move(registry.profiles);
+    snapshot.pending_imports = list_pending_imports(storage);
     return snapshot;
 }
 

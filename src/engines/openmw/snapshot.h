@@ -1,6 +1,6 @@
 #pragma once
+#include "engines/openmw/pending_imports.h"
 #include "engines/openmw/registry.h"
-#include "json/value.h"
 
 // Profiles as the pages see them. Most commands for them answer with it.
 namespace engines::openmw {
@@ -29,7 +29,7 @@ struct Snapshot {
     std::vector<Profile> profiles;
     std::vector<PackageView> packages;
     std::map<std::string, Review> reviews;                    // by profile
-    std::vector<json::Value> pending_imports;
+    std::vector<PendingImport> pending_imports;
     static const json::Record table;
 };
 

@@ -1,11 +1,14 @@
-#include "engines/openmw/registry.h"
+#include "engines/openmw/profile_launch.h"
+#include "engines/openmw/profiles.h"
+#include "engines/openmw/zip_import.h"
 #include "launch/state.h"
 #include "library/document.h"
 #include "library/launch_target.h"
-#include "shell_headless/headless.h"
+#include "support/plugins.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/runner.h"
+#include "support/zip.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -43,6 +46,17 @@ struct Modder : ::Profile {
         registry.data_paths["evening"] = folder.path;
         REQUIRE(write_mod_registry(storage, registry));
     }
+    // With one file that replaces the game's.
+    Package import_lanterns() {
+        write_text(folder / "Lanterns.zip", make_zip({{"Lanterns.esp", make_plugin({"Morrowind.esm"})},
+                                                      {"Textures/lantern.dds", "a light"}}));
+        Registry registry = load_mod_registry(storage).value();
+        Package package = import_mod_zip(storage, folder / "Lanterns.zip").value();
+        registry.profiles[0].mods = {{package.id, package.version, true}};
+        REQUIRE(record_package_version(registry, package));
+        REQUIRE(write_mod_registry(storage, registry));
+        return package;
+    }
     std::string play() const { return (*this)("mod_profile_launch", R"({"profileId":"evening"})"); }
 };
 
@@ -59,7 +73,93 @@ TEST_CASE("pages see profiles with what keeps them from being played") {
     CHECK(saved.contains(R"("evening":{"issues":["Choose your Morrowind Data Files folder first."],"overrides":[]})"));
     CHECK(modder.save("[]", 0) == "! Profiles changed. Reload them before saving.");
     CHECK(modder("mod_profiles_snapshot") == saved);
+    CHECK(modder("mod_profile_verify_files", R"({"profileId":"evening"})") == saved);
+    CHECK(modder("mod_profile_verify_files", R"({"profileId":"gone"})") == "! Choose a profile first.");
 
     const auto other = modder.operations.try_lock();
-    CHECK(modder.save("[]", 1) == "! Another mod operation is in progress.");
+    for (auto* command : {"mod_profile_verify_files", "mod_profile_launch"})
+        CHECK(modder(command, R"({"profileId":"evening"})") == "! Another mod operation is in progress.");
+}
+
+TEST_CASE("the engine starts with the profile's configuration in place of the player's own") {
+    Modder modder;
+    modder.save(evening, 0);
+    CHECK(modder.play() == "! Add OpenMW to your Tolvu library first.");
+    modder.add_engine("", "0.48.0", write_program(modder.folder / "engine/openmw-launcher.exe"));
+    CHECK(modder.play() == "! Select the OpenMW engine executable, not the setup program or launcher.");
+    modder.add_engine("--new-game");
+    CHECK(modder.play() == "! Clear custom launch arguments before using an isolated mod profile. Your saved arguments "
+                           "were kept.");
+    modder.add_engine("", "nightly");
+    CHECK(modder.play().starts_with("! This profile needs OpenMW 0.48 or later."));
+    modder.add_engine();
+    CHECK(modder("mod_profile_launch", R"({"profileId":"gone"})") == "! The selected profile is unavailable.");
+    CHECK(modder.play() == "! Choose your Morrowind Data Files folder first.");
+
+    modder.choose_data();
+    const std::string process = modder.play(), folder = modder.storage / "profiles/evening";
+    CHECK(std::stoi(process) > 0);
+    const std::string command = modder.engine.native() + "\n--replace\nconfig\n--config\n" + folder + "\n\n";
+    CHECK(modder.runner.started().contains(command));
+    CHECK(text_in(folder + "/openmw.cfg").contains("content=builtin.omwscripts\n"));
+    CHECK(modder.play() == "! Close the tracked game before changing its files.");
+    CHECK(modder.save("[]", 2) == "! Close the tracked game before changing its files.");
+    modder.runner.end();
+}
+
+TEST_CASE("a file that was changed by hand is told and never played, until its archive is imported again") {
+    Modder modder;
+    modder.add_engine();
+    modder.save(evening, 0);
+    modder.choose_data();
+    const Package package = modder.import_lanterns();
+    const auto verify = [&] { return modder("mod_profile_verify_files", R"({"profileId":"evening"})"); };
+    CHECK(verify().starts_with(R"({"version":1,)"));
+
+    const Path configuration = modder.storage / "profiles/evening/openmw.cfg";
+    const Path file = modder.storage / "packages" / package.archive_sha256 / "Textures/lantern.dds";
+    write_text(file, "A light");
+    const std::string damaged = "! Lanterns has changed or is damaged. Reimport its original ZIP; your current files "
+                                "are preserved.";
+    CHECK(verify() == damaged);
+    CHECK(modder.play() == damaged);
+    CHECK_FALSE(std::filesystem::exists(configuration));
+    const Registry registry = load_mod_registry(modder.storage).value();
+    CHECK(verify_mod(modder.storage, registry, registry.profiles[0].mods[0]).error().code == package.id);
+
+    modder.import_lanterns();
+    CHECK(text_in(file) == "a light");
+    CHECK(std::stoi(modder.play()) > 0);
+    modder.runner.started();
+    CHECK(text_in(configuration).contains("content=Morrowind.esm\ncontent=Lanterns.esp\n"));
+    modder.runner.end();
+}
+
+TEST_CASE("a configuration is replaced whole, and nothing else in the profile's folder is touched") {
+    Modder modder;
+    modder.save(evening, 0);
+    modder.choose_data();
+    const Registry registry = load_mod_registry(modder.storage).value();
+    const auto write = [&] {
+        return write_profile_config(modder.storage, registry, registry.profiles[0], {"/engine/resources", {}, {}});
+    };
+    const Path folder = write().value();
+    const Path file = folder / "openmw.cfg", fresh = folder / "openmw.cfg.tmp";
+    const std::string text = text_in(file);
+    write_text(folder / "settings.cfg", "[Video]");
+    REQUIRE(write());
+    CHECK(text_in(file) == text);
+    CHECK_FALSE(std::filesystem::exists(fresh));
+    CHECK(text_in(folder / "settings.cfg") == "[Video]");
+
+    write_text(modder.folder / "own.cfg", "the player's own");
+    for (auto& path : {fresh, file}) {
+        std::filesystem::remove(path);
+        std::filesystem::create_symlink(modder.folder / "own.cfg", path);
+        const auto refused = write();
+        REQUIRE_FALSE(refused);
+        CHECK(refused.error().text == "The profile configuration path is a link.");
+        std::filesystem::remove(path);
+    }
+    CHECK(text_in(modder.folder / "own.cfg") == "the player's own");
 }

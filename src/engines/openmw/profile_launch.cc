@@ -1,0 +1,85 @@
+#include "engines/openmw/profile_launch.h"
+#include "base/text.h"
+#include "engines/openmw/packages.h"
+#include "engines/openmw/profile_config.h"
+#include "engines/openmw/profiles.h"
+#include "launch/play.h"
+#include "launch/state.h"
+#include "library/document.h"
+#include "storage/busy.h"
+#include <tuple>
+
+namespace engines::openmw {
+namespace {
+
+Result<> check_engine_entry(const library::Entry& entry) {
+    const std::string program = entry.executable.filename();
+    if (program != "openmw" && !same_ignoring_ascii_case(program, "openmw.exe"))
+        return fail("Select the OpenMW engine executable, not the setup program or launcher.");
+    if (!entry.arguments.empty())
+        return fail("Clear custom launch arguments before using an isolated mod profile. Your saved arguments were "
+                    "kept.");
+    return {};
+}
+
+bool starts_the_same(const library::Entry& a, const library::Entry& b) {
+    const auto settings = [](const library::Entry& entry) {
+        return std::tie(entry.executable, entry.sha256, entry.arguments, entry.version_label);
+    };
+    return settings(a) == settings(b);
+}
+
+}
+
+Result<> verify_mod(const Path& storage, const Registry& registry, const Choice& mod,
+                   const files::GoOn& go_on) {
+    const auto package = resolve_saved_package(registry, mod);
+    if (!package) return fail(package.error().text, mod.id);
+    if (auto verified = verify_imported_package(storage, **package, go_on); !verified)
+        return fail(verified.error().text, mod.id);
+    return {};
+}
+
+Result<Path> write_profile_config(const Path& storage, const Registry& registry, const Profile& profile,
+                                  const Engine& engine, const files::GoOn& go_on) {
+    for (const Choice& choice : profile.mods)
+        if (choice.enabled) TRY(verify_mod(storage, registry, choice, go_on));
+    const ProfileConfig config = TRY(build_profile_config(storage, registry, profile, &engine));
+    const Path folder = storage / "profiles" / profile.id, file = folder / "openmw.cfg", fresh = file.native() + ".tmp";
+    if (files::is_link(file) || files::is_link(fresh)) return fail("The profile configuration path is a link.");
+    if (const auto failed = files::replace(file, config.text, fresh))
+        return fail(*failed == files::Step::create   ? "The profile configuration could not be written."
+                    : *failed == files::Step::rename ? "The profile configuration could not be activated."
+                                                     : "The profile configuration could not be saved.");
+    return folder;
+}
+
+Result<std::uint32_t> launch_profile(Store& store, ModOperationsLock& operations, std::stop_token stop,
+                                     std::string id) {
+    const Operation operation = TRY(begin_operation(store, operations));
+    auto core = TRY(store.lock());
+    const auto entry = core->library->share("openmw");
+    const auto runner = platform::Runner::find(core->launch->configuration_folder);
+    core.release();                                           // every file of every mod is read
+    if (!entry) return fail("Add OpenMW to your Tolvu library first.");
+    TRY(check_engine_entry(*entry));
+    const Engine engine = TRY(check_engine(entry->executable, entry->version_label, runner));
+    const Registry registry = TRY(load_mod_registry(operation.storage));
+    const Profile* profile = find(registry.profiles, id);
+    if (!profile) return fail("The selected profile is unavailable.");
+    const Path folder = TRY(write_profile_config(operation.storage, registry, *profile, engine,
+                                                  files::until(std::move(stop))));
+    launch::read_program_ahead(store, "openmw");
+
+    auto core_again = TRY(store.lock());
+    TRY(storage::ensure_game_not_busy(*core_again, "openmw"));
+    const library::Entry* now = core_again->library->find("openmw");
+    if (!now) return fail("The OpenMW library entry changed. Review it before launching.");
+    if (!starts_the_same(*now, *entry))
+        return fail("The OpenMW installation or launch options changed during verification. Review the profile and "
+                    "try again.");
+    return launch::start_entry(*core_again, *now,
+                               {.engine_arguments = {"--replace", "config", "--config", runner.spell(folder)}});
+}
+
+}

@@ -1,0 +1,78 @@
+#include "json/read.h"
+#include "support/player.h"
+#include "support/plugins.h"
+#include "support/program.h"
+#include "support/runner.h"
+#include "support/zip.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+namespace {
+
+using json::Value;
+
+// A player with OpenMW and Morrowind on the disk, and a mod's archive.
+struct Modder : Player {
+    StubRunner runner{Launcher::configuration(home)};
+
+    Modder() {
+        write_program(home / "OpenMW/openmw.exe");
+        std::filesystem::create_directories(home / "OpenMW/resources/vfs");
+        write_text(home / "OpenMW/resources/vfs/builtin.omwscripts", "");
+        std::filesystem::create_directory(home / "Data Files");
+        write_text(home / "Data Files/Morrowind.esm", make_plugin());
+        write_text(home / "Lanterns.zip", make_zip({{"Core/Lanterns.esp", make_plugin({"Morrowind.esm"})},
+                                                    {"Core/Textures/lantern.dds", "a light"},
+                                                    {"Brighter/Textures/lantern.dds", "a bright light"}}));
+    }
+    // Answers what the command does with the file or folder that the player picks.
+    std::string pick(std::string_view name, std::string_view command, std::string_view arguments) {
+        launcher->say(fmt::format(R"({{"dialog":{}}})", json::compact((home / name).native())));
+        return (*this)(command, arguments);
+    }
+    std::string import_lanterns(std::string_view mod) {
+        const auto plan = json::read<Value>(pick(
+            "Lanterns.zip", "mod_profile_prepare_import", fmt::format(R"({{"profileId":"night","modId":{}}})", mod)));
+        return (*this)("mod_profile_finish_import", fmt::format(
+            R"({{"profileId":"night","modId":{},"token":"{}","components":["component-1","component-0"]}})", mod,
+            *plan.value().find<std::string>("token")));
+    }
+};
+
+}
+
+TEST_CASE("somebody who never modded Morrowind plays it with a mod, and repairs what was changed by hand") {
+    Modder player;
+    CHECK(player.pick("OpenMW/openmw.exe", "import_executable", R"({"gameId":"openmw"})").starts_with("{"));
+    CHECK(player("save_launch_options", R"({"gameId":"openmw","arguments":"","version":"0.48.0"})") == "null");
+    CHECK(player("mod_profiles_save", R"({"revision":0,"profiles":[["night","Night","openmw",[]]]})")
+              .contains("Choose your Morrowind Data Files folder first."));
+    const std::string night = R"({"profileId":"night"})";
+    CHECK(player.pick("Data Files", "mod_profile_choose_data", night).contains(R"("issues":[])"));
+    const auto snapshot = json::read<Value>(player.import_lanterns("null")).value();
+    CHECK(snapshot.find<json::Array>("pendingImports")->empty());
+    const std::string mod = *snapshot.find<json::Array>("packages")->at(0).find<std::string>("id");
+
+    CHECK(std::atoi(player("mod_profile_launch", night).c_str()) > 0);
+    const std::filesystem::path storage = player.data() / "mod-profiles-v1", folder = storage / "profiles/night";
+    CHECK(player.runner.started().contains("\n--replace\nconfig\n--config\n" + folder.native() + "\n\n"));
+    const std::string configuration = text_in(folder / "openmw.cfg");
+    CHECK(configuration.contains("content=Morrowind.esm\ncontent=Lanterns.esp\n"));
+    write_text(folder / "settings.cfg", "the player's");
+    player.runner.end();
+    player.wait_for([](const Value& now) { return now.find<json::Array>("running")->empty(); });
+
+    std::filesystem::path file;
+    for (auto& package : std::filesystem::directory_iterator(storage / "packages"))
+        file = package.path() / "Textures/lantern.dds";
+    CHECK(text_in(file) == "a bright light");                        // of the later component
+    std::filesystem::remove(file);
+    write_text(file, "no light");
+    CHECK(player("mod_profile_launch", night).starts_with("! Lanterns has changed or is damaged."));
+    CHECK(player.import_lanterns('"' + mod + '"').starts_with("{"));
+    CHECK(text_in(file) == "a bright light");
+    CHECK(player("mod_profile_verify_files", night).starts_with("{"));
+    CHECK(std::atoi(player("mod_profile_launch", night).c_str()) > 0);
+    CHECK(text_in(folder / "openmw.cfg") == configuration);
+    CHECK(text_in(folder / "settings.cfg") == "the player's");
+}
