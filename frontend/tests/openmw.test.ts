@@ -48,7 +48,7 @@ test('a refusal about a mod calls it by its title and offers to import it again'
     const {checkFiles, modProfiles} = await profiles;
     await rejects(() => checkFiles(modProfiles.value!.profiles[0].id), (refusal: Refusal) => {
         equal(refusal.message, 'Lanterns has changed or is damaged.');
-        equal(refusal.remedy?.label, 'Import Lanterns again…');
+        equal(refusal.remedy?.label, 'Import Lanterns…');
         return true;
     });
 });

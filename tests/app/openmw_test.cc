@@ -16,6 +16,7 @@ struct Modder : Player {
     StubRunner runner{Launcher::configuration(home)};
 
     Modder() {
+        std::filesystem::create_directory_symlink(home.path, home / "games");
         write_program(home / "OpenMW/openmw.exe");
         std::filesystem::create_directories(home / "OpenMW/resources/vfs");
         write_text(home / "OpenMW/resources/vfs/builtin.omwscripts", "");
@@ -25,9 +26,9 @@ struct Modder : Player {
                                                     {"Core/Textures/lantern.dds", "a light"},
                                                     {"Brighter/Textures/lantern.dds", "a bright light"}}));
     }
-    // Answers what the command does with the file or folder that the player picks.
+    // Answers what the command does with the file or folder that the player picks, by a way that leads through a link.
     std::string pick(std::string_view name, std::string_view command, std::string_view arguments) {
-        launcher->say(fmt::format(R"({{"dialog":{}}})", json::compact((home / name).native())));
+        launcher->say(fmt::format(R"({{"dialog":{}}})", json::compact((home / "games" / name).native())));
         return (*this)(command, arguments);
     }
     std::string import_lanterns(std::string_view mod) {

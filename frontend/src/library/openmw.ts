@@ -50,7 +50,7 @@ async function inTurn<Answer>(profileId: string, what: string, act: () => Promis
         const refusal = error as Refusal, {code} = refusal;
         refusal.message = named(refusal.message);
         if (modProfiles.value?.profiles.some(({id, mods}) => id === profileId && mods.some(mod => mod.id === code)))
-            refusal.remedy = {label: `Import ${titleOf(code)} again…`, act: () => importArchive(profileId, code)};
+            refusal.remedy = {label: `Import ${titleOf(code)}…`, act: () => importArchive(profileId, code)};
         throw refusal;
     }
 }

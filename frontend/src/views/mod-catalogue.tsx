@@ -131,7 +131,7 @@ function Reviewed({mod}: {mod: ReviewedMod}) {
     const open = (evidence: boolean) => () => invoke('open_mod_source', {modId: id, evidence});
     return (
         <Card title={title} game={game} by={joined(' · ', author, gameOf(game).title)} about={text}>
-            {installs && toGame(game)}
+            {toGame(game)}
             <Button icon="external" act={open(false)}>Author’s page</Button>
             {!installs && <Button kind="quiet" act={open(true)}>Review</Button>}
         </Card>

@@ -16,24 +16,24 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
     const known = modProfiles.value!.packages.find(one => one.id === mod.id);
     const version = known?.versions.find(one => one.version === mod.version);
     const isReviewed = reviewedMods.value.some(one => one.id === mod.id);
-    const change = (change: Partial<ModChoice>) => changeMods(id, mods =>
-        mods.map(one => (one.id === mod.id ? {...one, ...change} : one)));
+    const change = (change: (now: ModChoice) => Partial<ModChoice>) => changeMods(id, mods =>
+        mods.map(one => (one.id === mod.id ? {...one, ...change(one)} : one)));
     const move = (to: number) => () => changeMods(id, mods => {
         const others = mods.filter(one => one.id !== mod.id);
         return [...others.slice(0, to), mod, ...others.slice(to)];
     });
-    const all = version?.plugins ?? [], used = mod.plugins ?? all;
-    const use = (plugin: string) => (isOn: boolean) => {
-        const plugins = all.filter(one => (one === plugin ? isOn : used.includes(one)));
-        return change({plugins: plugins.length < all.length ? plugins : undefined});
-    };
+    const all = version?.plugins ?? [], uses = ({plugins}: ModChoice, one: string) => plugins?.includes(one) ?? true;
+    const use = (plugin: string) => (isOn: boolean) => change(now => {
+        const plugins = all.filter(one => (one === plugin ? isOn : uses(now, one)));
+        return {plugins: plugins.length < all.length ? plugins : undefined};
+    });
     const openPage = () => invoke('open_mod_source', {modId: mod.id, evidence: false});
     const fetch = () => importArchive(id, mod.id);
     const others = known?.versions.filter(one => one.version !== mod.version) ?? [];
     return (
         <li class={mod.enabled ? '' : 'off'}>
             <b>{at + 1}</b>
-            <Tick isOn={mod.enabled} change={enabled => change({enabled})}>
+            <Tick isOn={mod.enabled} change={enabled => change(() => ({enabled}))}>
                 {title}
                 <small>
                     {!version ? 'Get its archive from its page, then import it here.'
@@ -55,7 +55,8 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
                     {version && <Button act={fetch}>Import its archive again…</Button>}
                     {version && isReviewed && <Button act={openPage}>Open its page</Button>}
                     {version && others.map((one, at) => (
-                        <Button key={one.version} act={() => change({version: one.version, plugins: undefined})}>
+                        <Button key={one.version}
+                            act={() => change(() => ({version: one.version, plugins: undefined}))}>
                             {one.version === known!.version ? 'Use its newest files'
                                 : `Use its earlier files${others.length > 2 ? ` (${at + 1})` : ''}`}
                         </Button>
@@ -68,7 +69,7 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
             {all.length > 1 && (
                 <div class="plugins">
                     {all.map(plugin => (
-                        <Tick key={plugin} isOn={used.includes(plugin)} change={use(plugin)}>{plugin}</Tick>
+                        <Tick key={plugin} isOn={uses(mod, plugin)} change={use(plugin)}>{plugin}</Tick>
                     ))}
                 </div>
             )}
@@ -98,8 +99,8 @@ export function Mods({profile}: {profile: ModProfile}) {
                 <ol>{mods.map((mod, at) => <ModRow key={mod.id} profile={profile} mod={mod} at={at} />)}</ol>
             ) : (
                 <p class="soft">
-                    Download a mod’s ZIP or 7z archive in your browser, then add it here. The list beside this has a few
-                    to begin with.
+                    Download a mod’s ZIP or 7z archive in your browser, then add it here. The list beside this has
+                    a few to begin with.
                 </p>
             )}
         </section>
@@ -110,8 +111,8 @@ export function Mods({profile}: {profile: ModProfile}) {
 function byMods(overrides: string[]): [string, string[]][] {
     const all = new Map<string, string[]>();
     for (const one of overrides) {
-        const at = one.indexOf(': '), mods = one.slice(at + 2);
-        all.set(mods, [...all.get(mods) ?? [], one.slice(0, at)]);
+        const at = one.indexOf(': '), file = one.slice(0, at), mods = one.slice(at + 2);
+        if (!all.get(mods)?.push(file)) all.set(mods, [file]);
     }
     return [...all];
 }

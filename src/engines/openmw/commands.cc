@@ -12,6 +12,16 @@ using namespace commands;
 namespace engines::openmw {
 namespace {
 
+// Nothing when the player cancelled. Many a home leads through links: only what was picked itself must be none.
+Result<std::optional<Path>> pick(shell::Shell& shell, shell::FileDialog dialog, const char* not_local) {
+    const auto picked = shell.pick(std::move(dialog));
+    if (!picked) return std::nullopt;
+    if (!picked->is_absolute()) return fail(not_local);
+    files::Failure failure;
+    const Path folder = std::filesystem::canonical(picked->parent_path(), failure);
+    return failure ? *picked : folder / picked->filename();
+}
+
 // Waits for whoever works on mods, and shows what came of it.
 Result<Snapshot> mod_profiles_snapshot(Store& store, ModOperationsLock& operations) {
     const Path data_folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
@@ -26,13 +36,12 @@ Result<Snapshot> mod_profiles_save(Store& store, ModOperationsLock& operations, 
     return take_snapshot(operation.storage, TRY(save_mod_profiles(operation.storage, std::move(profiles), revision)));
 }
 
-// Nothing when the player cancelled.
 Result<std::optional<Snapshot>> mod_profile_choose_data(Store& store, ModOperationsLock& operations,
                                                         shell::Shell& shell, std::string profile) {
-    const auto folder = shell.pick({.kind = shell::FileDialog::Kind::open_folder,
-                                    .title = "Choose your Morrowind Data Files folder"});
+    const auto folder = TRY(pick(shell, {.kind = shell::FileDialog::Kind::open_folder,
+                                         .title = "Choose your Morrowind Data Files folder"},
+                                 "Choose a local Data Files folder."));
     if (!folder) return std::nullopt;
-    if (!folder->is_absolute()) return fail("Choose a local Data Files folder.");
     const Operation operation = TRY(begin_operation(store, operations));
     TRY(scan_game_data(*folder));
     Registry registry = TRY(load_mod_registry(operation.storage));
@@ -73,10 +82,10 @@ Result<> save_import(const Path& storage, Registry& registry, std::string_view p
 
 Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperationsLock& operations, shell::Shell& shell,
                                                        std::stop_token stop, std::string profile, Mod mod) {
-    const auto archive = shell.pick({.title = "Choose an OpenMW mod archive",
-                                     .filters = {{"Mod archives", {"zip", "7z"}}}});
+    const auto archive = TRY(pick(shell, {.title = "Choose an OpenMW mod archive",
+                                          .filters = {{"Mod archives", {"zip", "7z"}}}},
+                                  "Choose a local mod archive."));
     if (!archive) return std::nullopt;
-    if (!archive->is_absolute()) return fail("Choose a local mod archive.");
     const Operation operation = TRY(begin_operation(store, operations));
     const Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
@@ -100,10 +109,10 @@ Result<Snapshot> mod_profile_finish_import(Store& store, ModOperationsLock& oper
 Result<std::optional<Snapshot>> mod_profile_import_archive(Store& store, ModOperationsLock& operations,
                                                            shell::Shell& shell, std::stop_token stop,
                                                            std::string profile, Mod mod) {
-    const auto archive = shell.pick({.title = "Import prepared OpenMW mod data",
-                                     .filters = {{"Mod ZIP archive", {"zip"}}}});
+    const auto archive = TRY(pick(shell, {.title = "Import prepared OpenMW mod data",
+                                          .filters = {{"Mod ZIP archive", {"zip"}}}},
+                                  "Choose a local ZIP archive."));
     if (!archive) return std::nullopt;
-    if (!archive->is_absolute()) return fail("Choose a local ZIP archive.");
     const Operation operation = TRY(begin_operation(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
