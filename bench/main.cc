@@ -12,6 +12,8 @@ int install_once(const char* digest, const char* package);
 void json_benchmarks();
 void launch_benchmarks();
 void media_benchmarks();
+void openmw_benchmarks();
+int prepare_mod_once(const char* archive);
 void preferences_benchmarks();
 void request_benchmarks();
 void storage_benchmarks();
@@ -21,6 +23,7 @@ void workshop_benchmarks();
 
 int main(int count, char** words) try {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
+    if (count == 3 && words[1] == std::string_view("openmw")) return prepare_mod_once(words[2]);
     if (count == 3 && words[1] == std::string_view("storage")) return store_once(words[2]);
     if (count == 3 && words[1] == std::string_view("workshop")) return check_packs_once(words[2]);
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
@@ -34,6 +37,7 @@ int main(int count, char** words) try {
     request_benchmarks();
     web_gaming_benchmarks();
     workshop_benchmarks();
+    openmw_benchmarks();
     install_benchmarks();
     storage_benchmarks();
 } catch (const std::exception& failure) {

@@ -22,7 +22,7 @@ async function answer(command: string, {profiles, revision}: {profiles: ModProfi
 }
 const fetch = (path: string, {body}: {body: string}) => answer(path.slice('/ipc/'.length), JSON.parse(body));
 Object.assign(globalThis, {
-    fetch, window: {}, location: {hash: ''}, addEventListener() {},
+    fetch, window: {addEventListener() {}}, location: {hash: ''}, addEventListener() {},
     document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
 });
 const profiles = import('../src/library/openmw');

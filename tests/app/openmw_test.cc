@@ -3,9 +3,11 @@
 #include "support/plugins.h"
 #include "support/program.h"
 #include "support/runner.h"
+#include "support/seven_zip.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
+#include <random>
 
 namespace {
 
@@ -76,4 +78,43 @@ TEST_CASE("somebody who never modded Morrowind plays it with a mod, and repairs 
     CHECK(std::atoi(player("mod_profile_launch", night).c_str()) > 0);
     CHECK(text_in(folder / "openmw.cfg") == configuration);
     CHECK(text_in(folder / "settings.cfg") == "the player's");
+}
+
+TEST_CASE("an archive can be dropped while it is taken apart, and afterwards") {
+    Modder player;
+    player("mod_profiles_save", R"({"revision":0,"profiles":[["night","Night","openmw",[["own",null,false]]]]})");
+    const std::string night = R"({"profileId":"night"})", own = R"({"profileId":"night","modId":"own"})";
+    const std::filesystem::path imports = player.data() / "mod-profiles-v1/imports";
+
+    std::string noise;                                        // which takes its time to unpack
+    for (std::mt19937 random; noise.size() < 4'000'000;) append_number<std::uint32_t>(noise, random());
+    write_text(player.home / "Noise.7z", make_7z({{"sound/noise.wav", noise}}, [](auto& contents) {
+        return pack(contents, {}, false);
+    }));
+    player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", (player.home / "Noise.7z").native()));
+    const int preparation = player.launcher->begin("mod_profile_prepare_import", night);
+    const auto progress = json::read<Value>(player.launcher->event("tolvu-mod-progress")).value();
+    const std::string game = *progress.find<std::string>("gameId");
+    CHECK(player("cancel_library_move", fmt::format(R"({{"gameId":"{}"}})", game)) == "null");
+    CHECK(player.launcher->answer(preparation) == "! The mod import was stopped.");
+    CHECK(std::filesystem::is_empty(imports));
+
+    const auto plan = json::read<Value>(player.pick("Lanterns.zip", "mod_profile_prepare_import", night)).value();
+    const std::string token = *plan.find<std::string>("token");
+    const std::string finish = fmt::format(R"("token":"{}","components":["component-0"]}})", token);
+
+    // Prepared data needs no choice. It is kept for the mod that the profile has, which stays switched off.
+    write_text(player.home / "Own.zip", make_zip({{"textures/own.dds", "own"}}));
+    CHECK(player.pick("Lanterns.zip", "mod_profile_import_archive", own).starts_with("! This archive has multiple"));
+    const auto snapshot = json::read<Value>(player.pick("Own.zip", "mod_profile_import_archive", own)).value();
+    const Value& choice = *snapshot.at("/profiles/0/mods/0");
+    CHECK(*choice.find<std::string>("id") == "own");
+    CHECK(choice.find<std::string>("version")->starts_with("sha256-"));
+    CHECK_FALSE(*choice.find<bool>("enabled"));
+
+    CHECK(player("mod_profile_finish_import", R"({"profileId":"night",)" + finish) ==
+          "! The profile changed during import. Cancel this plan and choose the archive again.");
+    CHECK(player("mod_profile_cancel_import", fmt::format(R"({{"token":"{}"}})", token)) == "null");
+    CHECK(player("mod_profile_cancel_import", R"({"token":"last"})") == "! Choose a current archive import.");
+    CHECK(std::filesystem::is_empty(imports));
 }

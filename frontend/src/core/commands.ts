@@ -243,6 +243,7 @@ export type Events = {
     'tolvu-tray-error': string;
     'tolvu-tray-refresh': null;
     'tolvu-storage-progress': StorageProgress;
+    'tolvu-mod-progress': StorageProgress;
     'project-media-state': MediaCopy;
     'project-media-progress': MediaCopy;
 };

@@ -1,8 +1,8 @@
 // Mods for OpenMW: profiles, each a set of mods that is played with saves and settings of its own.
 import {signal} from '@preact/signals';
-import {invoke, type Refusal} from '../core/api';
+import {invoke, listen, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
-import type {ImportPlan, ModChoice, ModProfile, ModProfiles} from '../core/records';
+import type {ImportPlan, ModChoice, ModProfile, ModProfiles, StorageProgress} from '../core/records';
 import {reviewedMods, withModTitles} from './mods';
 import {started} from './play';
 import {tell} from '../parts/toast';
@@ -12,6 +12,10 @@ export const openmw = 'openmw';
 export const modProfiles = signal<ModProfiles | null>(null);
 /// What takes a while now, in words.
 export const modWork = signal('');
+/// How far an archive is taken apart, which the player may stop.
+export const unpacking = signal<StorageProgress | null>(null);
+listen('tolvu-mod-progress', progress => (unpacking.value = progress));
+export const stopUnpacking = () => invoke('cancel_library_move', {gameId: unpacking.value!.gameId});
 
 const show = (latest: ModProfiles | null) => {
     if (latest) modProfiles.value = keepEqual(modProfiles.value, latest);
@@ -42,7 +46,10 @@ async function inTurn<Answer>(profileId: string, what: string, act: () => Promis
     const done = turn.then(() => {
         modWork.value = what;
         return act();
-    }).finally(() => (modWork.value = ''));
+    }).finally(() => {
+        modWork.value = '';
+        unpacking.value = null;
+    });
     turn = done.catch(() => {});
     try {
         return await done;

@@ -8,7 +8,7 @@ import type {Game} from '../library/games';
 import {loadMods} from '../library/mods';
 import {
     changeMods, changeProfile, checkFiles, chooseGameData, importArchive, lookAtProfiles, modProfiles, modWork, named,
-    newChoice, newProfile, openmw, playProfile, saveProfiles, titleOf,
+    newChoice, newProfile, openmw, playProfile, saveProfiles, stopUnpacking, titleOf, unpacking,
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
@@ -102,10 +102,14 @@ function Standing({game, profile}: {game: Game; profile: ModProfile}) {
     const [issue] = modProfiles.value!.reviews[profile.id]?.issues ?? [];
     const mods = count(profile.mods.filter(mod => mod.enabled).length, 'mod');
     if (modWork.value) {
+        const {done, total} = unpacking.value ?? {};
         return (
             <div class="profile-standing" role="status">
-                <Progress label={modWork.value} />
-                <small>{modWork.value}…</small>
+                <Progress label={modWork.value} share={total ? Math.min(done! / total, 1) : undefined} />
+                <span class="profile-work">
+                    <small>{modWork.value}…</small>
+                    {unpacking.value && <Button kind="quiet" act={stopUnpacking}>Cancel</Button>}
+                </span>
             </div>
         );
     }

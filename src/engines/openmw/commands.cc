@@ -6,6 +6,7 @@
 #include "engines/openmw/profiles.h"
 #include "engines/openmw/snapshot.h"
 #include "engines/openmw/zip_import.h"
+#include "storage/progress.h"
 
 using namespace commands;
 
@@ -66,6 +67,21 @@ Result<Snapshot> mod_profile_verify_files(Store& store, ModOperationsLock& opera
 
 using Mod = std::optional<std::string>;
 
+// Taking an archive apart may last minutes. Pages hear how far it is by "tolvu-mod-progress", and end it as they end a
+// move, by this name: the game itself is not busy.
+struct LongImport {
+    std::unique_ptr<storage::Operation> operation;
+    files::GoOn go_on;
+};
+Result<LongImport> begin_long_import(Store& store, shell::Shell& shell, const Path& archive, std::stop_token ending) {
+    auto operation = TRY(storage::Operation::begin(store, "openmw-mods"));
+    files::Failure unknown;
+    const auto size = std::filesystem::file_size(archive, unknown);
+    auto go_on = storage::reported(shell, *operation, unknown ? 0 : 2 * size, ending, "The mod import was stopped.",
+                                   "tolvu-mod-progress");
+    return LongImport{std::move(operation), std::move(go_on)};
+}
+
 // From now on the profile uses the imported package, with all its plugins.
 Result<> save_import(const Path& storage, Registry& registry, std::string_view profile_id, Package package) {
     Profile* profile = find(registry.profiles, profile_id);
@@ -89,7 +105,8 @@ Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperatio
     const Operation operation = TRY(begin_operation(store, operations));
     const Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
-    return prepare_pending_import(operation.storage, *archive, {profile, mod, registry.revision}, files::until(stop));
+    const LongImport import = TRY(begin_long_import(store, shell, *archive, stop));
+    return prepare_pending_import(operation.storage, *archive, {profile, mod, registry.revision}, import.go_on);
 }
 
 Result<Snapshot> mod_profile_finish_import(Store& store, ModOperationsLock& operations, std::stop_token stop,
@@ -116,7 +133,8 @@ Result<std::optional<Snapshot>> mod_profile_import_archive(Store& store, ModOper
     const Operation operation = TRY(begin_operation(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
-    Package package = TRY(import_mod_zip(operation.storage, *archive, files::until(stop)));
+    const LongImport import = TRY(begin_long_import(store, shell, *archive, stop));
+    Package package = TRY(import_mod_zip(operation.storage, *archive, import.go_on));
     if (mod) package.id = *mod;                               // whatever the archive calls itself
     TRY(save_import(operation.storage, registry, profile, std::move(package)));
     return take_snapshot(operation.storage, std::move(registry));

@@ -66,6 +66,15 @@ Result<> Members::place(const std::string& path) {
     return fail(unpacking.not_created);
 }
 
+// Between two members `more` is 0.
+files::GoOn within_time(files::GoOn go_on) {
+    return [go_on = std::move(go_on), start = steady_now()](std::uint64_t more) -> Result<> {
+        if (steady_now() - start <= std::chrono::minutes(15)) return go_on(more);
+        return fail(more ? "Archive preparation reached its time limit."
+                         : "Archive preparation reached its time limit. Choose a smaller component archive.");
+    };
+}
+
 Result<Members> unpack_zip(const archive::Input& input, const Path& folder, const files::GoOn& go_on) {
     TRY(mod_formats::check_zip_directory(input));
     const auto zip = archive::Zip::open(input);
@@ -78,7 +87,7 @@ Result<Members> unpack_zip(const archive::Input& input, const Path& folder, cons
         if (!is_plain(entry)) return fail("Linked or encrypted archives need manual preparation.");
         TRY(members.add(i, mod_formats::member_name(entry), entry.size, entry.raw_name.ends_with('/')));
     }
-    const Unpacking unpack(folder, unpacking, go_on);
+    const Unpacking unpack(folder, unpacking, within_time(in_bytes_of(input, members.files, go_on)));
     TRY(unpack.begin(members.files));
     TRY(unpack.write(*zip, members.entries, members.files));
     TRY(unpack.finish());
@@ -153,7 +162,7 @@ Result<Members> unpack_7z(const archive::Input& input, const Path& folder, const
         const archive::SevenZipEntry& entry = archive->entries()[i];
         TRY(members.add(i, entry.name, entry.size, entry.is_folder));
     }
-    const Unpacking unpack(folder, unpacking, go_on);
+    const Unpacking unpack(folder, unpacking, within_time(in_bytes_of(input, members.files, go_on)));
     TRY(unpack.begin(members.files));
     TRY(write_7z(*archive, members, unpack));
     TRY(unpack.finish());
@@ -193,15 +202,6 @@ std::vector<std::string> warnings_about(const Members& members) {
     return warnings;
 }
 
-// Between two members `more` is 0.
-files::GoOn within_time(const files::GoOn& go_on) {
-    return [&go_on, start = steady_now()](std::uint64_t more) -> Result<> {
-        if (steady_now() - start <= std::chrono::minutes(15)) return go_on(more);
-        return fail(more ? "Archive preparation reached its time limit."
-                         : "Archive preparation reached its time limit. Choose a smaller component archive.");
-    };
-}
-
 Result<Plan> prepare(const Path& archive, const Path& import, const Fingerprint& fingerprint,
                      const ImportTarget& target, const files::GoOn& go_on) {
     const std::string format = ascii_lower(archive.extension().native());
@@ -209,7 +209,7 @@ Result<Plan> prepare(const Path& archive, const Path& import, const Fingerprint&
     const auto input = archive::Input::of(TRY(files::open_ordinary_file(archive)));
     if (!input) return fail("The archive is unavailable.");
     const auto unpack = format == ".zip" ? unpack_zip : unpack_7z;
-    Members members = TRY(unpack(*input, import / "files", within_time(go_on)));
+    Members members = TRY(unpack(*input, import / "files", go_on));
     if (TRY(hash_mod_file(archive, go_on)) != fingerprint) return fail("The archive changed during preparation.");
 
     Pending pending = {.source_sha256 = fingerprint.sha256, .profile_id = target.profile_id, .mod_id = target.mod_id,

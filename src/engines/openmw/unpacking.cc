@@ -2,10 +2,19 @@
 #include "base/parallel.h"
 #include "engines/openmw/registry.h"
 #include "files/files.h"
+#include <algorithm>
 #include <numeric>
 #include <set>
 
 namespace engines::openmw {
+namespace {
+
+std::uint64_t size_of(std::span<const FileRecord> files) {
+    const auto add = [](std::uint64_t sum, const FileRecord& file) { return sum + file.bytes; };
+    return std::accumulate(files.begin(), files.end(), std::uint64_t(), add);
+}
+
+}
 
 Result<> make_folders(const Path& folder, std::span<const FileRecord> files) {
     std::set<Path> parents;
@@ -15,8 +24,7 @@ Result<> make_folders(const Path& folder, std::span<const FileRecord> files) {
 }
 
 Result<> Unpacking::begin(std::span<const FileRecord> files) const {
-    const auto add = [](std::uint64_t sum, const FileRecord& file) { return sum + file.bytes; };
-    const auto size = std::accumulate(files.begin(), files.end(), std::uint64_t(), add);
+    const std::uint64_t size = size_of(files);
     if (files::disk_space(folder).free.value_or(size) < size) return fail(no_storage);
     return make_folders(folder, files);
 }
@@ -41,6 +49,11 @@ Result<> Unpacking::write(const archive::Zip& zip, std::span<const std::size_t> 
 Result<> Unpacking::finish() const {
     if (files::flush_disk(folder)) return fail(wording.not_flushed);
     return {};
+}
+
+files::GoOn in_bytes_of(const archive::Input& archive, std::span<const FileRecord> files, const files::GoOn& go_on) {
+    const double share = double(archive.size()) / double(std::max<std::uint64_t>(size_of(files), 1));
+    return [&go_on, share](std::uint64_t more) { return go_on(std::uint64_t(double(more) * share)); };
 }
 
 bool is_plain(const archive::ZipEntry& entry) {

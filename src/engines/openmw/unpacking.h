@@ -27,6 +27,9 @@ private:
     const files::GoOn go_on;
 };
 
+// For who knows only how large the archive is: tells `go_on` of these files as if they were as large together.
+files::GoOn in_bytes_of(const archive::Input& archive, std::span<const FileRecord> files, const files::GoOn& go_on);
+
 // Whether the entry is a plain file or folder, which anybody may read.
 bool is_plain(const archive::ZipEntry& entry);
 

@@ -71,7 +71,7 @@ Result<std::vector<FileRecord>> unpack(const Path& archive, const Path& folder, 
     const auto zip = archive::Zip::open(*input);
     if (!zip) return fail("The ZIP archive could not be opened.");
     Members members = TRY(review(*zip));
-    const Unpacking unpack(folder, unpacking, go_on);
+    const Unpacking unpack(folder, unpacking, in_bytes_of(*input, members.files, go_on));
     TRY(unpack.begin(members.files));
     TRY(unpack.write(*zip, members.entries, members.files));
     TRY(unpack.finish());
