@@ -119,11 +119,15 @@ Result<std::string> remove_testing(Store& store) {
     const Change change = TRY(begin_change(store, true));
     const InstalledVersion& version = change.entry->testing->version;
     TRY(check_location(change.game_folder, version));
-    // Its empty folders go once the library does not know it any more.
+    // The library forgets it first: what a killed program leaves of its files goes beside the next start.
     const auto listed = TRY(storage::Unfinished::list(
         store, {{version.root, {storage::Leftover::Kind::original, version.files}}}));
-    TRY(files::remove_unchanged_owned_files(version.root, version.files, change.game_folder));
     TRY(record(store, [](auto& testing) { testing.reset(); }));
+    const auto removed = files::remove_unchanged_owned_files(version.root, version.files, change.game_folder);
+    if (!removed) {
+        TRY(record(store, [&](auto& testing) { testing = change.entry->testing; }));
+        return std::unexpected(removed.error());
+    }
     return "Testing was removed. Its saves and settings are kept on this PC.";
 }
 

@@ -1,6 +1,10 @@
 #include "engines/openttd/channels.h"
+#include "engines/openttd/testing_install.h"
 #include "launch/play.h"
 #include "net/endpoints.h"
+#include "preferences/document.h"
+#include "storage/unfinished.h"
+#include "support/killed.h"
 #include "support/openttd.h"
 #include "support/player.h"
 #include "support/profile.h"
@@ -90,6 +94,49 @@ TEST_CASE("only the reviewed Testing build is chosen, and only from its place") 
         CHECK(game.change("use-testing") == refusal);
         CHECK_FALSE((*game.store.lock())->library->find("openttd")->testing->selected);
     }
+}
+
+TEST_CASE("killed while Testing comes or goes, the next start has all of it or nothing") {
+    const auto look = [](const files::Path& data) {
+        Store next{Rank::core, "Library busy.", app::load(data).value()};
+        storage::finish_leftovers(next);
+        const auto entry = (*next.lock())->library->share("openttd");
+        const auto folders = std::distance(std::filesystem::directory_iterator(data / "games/openttd"), {});
+        CHECK(folders == (entry->testing ? 2 : 1));
+        if (!entry->testing) return false;
+        const auto& [root, files] = std::tie(entry->testing->version.root, entry->testing->version.files);
+        CHECK(files::verify_owned_files(root, files)->healthy == files.size());
+        return true;
+    };
+    Game game;
+    TemporaryFolder data;                                     // as each attempt finds it
+    copy_folder(game.folder.path, data.path);
+    int step = 1;
+    for (bool killed = true, was_there = true; killed; ++step) {
+        copy_folder(data.path, game.folder.path);
+        killed = killed_at(step, [&] { (void)remove_testing(game.store); });
+        const bool is_there = look(game.folder.path);
+        CHECK(is_there <= (killed && was_there));
+        was_there = is_there;
+    }
+    CHECK(step > 15);
+
+    if (!std::filesystem::exists(Player::sample_releases() / "cdn.openttd.org")) return;     // a build for players
+    TemporaryFolder kept_by_service;
+    support::LocalService service{{.folder = kept_by_service.path, .releases = Player::sample_releases()}};
+    REQUIRE(remove_testing(game.store));
+    REQUIRE((*game.store.lock())->preferences->change([](auto& now) { now.settings.offline = false; }));
+    copy_folder(game.folder.path, data.path);
+    step = 1;
+    for (bool killed = true; killed; step += 90) {            // there are hundreds
+        copy_folder(data.path, game.folder.path);
+        killed = killed_at(step, [&] {
+            net::Client client(service.endpoints());
+            (void)install_testing(game.store, client, {});
+        });
+        CHECK(look(game.folder.path) == !killed);
+    }
+    CHECK(step > 200);
 }
 
 TEST_CASE("a player installs OpenTTD and tries its next version") {
