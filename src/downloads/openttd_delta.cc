@@ -128,7 +128,8 @@ const DeltaPlan* openttd_delta_plan() {
 void keep_base_package(const DeltaPlan* plan, const Job& job, const Path& package) {
     if (!plan || !is_package(plan->base, job)) return;
     const Path folder = package.parent_path();
-    if (files::check_library_folder(folder)) (void)files::rename_without_replace(package, folder / openttd_base_package);
+    if (!files::check_library_folder(folder)) return;
+    (void)files::rename_without_replace(package, folder / openttd_base_package);
 }
 
 Result<std::optional<VerifiedFile>> build_from_kept_package(const DeltaPlan* plan, JobRun& run,

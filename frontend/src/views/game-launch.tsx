@@ -112,7 +112,7 @@ export function GameLaunch({game}: {game: Game}) {
                         <Button icon="folder" act={folder(false)}>Choose…</Button>
                     </span>
                 </Row>
-                {managed && id === 'openttd' && <GameLanguage game={game} />}
+                {managed && id === 'openttd' && <GameLanguage game={game} profiles={view.value} />}
                 {managed && game.project?.disc && (
                     <Row label="Disc image" hint={dataPrepared ? 'The game has its data' : 'The game lacks its data'}>
                         <Button icon="folder" act={() => play(id, 'prepare_original_data')}>Choose…</Button>

@@ -1,17 +1,23 @@
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
+import type {LaunchProfiles} from '../core/records';
 import {runningOf} from '../core/state';
 import type {Game} from '../library/games';
 import {Row, Select, Setting} from '../parts/controls';
 
-/// The language that the game speaks. The game can change it too, so it is asked for anew when it has ended.
-export function GameLanguage({game: {id, entry}}: {game: Game}) {
-    const {answer, refusal, look} = useAnswer(() => invoke('game_language', {gameId: id}), [entry, runningOf.value.has(id)]);
-    if (!answer.value) return refusal.value ? <Row label="Game language" hint={refusal} /> : null;
+/// The language that the game speaks. It stands where the game looks when it is started in the way that `profiles`
+/// tell. The game can change it too, so it is asked for anew when it has ended.
+export function GameLanguage({game: {id, entry}, profiles}: {game: Game; profiles: LaunchProfiles}) {
+    const isPlaying = runningOf.value.has(id), testing = entry!.testingVersion;
+    const {answer, refusal, look} = useAnswer(() => invoke('game_language', {gameId: id}), [entry, profiles, isPlaying]);
+    if (refusal.value) return <Row label="Game language" hint={refusal} />;
+    if (!answer.value) return null;
     const {languages, current, revision, shared} = answer.value;
-    const options = languages.map(({file, name, localName}) =>
-        [file, localName === name ? name : `${localName} (${name})`] as const);
-    const isListed = !current || languages.some(({file}) => file === current);
+    if (shared)
+        return <Row label="Game language" hint="All players of this computer share it. Change it in the game." />;
+    const options = [['', 'As the game chooses'], ...languages.map(({file, name, localName}) =>
+        [file, localName === name ? name : `${localName} (${name})`])] as [string, string][];
+    if (!options.some(([file]) => file === current)) options.push([current, current]);
     const change = async (language: string) => {
         try {
             answer.value = await invoke('set_game_language', {gameId: id, expected: revision, language});
@@ -20,13 +26,9 @@ export function GameLanguage({game: {id, entry}}: {game: Game}) {
             throw refused;
         }
     };
-    const hint = shared ? 'All players of this computer share it. Change it in the game.'
-        : entry!.testingVersion ? `Of Stable. Set that of ${entry!.testingVersion} in the game.` : undefined;
-    if (shared) return <Row label="Game language" hint={hint} />;
     return (
-        <Setting label="Game language" hint={hint}>
-            <Select value={current} change={change}
-                options={[['', 'As the game chooses'], ...(isListed ? [] : [[current, current] as const]), ...options]} />
+        <Setting label="Game language" hint={testing && `Of Stable. Set that of ${testing} in the game.`}>
+            <Select value={current} change={change} options={options} />
         </Setting>
     );
 }

@@ -99,7 +99,8 @@ Result<TestingRelease> offered_testing_release(const Core& core) {
     TRY(reviewed_entry(core));
     const auto release = TRY(catalogue::reviewed_openttd_testing_release());
     const catalogue::ReleaseAsset& package = release.assets.front();
-    return TestingRelease{release.tag, package.size + (package.dependency ? package.dependency->bytes : 0), release.url};
+    const std::uint64_t graphics = package.dependency ? package.dependency->bytes : 0;
+    return TestingRelease{release.tag, package.size + graphics, release.url};
 }
 
 Result<std::string> use_testing(Store& store) {

@@ -104,8 +104,9 @@ Result<Path> active_settings(const library::Entry& entry, const Documents& docum
     const Path program_folder = TRY(files::validate_local_folder(entry.executable.parent_path()));
     const Path working_folder =
         entry.working_directory ? TRY(files::validate_local_folder(*entry.working_directory)) : program_folder;
-    const Path path = TRY(options.settings ? custom_settings(working_folder, *options.settings)
-                                           : usual_settings(working_folder, program_folder, options.is_local, documents));
+    const Path path =
+        TRY(options.settings ? custom_settings(working_folder, *options.settings)
+                             : usual_settings(working_folder, program_folder, options.is_local, documents));
     if (files::is_on_network(path.parent_path()))
         return fail("OpenTTD uses a network settings folder. Change its language in the game.");
     return path;

@@ -37,8 +37,9 @@ std::optional<std::string_view> section_named_by(std::string_view line) {
 // The value, when the line sets the language.
 std::optional<std::string> language_of(std::string_view line) {
     constexpr std::string_view quoted = "\"language\"", plain = "language";
-    const std::size_t key = line.starts_with(quoted) ? quoted.size() : std::min(line.find_first_of(" \t="), line.size());
-    if (!line.starts_with(quoted) && line.substr(0, key) != plain) return std::nullopt;
+    const bool is_quoted = line.starts_with(quoted);
+    const std::size_t key = is_quoted ? quoted.size() : std::min(line.find_first_of(" \t="), line.size());
+    if (!is_quoted && line.substr(0, key) != plain) return std::nullopt;
     std::string_view value = line.substr(std::min(line.find_first_not_of(" \t=", key), line.size()));
     if (value.starts_with('"')) {
         const bool is_closed = value.size() > 1 && value.ends_with('"');
@@ -118,7 +119,7 @@ Result<> replace_settings(Store& store, const Path& path, const Settings& known,
     if (!staged) return fail("Could not stage the OpenTTD language change.");
     if (staged->write(bytes_of(text)) || staged->flush()) return fail("Could not write the OpenTTD language change.");
 
-    if (TRY(read_settings(target)) != known) return fail(settings_changed);      // the game may have written it meanwhile
+    if (TRY(read_settings(target)) != known) return fail(settings_changed);      // perhaps by the game
     if ((known ? files::rename : files::rename_without_replace)(temporary->path, target))
         return fail("Could not save the language. Close OpenTTD and try again.");
     (void)files::flush_folder(folder);

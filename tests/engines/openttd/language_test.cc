@@ -61,7 +61,7 @@ TEST_CASE("the player chooses among the languages that OpenTTD brought") {
     CHECK(change("german.lng", first) == "german.lng");
     CHECK(text_in(file) == "[misc]\r\nlanguage = german.lng\r\n");
     CHECK(read_languages(game.entry, game.known)->revision == seen.revision);
-    CHECK(change("english.lng", first).starts_with("! OpenTTD’s working folder, installation or configuration changed."));
+    CHECK(change("english.lng", first).contains("Reopen Game language before saving."));
 
     const auto written = std::filesystem::last_write_time(file);
     CHECK(change("german.lng", seen.revision) == "german.lng");

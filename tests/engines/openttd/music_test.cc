@@ -27,7 +27,8 @@ struct Game : Profile {
     const std::string archive = make_zip({{.name = "openmsx.tar", .content = music, .deflated = true}});
     MusicRelease release{
         "https://cdn.openttd.org/music.zip", archive.size(), sha256_hex(archive), "openmsx.tar", music.size(),
-        sha256_hex(music), {{"set.obm", 0, 600, sha256_hex(std::string(600, 'x'))}, {"one.mid", 512, 2, sha256_hex("la")}}};
+        sha256_hex(music),
+        {{"set.obm", 0, 600, sha256_hex(std::string(600, 'x'))}, {"one.mid", 512, 2, sha256_hex("la")}}};
     const TemporaryFolder kept_by_service;
     support::LocalService service{{.folder = kept_by_service.path, .hosts = {"cdn.openttd.org"}}};
     net::Client client{service.endpoints()};
