@@ -9,7 +9,8 @@ import {Row, Select, Setting} from '../parts/controls';
 /// tell. The game can change it too, so it is asked for anew when it has ended.
 export function GameLanguage({game: {id, entry}, profiles}: {game: Game; profiles: LaunchProfiles}) {
     const isPlaying = runningOf.value.has(id), testing = entry!.testingVersion;
-    const {answer, refusal, look} = useAnswer(() => invoke('game_language', {gameId: id}), [entry, profiles, isPlaying]);
+    const {answer, refusal, look} =
+        useAnswer(() => invoke('game_language', {gameId: id}), [entry, profiles, isPlaying]);
     if (refusal.value) return <Row label="Game language" hint={refusal} />;
     if (!answer.value) return null;
     const {languages, current, revision, shared} = answer.value;
