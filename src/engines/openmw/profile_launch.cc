@@ -68,7 +68,7 @@ Result<std::uint32_t> launch_profile(Store& store, ModOperationsLock& operations
     const Profile* profile = find(registry.profiles, id);
     if (!profile) return fail("The selected profile is unavailable.");
     const Path folder = TRY(write_profile_config(operation.storage, registry, *profile, engine,
-                                                  files::until(std::move(stop))));
+                                                 files::until(std::move(stop))));
     launch::read_program_ahead(store, "openmw");
 
     auto core_again = TRY(store.lock());
