@@ -77,7 +77,7 @@ Result<LongImport> begin_long_import(Store& store, shell::Shell& shell, const Pa
     auto operation = TRY(storage::Operation::begin(store, "openmw-mods"));
     files::Failure unknown;
     const auto size = std::filesystem::file_size(archive, unknown);
-    auto go_on = storage::reported(shell, *operation, unknown ? 0 : 2 * size, ending, "The mod import was stopped.",
+    auto go_on = storage::reported(shell, *operation, unknown ? 0 : size, ending, "The mod import was stopped.",
                                    "tolvu-mod-progress");
     return LongImport{std::move(operation), std::move(go_on)};
 }

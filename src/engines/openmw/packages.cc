@@ -3,9 +3,9 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "engines/openmw/registry.h"
+#include "engines/openmw/unpacking.h"
 #include "files/guards.h"
 #include "files/ordinary_file.h"
-#include "mod_formats/openmw_archive.h"
 #include "mod_formats/tes3_plugin.h"
 #include <set>
 
@@ -25,7 +25,7 @@ Result<Expected> expected_content(const Package& package) {
     for (auto& file : package.files) {
         TRY(files::check_archive_name(file.path));
         if (names.place(file.path) == mod_formats::PackageNames::Place::too_many_folders)
-            return fail("The mod contains too many nested directories. Prepare a smaller data package.");
+            return fail(too_many_folders);
         expected.files.insert(file.path);
         for (std::size_t end = file.path.rfind('/'); end != file.path.npos; end = file.path.rfind('/', end - 1))
             if (!expected.folders.insert(file.path.substr(0, end)).second) break;
@@ -64,10 +64,9 @@ Result<std::vector<std::string>> read_masters(const Path& plugin) {
 }
 
 Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on) {
-    constexpr std::uint64_t largest = 2'147'483'648;
     const auto size = TRY(files::open_ordinary_file(path)).size();
-    if (size && *size > largest) return fail("A mod file exceeds its budget.");
-    auto sha256 = files::sha256_of_program(path, go_on);
+    if (size && *size > largest_file) return fail("A mod file exceeds its budget.");
+    auto sha256 = files::sha256_of_program(path, [&](std::uint64_t) { return go_on(0); });
     if (!size || !sha256) {
         TRY(go_on(0));                                        // whoever was told to stop says so himself
         return fail("A mod file could not be read.");

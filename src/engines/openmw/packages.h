@@ -5,7 +5,8 @@
 // never changed; a damaged package is replaced whole.
 namespace engines::openmw {
 
-// The size and SHA-256 of an ordinary file of at most 2 GiB. One that did not change since is not read again.
+// The size and SHA-256 of an ordinary file of at most 2 GiB. One that did not change since is not read again. This is
+// quick beside all other work on the file, so `go_on` hears of no progress.
 struct Fingerprint {
     std::uint64_t bytes;
     std::string sha256;

@@ -10,15 +10,12 @@
 #include "files/guards.h"
 #include "files/ordinary_file.h"
 #include "mod_formats/mod_archive.h"
-#include "mod_formats/openmw_archive.h"
 #include "store/state_files.h"
 #include <algorithm>
 #include <fmt/format.h>
 
 namespace engines::openmw {
 namespace {
-
-using mod_formats::PackageNames;
 
 constexpr Unpacking::Wording unpacking = {
     "Invalid ZIP entry.", "The archive could not be staged.", "The archive files could not be saved.",
@@ -31,11 +28,11 @@ public:
     Result<> add(std::size_t entry, const std::string& name, std::uint64_t size, bool is_folder);
     std::vector<std::size_t> entries;                         // that are written
     std::vector<FileRecord> files;                            // what they hold
+    std::vector<Component> components;                        // to which they belong; found once all are added
     std::uint64_t skipped = 0;                                // programs and the like
 
 private:
-    Result<> place(const std::string& path);
-    PackageNames names;
+    mod_formats::PackageNames names;
     std::uint64_t total = 0;
 };
 
@@ -49,21 +46,30 @@ Result<> Members::add(std::size_t entry, const std::string& name, std::uint64_t 
         return fail("The archive exceeds the 2 GiB file or 8 GiB expanded limit.");
     if (is_folder) return {};
     if (!mod_formats::is_importable_member(name)) return ++skipped, Result<>();
-    TRY(place(name));
+    TRY(place_file(names, name, unpacking.not_created, "The archive has too many directories."));
     entries.push_back(entry);
     files.push_back({name, size, {}});
     return {};
 }
 
-Result<> Members::place(const std::string& path) {
-    using enum PackageNames::Place;
-    switch (names.place(path)) {
-        case free: return {};
-        case too_many_folders: return fail("The archive has too many directories.");
-        case below_a_file: return fail(folder_not_created);
-        case taken_by_a_folder: break;
+// Which files belong to which data root.
+Result<std::vector<Component>> find_components(const std::vector<FileRecord>& files) {
+    constexpr std::size_t most = 64;
+    const auto roots = mod_formats::distinct_data_roots(paths_of(files));
+    if (roots.empty() || roots.size() > most)
+        return fail("No supported OpenMW data component was found, or there are more than 64 choices.");
+    std::vector<Component> components;
+    for (auto& root : roots)
+        components.push_back({.id = fmt::format("component-{}", components.size()),
+                              .label = root.empty() ? "Main data files" : root});
+    for (auto& file : files) {
+        const auto root = mod_formats::find_data_root(roots, file.path);
+        if (!root) continue;
+        const std::string path(mod_formats::path_below(roots[*root], file.path));
+        components[*root].files.push_back(path);
+        if (mod_formats::is_content_plugin_name(path)) components[*root].plugins.push_back(path);
     }
-    return fail(unpacking.not_created);
+    return components;
 }
 
 // Between two members `more` is 0.
@@ -82,11 +88,11 @@ Result<Members> unpack_zip(const archive::Input& input, const Path& folder, cons
     Members members;
     for (std::size_t i = 0; i < zip->entries().size(); ++i) {
         const archive::ZipEntry& entry = zip->entries()[i];
-        const bool is_known = entry.is_encrypted() || entry.is_readable();
-        if (!is_known || !zip->read_packed(entry)) return fail(unpacking.unreadable);
+        if (!is_whole(*zip, entry)) return fail(unpacking.unreadable);
         if (!is_plain(entry)) return fail("Linked or encrypted archives need manual preparation.");
         TRY(members.add(i, mod_formats::member_name(entry), entry.size, entry.raw_name.ends_with('/')));
     }
+    members.components = TRY(find_components(members.files));
     const Unpacking unpack(folder, unpacking, within_time(in_bytes_of(input, members.files, go_on)));
     TRY(unpack.begin(members.files));
     TRY(unpack.write(*zip, members.entries, members.files));
@@ -96,7 +102,7 @@ Result<Members> unpack_zip(const archive::Input& input, const Path& folder, cons
 
 Result<> check_7z_entries(const archive::SevenZip& archive) {
     constexpr std::uint32_t link = 0x400, any = 0xf000, folder = 0x4000, file = 0x8000;
-    PackageNames names;
+    mod_formats::PackageNames names;
     std::uint64_t total = 0;
     for (auto& entry : archive.entries()) {
         TRY(files::check_archive_name(entry.name));
@@ -162,31 +168,12 @@ Result<Members> unpack_7z(const archive::Input& input, const Path& folder, const
         const archive::SevenZipEntry& entry = archive->entries()[i];
         TRY(members.add(i, entry.name, entry.size, entry.is_folder));
     }
+    members.components = TRY(find_components(members.files));
     const Unpacking unpack(folder, unpacking, within_time(in_bytes_of(input, members.files, go_on)));
     TRY(unpack.begin(members.files));
     TRY(write_7z(*archive, members, unpack));
     TRY(unpack.finish());
     return members;
-}
-
-// Which files belong to which data root.
-Result<std::vector<Component>> find_components(const std::vector<FileRecord>& files) {
-    constexpr std::size_t most = 64;
-    const auto roots = mod_formats::distinct_data_roots(paths_of(files));
-    if (roots.empty() || roots.size() > most)
-        return fail("No supported OpenMW data component was found, or there are more than 64 choices.");
-    std::vector<Component> components;
-    for (auto& root : roots)
-        components.push_back({.id = fmt::format("component-{}", components.size()),
-                              .label = root.empty() ? "Main data files" : root});
-    for (auto& file : files) {
-        const auto root = mod_formats::find_data_root(roots, file.path);
-        if (!root) continue;
-        const std::string path(mod_formats::path_below(roots[*root], file.path));
-        components[*root].files.push_back(path);
-        if (mod_formats::is_content_plugin_name(path)) components[*root].plugins.push_back(path);
-    }
-    return components;
 }
 
 std::vector<std::string> warnings_about(const Members& members) {
@@ -215,7 +202,7 @@ Result<Plan> prepare(const Path& archive, const Path& import, const Fingerprint&
     Pending pending = {.source_sha256 = fingerprint.sha256, .profile_id = target.profile_id, .mod_id = target.mod_id,
                        .revision = target.revision};
     pending.plan = {.token = import.filename(), .title = title_of_archive(archive), .format = format.substr(1),
-                    .components = TRY(find_components(members.files)), .warnings = warnings_about(members),
+                    .components = std::move(members.components), .warnings = warnings_about(members),
                     .skipped_files = members.skipped, .profile_id = target.profile_id, .mod_id = target.mod_id};
     pending.files = std::move(members.files);
     const auto& [name, limit] = store::openmw_import_plan;

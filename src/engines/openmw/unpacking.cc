@@ -56,10 +56,26 @@ files::GoOn in_bytes_of(const archive::Input& archive, std::span<const FileRecor
     return [&go_on, share](std::uint64_t more) { return go_on(std::uint64_t(double(more) * share)); };
 }
 
+bool is_whole(const archive::Zip& zip, const archive::ZipEntry& entry) {
+    return (entry.is_encrypted() || entry.is_readable()) && zip.read_packed(entry);
+}
+
 bool is_plain(const archive::ZipEntry& entry) {
     constexpr std::uint32_t any = 0xf000, folder = 0x4000, file = 0x8000;
     const auto kind = entry.unix_mode().value_or(0) & any;    // many archivers leave it out
     return !entry.is_encrypted() && (kind == 0 || kind == folder || kind == file);
+}
+
+Result<> place_file(mod_formats::PackageNames& names, std::string_view path, const char* not_created,
+                    const char* too_many) {
+    using enum mod_formats::PackageNames::Place;
+    switch (names.place(path)) {
+        case free: return {};
+        case too_many_folders: return fail(too_many);
+        case below_a_file: return fail("The mod storage folder could not be created.");
+        case taken_by_a_folder: break;
+    }
+    return fail(not_created);
 }
 
 }

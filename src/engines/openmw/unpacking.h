@@ -2,6 +2,7 @@
 #include "archive/staging.h"
 #include "archive/zip.h"
 #include "engines/openmw/records.h"
+#include "mod_formats/openmw_archive.h"
 
 namespace engines::openmw {
 
@@ -30,11 +31,18 @@ private:
 // For who knows only how large the archive is: tells `go_on` of these files as if they were as large together.
 files::GoOn in_bytes_of(const archive::Input& archive, std::span<const FileRecord> files, const files::GoOn& go_on);
 
+// Whether the entry's data is where the directory says, packed in a way that is known.
+bool is_whole(const archive::Zip& zip, const archive::ZipEntry& entry);
 // Whether the entry is a plain file or folder, which anybody may read.
 bool is_plain(const archive::ZipEntry& entry);
 
+// Makes room for a file that will be written.
+Result<> place_file(mod_formats::PackageNames& names, std::string_view path, const char* not_created,
+                    const char* too_many_folders);
+inline constexpr char too_many_folders[] =
+    "The mod contains too many nested directories. Prepare a smaller data package.";
+
 inline constexpr std::uint64_t largest_file = 2'147'483'648, largest_package = 8'589'934'592;
 inline constexpr char no_storage[] = "There is not enough writable storage for this mod.";
-inline constexpr char folder_not_created[] = "The mod storage folder could not be created.";
 
 }

@@ -4,12 +4,9 @@
 #include "files/guards.h"
 #include "files/ordinary_file.h"
 #include "mod_formats/mod_archive.h"
-#include "mod_formats/openmw_archive.h"
 
 namespace engines::openmw {
 namespace {
-
-using mod_formats::PackageNames;
 
 constexpr Unpacking::Wording unpacking = {
     "The ZIP contains an invalid entry.", "A mod file could not be staged.", "A mod file could not be flushed.",
@@ -24,29 +21,17 @@ constexpr PackageStaging::Wording activation = {
 struct Members {
     std::vector<std::size_t> entries;
     std::vector<FileRecord> files;                            // what they hold
+    std::string data_root;
 };
-
-Result<> place(PackageNames& names, const std::string& path) {
-    using enum PackageNames::Place;
-    switch (names.place(path)) {
-        case free: return {};
-        case too_many_folders:
-            return fail("The mod contains too many nested directories. Prepare a smaller data package.");
-        case below_a_file: return fail(folder_not_created);
-        case taken_by_a_folder: break;
-    }
-    return fail(unpacking.not_created);
-}
 
 // Judges the whole directory before anything is written.
 Result<Members> review(const archive::Zip& zip) {
     Members members;
-    PackageNames names;
+    mod_formats::PackageNames names;
     std::uint64_t total = 0;
     for (std::size_t i = 0; i < zip.entries().size(); ++i) {
         const archive::ZipEntry& entry = zip.entries()[i];
-        const bool is_known = entry.is_encrypted() || entry.is_readable();
-        if (!is_known || !zip.read_packed(entry)) return fail(unpacking.unreadable);
+        if (!is_whole(zip, entry)) return fail(unpacking.unreadable);
         const std::string name = mod_formats::member_name(entry);
         TRY(files::check_archive_name(name));
         if (!is_plain(entry) || !names.add(name)) return fail("The ZIP contains duplicate, linked or encrypted files.");
@@ -57,14 +42,15 @@ Result<Members> review(const archive::Zip& zip) {
         if (__builtin_add_overflow(total, entry.size, &total)) return fail("Mod package size overflow.");
         if (entry.size > largest_file || total > largest_package)
             return fail("The expanded mod exceeds the 8 GiB import limit.");
-        TRY(place(names, name));
+        TRY(place_file(names, name, unpacking.not_created, too_many_folders));
         members.entries.push_back(i);
         members.files.push_back({name, entry.size, {}});
     }
+    members.data_root = TRY(mod_formats::find_only_data_root(paths_of(members.files)));
     return members;
 }
 
-Result<std::vector<FileRecord>> unpack(const Path& archive, const Path& folder, const files::GoOn& go_on) {
+Result<Members> unpack(const Path& archive, const Path& folder, const files::GoOn& go_on) {
     const auto input = archive::Input::of(TRY(files::open_ordinary_file(archive)));
     if (!input) return fail("Invalid ZIP.");
     TRY(mod_formats::check_zip_directory(*input));
@@ -75,7 +61,7 @@ Result<std::vector<FileRecord>> unpack(const Path& archive, const Path& folder, 
     TRY(unpack.begin(members.files));
     TRY(unpack.write(*zip, members.entries, members.files));
     TRY(unpack.finish());
-    return std::move(members.files);
+    return members;
 }
 
 }
@@ -83,10 +69,11 @@ Result<std::vector<FileRecord>> unpack(const Path& archive, const Path& folder, 
 Result<Package> import_mod_zip(const Path& storage, const Path& archive, const files::GoOn& go_on) {
     const Fingerprint fingerprint = TRY(hash_mod_file(archive, go_on));
     PackageStaging staging = TRY(PackageStaging::begin(storage));
-    Package package = new_package(title_of_archive(archive), fingerprint.sha256, {});
-    package.files = TRY(unpack(archive, staging.folder(), go_on));
+    Members members = TRY(unpack(archive, staging.folder(), go_on));
     if (TRY(hash_mod_file(archive, go_on)) != fingerprint) return fail("The selected archive changed during import.");
-    package.data_root = TRY(mod_formats::find_only_data_root(paths_of(package.files)));
+    Package package = new_package(title_of_archive(archive), fingerprint.sha256, {});
+    package.files = std::move(members.files);
+    package.data_root = std::move(members.data_root);
     TRY(staging.list_content(
         package, "Built-in engine script replacements need manual setup; choose ordinary OpenMW mod data."));
     TRY(staging.activate(package, activation));
