@@ -360,3 +360,30 @@ TEST_CASE("an import that is killed leaves every package as it was or as it beco
     }
     CHECK(step > 5);
 }
+
+TEST_CASE("a choice that is killed half-way can be finished, and the registry tells the truth") {
+    const Mods mods;
+    const std::string archive = make_zip({{"Core/a.esp", make_plugin()}, {"Dim/textures/a.dds", "dim"}});
+    const auto import = [&](const std::string& token) -> Result<> {
+        Registry registry = TRY(load_mod_registry(mods.storage));
+        Package package = TRY(finish_pending_import(mods.storage, token, {"component-0", "component-1"}, mods.target));
+        registry.packages["lanterns"] = std::move(package);
+        registry.packages["lanterns"].id = "lanterns";
+        TRY(write_mod_registry(mods.storage, registry));
+        return remove_pending_import(mods.storage, token);
+    };
+    for (int step = 1;; ++step) {
+        CAPTURE(step);
+        const std::string token = mods.prepare("mod.zip", archive).value().token;
+        const bool was_killed = killed_at(step, [&] { (void)import(token); });
+        const Registry registry = load_mod_registry(mods.storage).value();
+        for (auto& [id, package] : registry.packages) CHECK(verify_imported_package(mods.storage, package));
+        if (registry.packages.empty()) CHECK(import(token));
+        CHECK(remove_pending_import(mods.storage, token));
+        CHECK(names_in(mods.imports).empty());
+        CHECK(names_in(mods.packages).size() == 1);
+        if (!was_killed) break;
+        std::filesystem::remove_all(mods.packages);
+        std::filesystem::remove(mods.storage / "registry.json");
+    }
+}
