@@ -24,9 +24,9 @@ test('a pack shows once, also when the service no longer has it, and messages ca
 test('changes wait for each other, and a refusal stops none that follow', async () => {
     const done: string[] = [], [first, second] = packs.value;
     let refuse = (_: Error) => {};
-    const refused = changePack(first, 'Getting', () => new Promise((_, reject) => (refuse = reject)));
+    const refused = changePack(first, 'Getting', () => new Promise((_, reject) => (refuse = reject)), 9);
     const next = changePack(second, 'Removing', async () => done.push('removed'));
-    deepEqual(changes.value, {[sails]: 'Getting', [gone]: 'Removing'});
+    deepEqual(changes.value, {[sails]: {what: 'Getting', bytes: 9}, [gone]: {what: 'Removing', bytes: undefined}});
     await new Promise(resolve => setTimeout(resolve));
     deepEqual(done, []);
     refuse(new Error('The game library is busy.'));

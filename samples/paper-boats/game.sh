@@ -1,6 +1,7 @@
 # The game itself, for any desktop that has Python and GTK 3.
+started=$PWD
 cd "$(dirname "$0")"
-exec python3 - "$evening" <<'END'
+exec python3 - "$evening" "$started" <<'END'
 from ctypes import CDLL, CFUNCTYPE, POINTER, c_char_p, c_double, c_int, c_uint, c_ulong, c_void_p, byref
 from json import dumps, loads
 from math import sin
@@ -13,7 +14,7 @@ from zipfile import ZipFile
 
 gtk, gobject, glib, cairo = (CDLL(name) for name in ('libgtk-3.so.0', 'libgobject-2.0.so.0', 'libglib-2.0.so.0', 'libcairo.so.2'))
 WIDTH, HEIGHT, WATER = 720, 405, 230
-evening = argv[1]                                       # it falls in the second release
+evening, started = argv[1:]                             # it falls in the second release; where the game keeps its mods
 start = monotonic()
 boats = []
 
@@ -26,22 +27,23 @@ def function(library, name, *arguments, answer=None):
 
 def load_mods():
     """What the enabled mods bring, by name. Of two that bring the same, the first in the order counts."""
-    if not path.isdir('mods'):
+    mods, kept = path.join(started, 'mods'), path.join(started, 'mods.json')
+    if not path.exists(path.join(started, 'portable.txt')) or not path.isdir(mods):
         return {}
     found = {}
-    for name in sorted(listdir('mods')):
+    for name in sorted(listdir(mods)):
         if name.endswith(('.rtz', '.nrm')):
-            archive = ZipFile(path.join('mods', name))
+            archive = ZipFile(path.join(mods, name))
             about = loads(archive.read('mod.json')) if 'mod.json' in archive.namelist() else {}
             found[about.get('id', path.splitext(name)[0])] = archive
-    settings = loads(open('mods.json').read()) if path.exists('mods.json') else {}
+    settings = loads(open(kept).read()) if path.exists(kept) else {}
     order, enabled = settings.setdefault('mod_order', []), settings.setdefault('enabled_mods', [])
-    for name in found:
-        if name not in order:
-            order.append(name)
-            enabled.append(name)
-    with open('mods.json', 'w') as file:
-        file.write(dumps(settings))
+    new = [name for name in found if name not in order]
+    if new or not path.exists(kept):                    # else the launcher can still undo what it changed there
+        order += new
+        enabled += new
+        with open(kept, 'w') as file:
+            file.write(dumps(settings))
     used = [found[name] for name in reversed(order) if name in found and name in enabled]
     return {name: archive.read(name) for archive in used for name in archive.namelist()}
 

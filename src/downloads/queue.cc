@@ -124,6 +124,12 @@ bool has_active_download(const State& state, std::string_view game) {
                                [&](const Job& job) { return job.game_id == game && is_active(job.status); });
 }
 
+bool is_being_installed(const State& state, std::string_view game) {
+    return std::ranges::any_of(state.jobs(), [&](const Job& job) {
+        return job.game_id == game && (job.status == Status::extracting || job.status == Status::activating);
+    });
+}
+
 Result<std::string> enqueue_download(State& state, Order order) {
     const std::string game_id = order.release.game_id;
     if (const auto* recipe = catalogue::installer_recipe(game_id)) TRY(catalogue::check_cpu_requirement(*recipe));

@@ -28,6 +28,8 @@ struct State {
 
 Result<Owned<State>> load_download_queue(const Path& data_folder);
 bool has_active_download(const State& state, std::string_view game);
+// Whether the worker unpacks a version of the game now, or copies the player's files into it.
+bool is_being_installed(const State& state, std::string_view game);
 
 // What is to be installed, and who asked.
 struct Order {

@@ -1,6 +1,7 @@
 #include "downloads/user_files.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "workshop/pack_slot.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
@@ -102,7 +103,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
     for (const Found& file : selection.seen.emplace_back(TRY(list_files(old.root)))) {
         std::string name = valid_utf8(below(old.root, file.path).native());
         std::ranges::replace(name, '\\', '/');
-        if (name.starts_with(files::own_file_prefix)) continue;
+        if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
         auto recorded = packaged.find(name);
         const bool is_settings = recorded != packaged.end();
         if (is_settings) {

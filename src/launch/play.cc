@@ -1,5 +1,6 @@
 #include "launch/play.h"
 #include "catalogue/recipes.h"
+#include "downloads/queue.h"
 #include "downloads/updates.h"
 #include "engines/openttd/channels.h"
 #include "launch/disc_data.h"
@@ -15,7 +16,6 @@
 #include "storage/busy.h"
 #include "storage/state.h"
 #include "workshop/playtime.h"
-#include <algorithm>
 
 namespace launch {
 namespace {
@@ -25,11 +25,8 @@ bool plays_testing(const library::Entry& entry) { return entry.testing && entry.
 // An installed game can be played while its update waits or is fetched: that goes on when the game has ended. Nothing
 // starts while files are put in place. Whatever else downloads can be cancelled first, but not offline.
 Result<> check_playable(const Core& core, std::string_view game) {
-    using enum downloads::Status;
     if (auto busy = storage::who_is_busy(core, game)) return fail(storage::sentence_of(*busy));
-    const bool installs = std::ranges::any_of(core.downloads->jobs(), [&](const downloads::Job& job) {
-        return job.game_id == game && (job.status == extracting || job.status == activating);
-    });
+    const bool installs = downloads::is_being_installed(*core.downloads, game);
     const library::Entry* entry = core.library->find(game);
     const bool is_installed = entry && entry->managed && !catalogue::is_setup_mode(game);
     if (installs || !(is_installed || core.preferences->is_offline())) return storage::ensure_game_not_busy(core, game);

@@ -58,8 +58,10 @@ void record(Core& core, std::span<PlayReport> reports) {
 void record_packs(Core& core, const TrackedGame& tracked, bool has_ended) {
     auto& packs = tracked.launch.workshop;
     if (!packs) return;
+    if (packs->refusal && core.warning == packs->refusal) core.warning.reset();
     const auto recorded = workshop::record_playtime(*packs, core.data_folder, tracked.seconds(), has_ended);
-    if (!recorded) core.warning = recorded.error().text;
+    packs->refusal = recorded || has_ended ? std::nullopt : std::optional(recorded.error().text);
+    if (packs->refusal) core.warning = packs->refusal;
 }
 
 }

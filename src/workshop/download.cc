@@ -114,11 +114,13 @@ bool is_range_answer(int status, std::optional<std::string_view> content_range, 
 }
 
 Result<PackDownload> PackDownload::open(const PackRequest& request, std::uint64_t offset) {
-    const std::uint32_t limit = TRY(workshop_download_allowance(request.store));
+    TRY(workshop_download_allowance(request.store));
     const json::Value grant = TRY(ask_for_grant(request));
     Archive archive = TRY(open_workshop_archive(request, grant, offset, true));
     PackDownload download(request, std::move(archive.body), archive.start, receipt_in(grant));
-    download.throttle.limit_to(limit);
+    const auto limit = workshop_download_allowance(request.store);            // the answer may have been long in coming
+    if (!limit) return fail(change_unfinished);
+    download.throttle.limit_to(*limit);
     return download;
 }
 
@@ -151,11 +153,12 @@ Result<std::size_t> PackDownload::read(std::span<std::byte> into) {
     if (!count) return fail(change_unfinished);
     position += *count;
     throttle.passed(*count);
+    TRY(workshop_download_allowance(request.store));          // the bytes may have been long in coming
     return *count;
 }
 
 void report_download_complete(const PackRequest& request, const std::string& receipt) {
-    if (!workshop_download_allowance(request.store)) return;
+    if (request.store.read(are_downloads_paused).value_or(true)) return;
     (void)community::send_community_request(
         request.client, community::marketplace_packages,
         {.action = "workshop-download-complete",

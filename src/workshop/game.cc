@@ -42,6 +42,12 @@ Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create) {
     return find_workshop_game(core, create);
 }
 
+Result<std::optional<Path>> present_mods_folder(Store& store) {
+    const auto core = TRY(store.lock());
+    auto game = find_workshop_game(*core);
+    return game ? std::optional(std::move(game->mods)) : std::nullopt;
+}
+
 std::optional<std::string> verified_game_version(const WorkshopGame& game) {
     if (!game.release) return std::nullopt;
     const auto program = files::validate_windows_executable(game.executable);

@@ -24,6 +24,8 @@ bool same_installation(const WorkshopGame& a, const WorkshopGame& b);
 Result<WorkshopGame> find_workshop_game(const Core& core, bool create = false);
 // The same before a change: refuses while somebody is busy with the game.
 Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create = false);
+// Only where it looks for mods now; nothing when it is not installed.
+Result<std::optional<Path>> present_mods_folder(Store& store);
 
 // The installed version, when the program still is the one that came with it. Reads the program.
 std::optional<std::string> verified_game_version(const WorkshopGame& game);

@@ -64,7 +64,8 @@ Result<bool> receive(PackDownload& download, const Path& incoming, const Pack& p
 }
 
 // Answers what the service wants to be told of the finished download.
-Result<std::optional<std::string>> download_pack(const PackSlot& slot, const PackRequest& request) {
+Result<std::optional<std::string>> download_pack(const PackSlot& slot, const PackRequest& request,
+                                                 const WorkshopGame& game) {
     const Pack& pack = request.pack;
     const Receipt receipt = TRY(slot.receipt());
     std::uint64_t present = 0;
@@ -85,6 +86,7 @@ Result<std::optional<std::string>> download_pack(const PackSlot& slot, const Pac
         if (receipt.pending) TRY(slot.settle_change());       // the next download starts anew
         return not_as_reviewed();
     }
+    const auto guard = TRY(acquire_workshop_download_guard(request.store, game));
     TRY(slot.mark_ready());
     return report;
 }
@@ -132,7 +134,7 @@ Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install) {
         case PackState::installed: return install.plan.pack;
         case PackState::staged: break;
         case PackState::missing:
-            if (const auto report = TRY(download_pack(slot, request)))
+            if (const auto report = TRY(download_pack(slot, request, install.game)))
                 reporting.start("tolvu-report", [=](auto) { report_download_complete(request, *report); });
     }
     return activate(slot, install);

@@ -56,7 +56,20 @@ Result<> ensure_installed(Store& store, const std::string& listing_id, const std
 }
 
 Result<std::vector<SubscriptionView>> workshop_subscriptions(Store& store) {
-    return list_subscriptions(TRY(data_folder_of(store)));
+    auto packs = TRY(list_subscriptions(TRY(data_folder_of(store))));
+    if (packs.empty()) return packs;
+    const auto present = TRY(present_mods_folder(store));     // what was recorded may be half an hour old
+    for (auto& pack : packs) {
+        if (pack.removing) continue;
+        if (pack.mods != present) {
+            pack.status = Status::location_changed;
+            pack.conflict.reset();
+            pack.arrived_bytes.reset();
+        } else if (pack.status == Status::location_changed) {
+            pack.status = pack.current ? Status::installed : Status::pending;
+        }
+    }
+    return packs;
 }
 
 Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_token stop, std::string listing_id,

@@ -9,7 +9,8 @@
 namespace workshop {
 namespace {
 
-constexpr std::string_view bookkeeping = ".tolvu-workshop-v1";
+constexpr std::string_view bookkeeping = ".tolvu-workshop-v1", incoming_name = "incoming.part",
+                           retired_name = "retired.part", backup_prefix = "repair-backup-";
 
 Result<files::File> lock_file(const Path& path) {
     TRY(inspect_file(path));
@@ -42,6 +43,9 @@ Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::str
     auto lock = TRY(lock_file(state / "lock"));
     return PackSlot(folder / fmt::format("tolvu-{}.{}", key, extension), state, std::move(lock));
 }
+
+Path PackSlot::incoming() const { return state / incoming_name; }
+Path PackSlot::retired() const { return state / retired_name; }
 
 // ---- the receipt
 
@@ -82,6 +86,25 @@ Result<bool> PackSlot::holds_local_copy() const {
 bool is_current(const Path& mods, std::string_view listing_id, const Pack& pack) {
     const auto slot = PackSlot::open(mods, listing_id, "rtz");
     return slot && slot->is_recorded(pack).value_or(false);
+}
+
+std::optional<std::uint64_t> arrived_bytes(const Path& mods, std::string_view key) {
+    const Path state = mods / bookkeeping / key;
+    const auto bytes = inspect_file(state / incoming_name).value_or(std::nullopt);
+    if (!bytes) return std::nullopt;
+    const auto& [name, limit] = store::workshop_receipt;
+    const auto receipt = store::read_state_file<Receipt>(state / name, limit);
+    const bool is_whole = receipt && receipt->pending && receipt->pending->ready;
+    return is_whole ? std::nullopt : bytes;
+}
+
+bool is_between_packs(const Path& mods, std::string_view key) {
+    return files::kind_of(mods / bookkeeping / key / retired_name) != files::Kind::missing;
+}
+
+bool is_repair_backup(const Path& file) {
+    return file.filename().native().starts_with(backup_prefix) &&
+           file.parent_path().parent_path().filename() == bookkeeping;
 }
 
 // ---- a change: recorded first, then carried out
@@ -227,7 +250,7 @@ Result<> PackSlot::back_up_modified(Receipt settled) const {
     if (!settled.current || !TRY(is_there(pack)) || TRY(file_matches_pack(pack, *settled.current))) return {};
 
     constexpr std::uint64_t largest = 134'217'728;
-    const Path backup = state / fmt::format("repair-backup-{}{}", now_unix_ms(), pack.extension().native());
+    const Path backup = state / fmt::format("{}{}{}", backup_prefix, now_unix_ms(), pack.extension().native());
     std::uint64_t size = 0;
     const auto count = [&](std::uint64_t more) -> Result<> {
         size += more;

@@ -17,8 +17,8 @@ public:
     static Result<PackSlot> open(const Path& mods, std::string_view key, std::string_view extension);
 
     const Path& pack_file() const { return pack; }
-    Path incoming() const { return state / "incoming.part"; }   // the next pack, while it arrives
-    Path retired() const { return state / "retired.part"; }     // the one before, while it makes room
+    Path incoming() const;                                    // the next pack, while it arrives
+    Path retired() const;                                     // the one before, while it makes room
     const Path& state_folder() const { return state; }
     Result<files::File> lock_activation() const { return workshop::lock_activation(pack.parent_path()); }
 
@@ -59,6 +59,14 @@ private:
     Path pack, state;
     files::File lock;
 };
+
+// Seen from outside, while somebody may have the pack to himself: the bytes of the next one, as long as it arrives, and
+// whether a change was cut off when the old one had made room and the new one was not in its place.
+std::optional<std::uint64_t> arrived_bytes(const Path& mods, std::string_view key);
+bool is_between_packs(const Path& mods, std::string_view key);
+
+// A player's own file that made room for a repair. It stays where it is when the game moves on to another version.
+bool is_repair_backup(const Path& file);
 
 // Whether the Workshop's pack is installed and nothing is being done with it.
 bool is_current(const Path& mods, std::string_view listing_id, const Pack& pack);

@@ -86,13 +86,14 @@ Result<> record_playtime(PlaytimeSession& session, const Path& data_folder, std:
     if (seconds <= session.counted_seconds) return {};
     const auto added = seconds - session.counted_seconds;
     if (added < 10 && !has_ended) return {};
-    auto totals = TRY(read_totals(data_folder));
+    auto totals = read_totals(data_folder);
+    if (!totals) return fail(unreadable);                     // said in the background, where it has to name the file
     for (auto& publication : session.publications) {
-        Total& total = total_of(totals, publication);
+        Total& total = total_of(*totals, publication);
         total.seconds += std::min(added, most_seconds - total.seconds);
         total.last_updated = now_unix_ms();
     }
-    TRY(write_totals(data_folder, totals));
+    TRY(write_totals(data_folder, *totals));
     session.counted_seconds = seconds;
     return {};
 }

@@ -10,6 +10,7 @@ namespace workshop {
 struct PlaytimeSession {
     std::set<std::string> publications;
     std::uint64_t counted_seconds = 0;                        // that are in the file already
+    std::optional<std::string> refusal = {};                  // why the last ones are not
 };
 
 // Asked right before the start, without the library lock. Nothing for other games, and when no pack is in use or a

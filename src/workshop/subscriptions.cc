@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "store/state_files.h"
+#include "workshop/pack_slot.h"
 #include "workshop/version_holds.h"
 #include <algorithm>
 #include <tuple>
@@ -62,7 +63,8 @@ constinit const json::Record SubscriptionView::table = {"SubscriptionView", json
     json::required("status", &SubscriptionView::status),
     json::required("conflict", &SubscriptionView::conflict),
     json::required("nextCheckAt", &SubscriptionView::next_check_at),
-    json::required("versionHeld", &SubscriptionView::version_held)}};
+    json::required("versionHeld", &SubscriptionView::version_held),
+    json::required("arrivedBytes", &SubscriptionView::arrived_bytes).unless_empty()}};
 
 // ---- the file
 
@@ -114,7 +116,8 @@ Result<std::vector<SubscriptionView>> list_subscriptions(const Path& data_folder
     std::vector<SubscriptionView> views;
     for (const auto& [listing_id, one] : subscriptions)
         views.push_back({listing_id, one.title, one.current, one.pending_publication_id, one.removing, one.status,
-                         one.conflict, one.next_check_at, is_version_held(holds, listing_id, one)});
+                         one.conflict, one.next_check_at, is_version_held(holds, listing_id, one),
+                         arrived_bytes(one.mods, listing_id), one.mods});
     return views;
 }
 

@@ -45,6 +45,8 @@ struct SubscriptionView {
     std::optional<std::string> conflict;
     std::uint64_t next_check_at = 0;
     bool version_held = false;
+    std::optional<std::uint64_t> arrived_bytes = {};          // of a version that is not complete yet
+    Path mods = {};                                           // for pages it only counts whether it is the present one
     static const json::Record table;
 };
 Result<std::vector<SubscriptionView>> list_subscriptions(const Path& data_folder);

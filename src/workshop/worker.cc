@@ -10,6 +10,29 @@ namespace {
 
 constexpr std::chrono::seconds between_passes{30};
 
+// Gives the game its pack back where a change was cut off between the old one and the new one.
+Result<> undo_cut_off_change(Store& store, const std::string& listing_id, const Path& mods) {
+    const auto game = TRY(storage::Operation::begin(store, std::string(game_id)));
+    const auto slot = TRY(PackSlot::open(mods, listing_id, "rtz"));
+    const auto activation = TRY(slot.lock_activation());
+    TRY(slot.withdraw_change());
+    return {};
+}
+
+Result<std::optional<LockedSubscriptions>> open_settled_subscriptions(Store& store) {
+    const Path data_folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
+    auto state = TRY(open_existing_subscriptions(data_folder));
+    if (!state) return state;
+    for (const auto& [listing_id, followed] : state->subscriptions)
+        if (is_between_packs(followed.mods, listing_id)) (void)undo_cut_off_change(store, listing_id, followed.mods);
+    return state;
+}
+
+Result<PackRemoval> remove_from(const Path& mods, std::string_view listing_id) {
+    if (!TRY(check_mods_folder(mods))) return PackRemoval::was_absent;
+    return remove_pack(TRY(PackSlot::open(mods, listing_id, "rtz")), workshop_mod_game);
+}
+
 Result<> finish_removal(LockedSubscriptions& state, Store& store, const DueSubscription& due) {
     const auto removed = remove_unsubscribed_pack(store, due.listing_id, due.subscription.mods);
     if (removed) return forget_subscription(state, due.listing_id);
@@ -44,13 +67,14 @@ Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, s
 
 Result<PackRemoval> remove_unsubscribed_pack(Store& store, std::string_view listing_id, const Path& mods) {
     const auto game = TRY(storage::Operation::begin(store, std::string(game_id)));
-    if (!TRY(check_mods_folder(mods))) return PackRemoval::was_absent;
-    return remove_pack(TRY(PackSlot::open(mods, listing_id, "rtz")), workshop_mod_game);
+    const auto present = TRY(present_mods_folder(store));
+    const auto in_game = present && present != mods ? TRY(remove_from(*present, listing_id)) : PackRemoval::was_absent;
+    const auto in_recorded = TRY(remove_from(mods, listing_id));
+    return in_game == PackRemoval::was_absent ? in_recorded : in_game;
 }
 
 Result<> workshop_worker_pass(Store& store, net::Client& client, std::stop_token stop) {
-    const Path data_folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
-    auto state = TRY(open_existing_subscriptions(data_folder));
+    auto state = TRY(open_settled_subscriptions(store));
     if (!state) return {};
     const bool may_update = !TRY(store.read(are_downloads_paused));
     const auto due = next_due_subscription(*state, may_update);
@@ -60,6 +84,7 @@ Result<> workshop_worker_pass(Store& store, net::Client& client, std::stop_token
 }
 
 void keep_packs_current(Store& store, net::Client& client, std::stop_token stop) {
+    (void)open_settled_subscriptions(store);                  // at once: the game may be played before the first pass
     for (Bell nobody; nobody.wait(stop, between_passes);) (void)workshop_worker_pass(store, client, stop);
 }
 

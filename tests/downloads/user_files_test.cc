@@ -51,6 +51,7 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     old.write("game.ini.bak", "mine");
     old.write(".quellspire-setup.log", "ours");
     old.write("tools/.quellspire-setup.log", "mine");
+    old.write("mods/.tolvu-workshop-v1/a/repair-backup-1.rtz", "stays");
 
     CHECK(carry_user_files({old.files()}, next.files()) == 5);
     for (auto& [path, content] : std::map<std::string, std::string>{{"bin/Saves/1.sav", "deep"},
@@ -63,7 +64,8 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
                                                                     {"bin/gone.cfg", "kept"},
                                                                     {"bin/game.ini.bak", "mine"},
                                                                     {"bin/.quellspire-setup.log", "-"},
-                                                                    {"bin/tools/.quellspire-setup.log", "mine"}}) {
+                                                                    {"bin/tools/.quellspire-setup.log", "mine"},
+                                                                    {"bin/mods/.tolvu-workshop-v1", "-"}}) {
         CAPTURE(path);
         CHECK(next.read(path) == content);
     }

@@ -1,4 +1,5 @@
 #include "sails.h"
+#include "downloads/queue.h"
 #include "support/killed.h"
 #include "workshop/download.h"
 #include "workshop/subscriptions.h"
@@ -151,6 +152,50 @@ TEST_CASE("nothing is downloaded while the player's settings pause it, and he is
     CHECK(home.service.asked().size() == asked);
 }
 
+TEST_CASE("a pack's download makes way for an install of the game, which copies its folder, and goes on later") {
+    Home home;
+    const std::string content = Sails::archive("striped");
+    const Pack pack = home.publish(1, content);
+    const auto set_job = [&](downloads::Status status) {
+        (*home.store.lock())->downloads->stored.touch([&](auto& queue) {
+            queue.jobs = {{.id = "download-1", .game_id = "zelda64", .status = status}};
+        });
+    };
+    home.store_answers(pack, {.body = content, .pace = 4'000});
+    std::string answer;
+    std::thread installing([&] { answer = home.install(pack); });
+    while (home.subscription().arrived_bytes.value_or(0) == 0) std::this_thread::yield();
+    set_job(downloads::Status::downloading);
+    const auto arrived = *home.subscription().arrived_bytes;
+    while (home.subscription().arrived_bytes == arrived) std::this_thread::yield();
+    set_job(downloads::Status::extracting);
+    installing.join();
+    CHECK(answer == unfinished);
+    CHECK(home.subscription().status == Status::game_busy);
+    CHECK(home.subscription().arrived_bytes < content.size());
+
+    set_job(downloads::Status::complete);
+    home.service.unscript("GET " + home.address(pack));
+    CHECK(home.install(pack) == json::compact(pack));
+    CHECK(home.service.asked("GET " + home.address(pack)).back().header("range").starts_with("bytes="));
+}
+
+TEST_CASE("a pack that came along with the game is told to be no longer followed there, and leaves it too") {
+    Home home;
+    const Pack pack = home.publish(1, Sails::archive("striped"));
+    REQUIRE(home.install(pack) == json::compact(pack));
+    const files::Path next = home.folder / "next";
+    std::filesystem::copy(home.root, next, std::filesystem::copy_options::recursive);
+    home.play_from(next);
+    CHECK(home("workshop_subscriptions").contains("locationChanged"));
+    home.play_from(home.root);
+    CHECK(home("workshop_subscriptions").contains(R"("status":"installed")"));
+    home.play_from(next);
+    CHECK(home.unsubscribe() == R"("removed")");
+    CHECK(pack_in(next / "mods").empty());
+    CHECK(pack_in(home.mods).empty());
+}
+
 TEST_CASE("a pack that the player changed is replaced only when he has it repaired") {
     Home home;
     const std::string content = Sails::archive("striped");
@@ -170,7 +215,7 @@ TEST_CASE("a store that falls silent keeps neither the player from his library n
     home.store_answers(pack, {.body = content, .fault = Reply::Fault::stalls});
     std::string answer;
     std::thread installing([&] { answer = home.install(pack); });
-    while (home.service.asked("GET " + home.address(pack)).empty()) std::this_thread::yield();
+    while (!home("workshop_subscriptions").contains("arrivedBytes")) std::this_thread::yield();
     CHECK(home.store.lock());
     CHECK(home("workshop_subscriptions").contains("pending"));
     CHECK(home.unsubscribe() == "! A Workshop change is in progress. Retry shortly.");
@@ -182,7 +227,7 @@ TEST_CASE("a store that falls silent keeps neither the player from his library n
 TEST_CASE("killed at any moment of an install, update or removal, the game finds the old pack or the new one") {
     Home home;
     const std::string contents[] = {Sails::archive("striped"), Sails::archive("plain"), ""};
-    TemporaryFolder before;
+    TemporaryFolder before, cut_off;
     std::string old;
     for (int round = 0; round < 3; ++round) {
         const auto change = [&] { return round < 2 ? home.install(home.versions.front()) : home.unsubscribe(); };
@@ -193,8 +238,11 @@ TEST_CASE("killed at any moment of an install, update or removal, the game finds
             INFO("round " << round << ", killed at step " << step);
             copy_folder(before.path, home.folder.path);
             killed = killed_at(step, change);
+            copy_folder(home.folder.path, cut_off.path);
+            CHECK(home.look());                               // as the next start does
             const std::string found = pack_in(home.mods);
-            CHECK((found == old || found == contents[round] || found.empty()));
+            CHECK((found == old || found == contents[round]));
+            copy_folder(cut_off.path, home.folder.path);
             const std::string answer = change();              // finishes it
             CHECK((!answer.starts_with("! ")));
             CHECK(pack_in(home.mods) == contents[round]);

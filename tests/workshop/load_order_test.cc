@@ -176,6 +176,8 @@ TEST_CASE("the time is counted for the packs that the game uses") {
     const std::string kept = text_in(file);
     write_text(file, "{\"A\": {\"seconds\": 1, \"lastUpdated\": 1}}");
     CHECK(record(180) == "Tolvu couldn’t read the local Workshop playtime safely.");
+    write_text(file, "{bad");
+    CHECK(record(180) == "Tolvu couldn’t read the local Workshop playtime safely.");
     write_text(file, kept);
     CHECK(record(181) == "");
     CHECK(minutes(13) == "3");

@@ -84,12 +84,15 @@ struct Sailor : Profile {
     Sailor() {
         write_program(root / game);
         write_text(root / "portable.txt", "");
-        const auto core = store.lock();
-        REQUIRE((*core)->preferences->change([](auto& next) { next.settings.offline = false; }));
-        REQUIRE(library::put_library_entry(*(*core)->library, {.game_id = "zelda64", .title = "Zelda 64: Raraduiled",
-                                                               .executable = root / game,
-                                                               .sha256 = std::string(64, 'a'),
-                                                               .working_directory = root}));
+        REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; }));
+        play_from(root);
+    }
+    void play_from(const files::Path& root) {
+        REQUIRE(library::put_library_entry(*(*store.lock())->library, {.game_id = "zelda64",
+                                                                       .title = "Zelda 64: Raraduiled",
+                                                                       .executable = root / game,
+                                                                       .sha256 = std::string(64, 'a'),
+                                                                       .working_directory = root}));
     }
 };
 

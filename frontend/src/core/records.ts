@@ -497,6 +497,8 @@ export interface PackSubscription {
     conflict: string | null;
     nextCheckAt: number;
     versionHeld: boolean;
+    /// Of a version that is not complete yet.
+    arrivedBytes?: number;
 }
 
 export interface LoadOrder {

@@ -59,23 +59,37 @@ export async function versionsOf({storefrontPublicationId}: Listing): Promise<Pa
     return received(answer, {versions: list(pack)}).versions;
 }
 
-/// The packs that are being changed, with what happens to them.
-export const changes = signal<Record<string, string>>({});
+/// What happens to a pack, and how large the download is that belongs to it.
+interface Change {
+    what: string;
+    bytes?: number;
+}
+
+/// The packs that are being changed.
+export const changes = signal<Record<string, Change>>({});
 let turn: Promise<unknown> = Promise.resolve();
 
 /// The core makes one change at a time and refuses a second: here it waits for its turn.
-export async function changePack<Value>({listingId}: ListedPack, what: string, act: () => Promise<Value>) {
-    changes.value = {...changes.value, [listingId]: what};
+export async function changePack<Value>(
+    {listingId}: ListedPack, what: string, act: () => Promise<Value>, bytes?: number,
+) {
+    changes.value = {...changes.value, [listingId]: {what, bytes}};
     const done = turn.then(act);
     turn = done.catch(() => {});
     try {
         return await done;
+    } catch (refusal) {
+        throw Object.assign(refusal as Refusal, {message: withAdvice((refusal as Refusal).message)});
     } finally {
         await lookAtSubscriptions().catch(() => {});
         const {[listingId]: _, ...others} = changes.value;
         changes.value = others;
     }
 }
+
+/// Some games keep their mods in a folder that they make when they first start.
+export const withAdvice = (sentence: string) => sentence === "The game's local folder is unavailable."
+    ? `${sentence} Start the game once, or reset its working folder in its launch options.` : sentence;
 
 /// Other packs that replace some of the same textures. The player may accept that by the token.
 export interface Overlap {

@@ -5,7 +5,7 @@ import type {LoadOrderChange} from '../core/records';
 import {runningOf} from '../core/state';
 import {watch} from '../core/watch';
 import {count, joined} from '../core/words';
-import {gameWithPacks, installedPacks} from '../library/workshop';
+import {changes, gameWithPacks, installedPacks, withAdvice} from '../library/workshop';
 import {Button} from '../parts/button';
 import './load-order.css';
 
@@ -14,9 +14,12 @@ import './load-order.css';
 export function LoadOrder() {
     const {answer, refusal, look} = useAnswer(() => invoke('workshop_load_order', {}));
     const isPlaying = runningOf.value.has(gameWithPacks);
-    useEffect(() => watch(10, look), [installedPacks.value, isPlaying]);
-    if (!answer.value) return refusal.value ? <section><h2>Order</h2><p class="soft">{refusal}</p></section> : null;
+    useEffect(() => watch(10, look), [installedPacks.value, changes.value, isPlaying]);
+    if (!answer.value) {
+        return refusal.value ? <section><h2>Order</h2><p class="soft">{withAdvice(refusal.value)}</p></section> : null;
+    }
     const {revision, packs, pending, needsGameSetup, canUndo} = answer.value;
+    if (!packs.length && !pending && !needsGameSetup) return null;
     const change = (change: LoadOrderChange) => async () => {
         try {
             answer.value = await invoke('workshop_load_order', {request: {revision, change}});

@@ -21,21 +21,25 @@ interface How {
     overlapToken?: string;
 }
 
+/// The core takes no longer titles, and none with control characters.
+const storable = (title: string) => [...title.replace(/\p{Cc}/gu, ' ')].slice(0, 120).join('');
+
 /// Where another pack replaces the same textures, the player decides.
 async function install(pack: ListedPack, version: Pack, how: How = {}) {
     const {listingId, title} = pack, {publicationId} = version;
     const what = `${how.repair ? 'Repairing' : 'Getting'} version ${version.version}, ${size(version.archiveBytes)}`;
     try {
         await changePack(pack, what, () =>
-            invoke('install_workshop_pack', {listingId, publicationId, listingTitle: title, ...how}));
+            invoke('install_workshop_pack', {listingId, publicationId, listingTitle: storable(title), ...how}),
+        version.archiveBytes);
     } catch (refusal) {
         const overlap = overlapIn(refusal);
         if (!overlap) throw refusal;
         const accept = async () => {
             closeDialog();
-            await install(pack, version, {...how, overlapToken: overlap.token});
+            await install(pack, version, {...how, repair: undefined, overlapToken: overlap.token});
         };
-        ask(`Use ${title} too?`, (
+        ask(how.repair ? `Use the repaired ${title}?` : `Use ${title} too?`, (
             <>
                 <p>{withTitles((refusal as Refusal).message)}</p>
                 {overlap.items.length > 1 && (
@@ -60,7 +64,8 @@ async function leave(pack: ListedPack) {
     const left = await changePack(pack, 'Removing', () => invoke('unsubscribe_workshop_pack', {listingId}));
     tell({
         removed: `${title} is gone from the game.`,
-        preservedLocalCopy: `${title} was changed on this PC, so its file stays in the mods folder.`,
+        preservedLocalCopy: `${title} was changed on this PC, so its file stays in the mods folder. Move ` +
+            `tolvu-${listingId}.rtz away before you subscribe again.`,
         alreadyAbsent: `You no longer follow ${title}.`,
     }[left]);
 }
@@ -82,7 +87,7 @@ function standing(mine: PackSubscription, newest?: Pack): string {
         publicationHeld: 'The Workshop offers no version of it now.',
         compatibilityHeld: 'Another mod is in its way.',
         gameBusy: 'Waits until the game is free.',
-        locationChanged: 'The game has moved. Unsubscribe and subscribe again, and its file is taken over.',
+        locationChanged: 'The game was updated, moved or removed. Unsubscribe and subscribe again to keep it current.',
         downloadsPaused: 'Waits, as your download settings have it.',
         retry: 'The last try failed. It is tried again by itself.',
         removing: '',
@@ -105,7 +110,7 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
         const keep = () => changePack(pack, 'Keeping', () => invoke('keep_workshop_subscription', {listingId}));
         return <Button act={keep}>Keep it</Button>;
     }
-    if (removing) return null;
+    if (removing || status === 'locationChanged') return null;
     const pending = versions.find(one => one.publicationId === pendingPublicationId);
     if (current && pendingPublicationId) {
         const ids = {listingId, installedPublicationId: current.publicationId, pendingPublicationId};
@@ -141,8 +146,8 @@ function CheckNeeds({pack: {listingId, title}, version}: {pack: ListedPack; vers
 }
 
 function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription; versions: Pack[]}) {
-    const {current, versionHeld, removing, pendingPublicationId} = mine;
-    const isSettled = current && !removing && !pendingPublicationId;
+    const {current, versionHeld, removing, pendingPublicationId, status} = mine, [newest] = versions;
+    const isSettled = current && !removing && !pendingPublicationId && status !== 'locationChanged';
     const at = versions.findIndex(one => one.publicationId === current?.publicationId);
     const earlier = at < 0 ? [] : versions.slice(at + 1);
     return (
@@ -158,7 +163,9 @@ function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription;
                             Go back to version {version.version}
                         </Button>
                     ))}
-                    {at === 0 && <Button act={() => install(pack, current, {repair: true})}>Repair its file</Button>}
+                    {newest && (at === 0 || !versionHeld) && (
+                        <Button act={() => install(pack, newest, {repair: true})}>Repair its file</Button>
+                    )}
                 </>
             )}
             <Button act={() => leave(pack)}>Unsubscribe</Button>
@@ -166,12 +173,20 @@ function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription;
     );
 }
 
+/// What the service answers about something. While it refuses, it is asked again.
+function useService<Value>(ask: () => Promise<Value>, about: unknown[]) {
+    const found = useAnswer(ask, about), isRefused = !!found.refusal.value;
+    useEffect(() => (isRefused ? watch(10, found.look) : undefined), [isRefused, ...about]);
+    return found;
+}
+
 function PackRow({pack}: {pack: ListedPack}) {
     const {listingId, title, listing, mine} = pack, change = changes.value[listingId];
     const installed = mine?.current?.publicationId;
-    const {answer} = useAnswer(async () => (listing ? versionsOf(listing) : []), [listing, installed]);
+    const {answer} = useService(async () => (listing ? versionsOf(listing) : []), [listing, installed]);
     const versions = answer.value ?? [], [newest] = versions;
     const isHeld = !!mine?.conflict || mine?.status === 'compatibilityHeld';
+    const total = change ? change.bytes : newest?.archiveBytes, arrived = total && mine?.arrivedBytes;
     return (
         <li>
             <div>
@@ -179,10 +194,13 @@ function PackRow({pack}: {pack: ListedPack}) {
                 {listing && <small>by {listing.author}</small>}
                 {listing && <p class="soft">{listing.about}</p>}
                 <div class="pack-standing" role="status">
-                    {change && <Progress label={change} />}
+                    {(change || !!arrived) && (
+                        <Progress label={change?.what ?? 'Download'} share={arrived ? arrived / total : undefined} />
+                    )}
                     <small class={change ? '' : isHeld ? 'reason' : mine?.status === 'installed' ? 'good' : ''}>
-                        {change ? `${change}…` : mine ? standing(mine, newest)
+                        {change ? `${change.what}…` : mine ? standing(mine, newest)
                             : newest && `Version ${newest.version}, ${size(newest.archiveBytes)}`}
+                        {!!arrived && ` ${size(arrived)} of ${size(total)} have arrived. Offline mode pauses it.`}
                     </small>
                 </div>
             </div>
@@ -196,8 +214,9 @@ function PackRow({pack}: {pack: ListedPack}) {
 }
 
 export function WorkshopPacks({game}: {game: Game}) {
-    const own = useAnswer(lookAtSubscriptions), listed = useAnswer(lookAtListings, []);
-    useEffect(() => watch(10, own.look), []);
+    const own = useAnswer(lookAtSubscriptions), listed = useService(lookAtListings, []);
+    const isArriving = Object.keys(changes.value).length > 0 || packs.value.some(({mine}) => mine?.arrivedBytes);
+    useEffect(() => watch(isArriving ? 1 : 10, own.look), [isArriving]);
     const refusal = own.refusal.value || listed.refusal.value;
     return (
         <section class="workshop-packs">
