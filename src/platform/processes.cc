@@ -77,6 +77,7 @@ struct Status {
     ProgramId program;
     bool has_ended = false;                                   // and nobody has taken note of it
     bool has_terminal = false;
+    std::uint32_t session = 0;
 };
 
 template <class Number> Number number_in(std::string_view text) {
@@ -91,14 +92,9 @@ std::optional<Status> status_of(const std::string& pid) {
     const auto fields = split(std::string_view(status).substr(status.rfind(')') + 1), ' ');
     if (fields.size() <= 20) return std::nullopt;
     return Status{{number_in<std::uint32_t>(pid), number_in<std::uint64_t>(fields[20])},
-                  fields[1] == "Z" || fields[1] == "X", fields[5] != "0"};
+                  fields[1] == "Z" || fields[1] == "X", fields[5] != "0", number_in<std::uint32_t>(fields[4])};
 }
 std::optional<Status> status_of(std::uint32_t pid) { return status_of(std::to_string(pid)); }
-
-bool runs(const ProgramId& program) {
-    const auto status = status_of(program.pid);
-    return status && status->program == program && !status->has_ended;
-}
 
 // Read before anything else happens: of a file that was replaced, the system says "… (deleted)".
 const files::Path program_at_start = [] {
@@ -106,6 +102,37 @@ const files::Path program_at_start = [] {
     return std::filesystem::read_symlink("/proc/self/exe", failure);
 }();
 
+}
+
+std::optional<ProgramId> find_program(std::uint32_t pid) {
+    const auto status = status_of(pid);
+    return status && !status->has_ended ? std::optional(status->program) : std::nullopt;
+}
+
+bool is_running(const ProgramId& program) { return find_program(program.pid) == program; }
+
+bool is_in_session(std::uint32_t pid, const ProgramId& leader) {
+    const auto status = status_of(pid);
+    return status && status->session == leader.pid && status->program.started >= leader.started;
+}
+
+files::Path file_of(std::uint32_t pid) {
+    const files::Path process = files::Path("/proc") / std::to_string(pid);
+    files::Failure failure;
+    std::string file = std::filesystem::read_symlink(process / "exe", failure).native();
+    if (failure) return {};
+    const std::string words = files::read_whole(process / "cmdline", 1'048'576).value_or("");
+    for (const std::string_view word : split(words, '\0')) {
+        if (!ascii_lower(word).ends_with(".exe")) continue;
+        file = word;
+        // The runner shows its programs the whole disk as a drive.
+        if (ascii_lower(file).starts_with("z:\\")) file.erase(0, 2);
+        std::ranges::replace(file, '\\', '/');
+        break;
+    }
+    constexpr std::string_view replaced = " (deleted)";       // by an update, say
+    if (file.ends_with(replaced)) file.resize(file.size() - replaced.size());
+    return file;
 }
 
 const files::Path& own_program() { return program_at_start; }
@@ -134,7 +161,7 @@ Result<Process> Process::start(const Command& command) {
 }
 
 std::optional<Process> Process::find(const ProgramId& program) {
-    if (program.pid <= 1 || !runs(program)) return std::nullopt;
+    if (program.pid <= 1 || !is_running(program)) return std::nullopt;
     Process process;
     process.program = program;
     return process;
@@ -156,7 +183,7 @@ Process::~Process() {
     } catch (const std::system_error&) {}
 }
 
-bool Process::has_ended() { return is_child ? exit_code().has_value() : !runs(program); }
+bool Process::has_ended() { return is_child ? exit_code().has_value() : !is_running(program); }
 
 std::optional<int> Process::exit_code() {
     int status = 0;

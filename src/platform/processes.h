@@ -60,6 +60,14 @@ private:
     std::optional<int> code;
 };
 
+// The program of that number, while it runs.
+std::optional<ProgramId> find_program(std::uint32_t pid);
+bool is_running(const ProgramId& program);
+// Whether it is the program that leads a session, or was started there by it. A game's windows may come from any of them.
+bool is_in_session(std::uint32_t pid, const ProgramId& leader);
+// The file that it runs; of a Windows program its own, not that of the runner. Empty when the system does not tell.
+files::Path file_of(std::uint32_t pid);
+
 // A program that works in the folder or below it, whoever started it. What runs in a terminal does not count.
 std::optional<ProgramId> find_program_in(const files::Path& folder);
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.h"
+#include "platform/desktop.h"
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
@@ -15,7 +16,7 @@
 // keeps records and lets a test play the player (headless).
 namespace shell {
 
-struct Rectangle { int x = 0, y = 0, width = 0, height = 0; bool operator==(const Rectangle&) const = default; };
+using ::Rectangle;
 struct Monitor { Rectangle area, work; double scale = 1; bool primary = false; };       // physical pixels
 
 struct WindowOptions {
@@ -109,12 +110,18 @@ public:
     virtual void full_screen(const std::string& window, bool on) = 0;
     virtual void drag(const std::string& window) = 0;         // follows the pressed button
     virtual void drag_edge(const std::string& window, std::string_view edge) = 0;       // "NorthWest" and its like
+    virtual void keep_above(const std::string& window, bool on) = 0;        // all others
+    // Directly above a window of another program, also while that fills the screen. `focus` then takes the focus from
+    // whoever has it. 0 ends it.
+    virtual void lie_over(const std::string& window, std::uint64_t foreign) = 0;
     virtual void set_title(const std::string& window, std::string title) = 0;
     virtual void toggle_inspector(const std::string& /*window*/) {}         // the developer tools of its page
     virtual std::vector<Monitor> monitors() = 0;
     std::optional<Monitor> monitor_at(double x, double y);
     std::optional<Monitor> primary_monitor();
     virtual std::optional<std::pair<int, int>> cursor() = 0;  // nothing where it cannot be told
+
+    virtual platform::Desktop& desktop() = 0;                 // the other programs on it
 
     // To every page, or to the pages of one window. The payload is JSON text.
     virtual void emit(std::string_view event, std::string_view payload = "null", std::optional<std::string_view> window = {}) = 0;

@@ -89,7 +89,12 @@ public:
     }
     void show(const std::string& window) override { tell(window, [](Window& it) { it.show(); }); }
     void hide(const std::string& window) override { tell(window, [](Window& it) { it.hide(); }); }
-    void focus(const std::string& window) override { tell(window, [](Window& it) { it.focus(); }); }
+    void focus(const std::string& window) override {
+        tell(window, [this](Window& it) {
+            it.focus();
+            if (it.lies_over_another()) others->focus(it.number());
+        });
+    }
     void close(const std::string& window) override {
         tell(window, [this, window](Window& it) {
             if (listener->may_close(window)) destroy(window);
@@ -107,12 +112,19 @@ public:
     void drag_edge(const std::string& window, std::string_view edge) override {
         if (auto found = find_edge(edge)) tell(window, [found](Window& it) { it.drag(found); });
     }
+    void keep_above(const std::string& window, bool on) override {
+        tell(window, [on](Window& it) { gtk_window_set_keep_above(it.frame, on); });
+    }
+    void lie_over(const std::string& window, std::uint64_t foreign) override {
+        tell(window, [foreign](Window& it) { it.lie_over(foreign); });
+    }
     void set_title(const std::string& window, std::string title) override {
         tell(window, [title = std::move(title)](Window& it) { gtk_window_set_title(it.frame, title.c_str()); });
     }
     void toggle_inspector(const std::string& window) override { tell(window, [](Window& it) { it.toggle_inspector(); }); }
     std::vector<Monitor> monitors() override { return thread.ask(list_monitors); }
     std::optional<std::pair<int, int>> cursor() override { return thread.ask(find_cursor); }
+    platform::Desktop& desktop() override { return *others; }
 
     void emit(std::string_view event, std::string_view payload, std::optional<std::string_view> only) override {
         thread.tell([this, event = std::string(event), payload = std::string(payload), only = only ? std::string(*only) : ""] {
@@ -152,6 +164,7 @@ private:
     }};
     const std::unique_ptr<GMainLoop, decltype(&g_main_loop_unref)> loop{g_main_loop_new(nullptr, FALSE), g_main_loop_unref};
     const Ref<GdkPixbuf> icon;
+    const std::unique_ptr<platform::Desktop> others = platform::x11_desktop();
     Listener* listener = nullptr;
     int code = 0;
     Pages pages{thread, [this](Call call) { listener->called(std::move(call)); }};

@@ -1,6 +1,7 @@
 #include "shell_gtk/window.h"
 #include <algorithm>
 #include <fmt/format.h>
+#include <X11/Xatom.h>
 #include <gdk/gdkx.h>
 
 namespace shell {
@@ -186,6 +187,15 @@ void Window::show() {
 
 void Window::focus() {
     gtk_window_present_with_time(frame, gdk_x11_get_server_time(gtk_widget_get_window(GTK_WIDGET(frame))));
+}
+
+std::uint64_t Window::number() const { return gdk_x11_window_get_xid(gtk_widget_get_window(GTK_WIDGET(frame))); }
+
+void Window::lie_over(std::uint64_t foreign) {
+    under = foreign;
+    Display* screen = gdk_x11_display_get_xdisplay(gtk_widget_get_display(GTK_WIDGET(frame)));
+    if (under) XSetTransientForHint(screen, number(), under);
+    else XDeleteProperty(screen, number(), XA_WM_TRANSIENT_FOR);
 }
 
 void Window::toggle_inspector() {

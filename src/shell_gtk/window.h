@@ -18,6 +18,9 @@ public:
     void show();                                              // where it was hidden, or placed since
     void hide();
     void focus();
+    void lie_over(std::uint64_t foreign);
+    bool lies_over_another() const { return under != 0; }
+    std::uint64_t number() const;                             // by which other programs know it
     void minimise(bool on) { on ? gtk_window_iconify(frame) : gtk_window_deiconify(frame); }
     void maximise(bool on) { on ? gtk_window_maximize(frame) : gtk_window_unmaximize(frame); }
     void full_screen(bool on) { on ? gtk_window_fullscreen(frame) : gtk_window_unfullscreen(frame); }
@@ -35,6 +38,7 @@ private:
 
     Listener& listener;
     const std::function<void()> close;
+    std::uint64_t under = 0;                                  // a window of another program
     GdkEvent* press = nullptr;                                // the page's last one
     std::optional<std::pair<int, int>> wanted_size;           // until the window manager has answered
     std::optional<std::pair<int, int>> hidden_at;

@@ -5,6 +5,7 @@
 #include "json/read.h"
 #include "shell/assets.h"
 #include "shell/window_thread.h"
+#include "shell_headless/scripted_desktop.h"
 #include <algorithm>
 #include <array>
 #include <deque>
@@ -41,6 +42,9 @@ struct Line {
     std::optional<bool> panel;
     std::optional<std::array<int, 2>> cursor;
     std::optional<std::array<int, 4>> place;                  // of `window`
+    json::Value desktop = nullptr;                            // what other programs show, or true to ask
+    std::optional<std::string> keys;
+    std::optional<std::vector<std::string>> taken;
     bool opened = false, windows = false, quit = false;
     static const json::Record table;
 };
@@ -66,6 +70,7 @@ constinit const json::Record Line::table = {"Line", json::lenient, {
     defaulted("opened", &Line::opened), defaulted("windows", &Line::windows), defaulted("monitors", &Line::monitors),
     defaulted("focus", &Line::focus), defaulted("close", &Line::close), defaulted("tray", &Line::tray),
     defaulted("panel", &Line::panel), defaulted("cursor", &Line::cursor), defaulted("place", &Line::place),
+    defaulted("desktop", &Line::desktop), defaulted("keys", &Line::keys), defaulted("taken", &Line::taken),
     defaulted("quit", &Line::quit)}};
 constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("label", &WindowLine::label), required("visible", &WindowLine::visible),
@@ -126,6 +131,10 @@ public:
     void minimise(const std::string& label, bool on) override { change(label, [on](WindowState& w) { w.minimised = on; }); }
     void maximise(const std::string& label, bool on) override { change(label, [on](WindowState& w) { w.maximised = on; }); }
     void full_screen(const std::string& label, bool on) override { change(label, [on](WindowState& w) { w.full_screen = on; }); }
+    void keep_above(const std::string& label, bool on) override {
+        change(label, [on](WindowState& window) { window.above_others = on; });
+    }
+    void lie_over(const std::string&, std::uint64_t) override {}
     void drag(const std::string&) override {}
     void drag_edge(const std::string&, std::string_view) override {}
     void set_title(const std::string& label, std::string title) override {
@@ -133,6 +142,7 @@ public:
     }
     std::vector<Monitor> monitors() override { return thread.ask([this] { return screens; }); }
     std::optional<std::pair<int, int>> cursor() override { return thread.ask([this] { return pointer; }); }
+    platform::Desktop& desktop() override { return others; }
 
     void emit(std::string_view event, std::string_view payload, std::optional<std::string_view> window) override {
         say(R"({{"event":{},"window":{},"payload":{}}})", text(event), window ? text(*window) : "null", payload);
@@ -169,6 +179,7 @@ private:
     const int input, output, bell = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     WindowThread thread{[this] { ::eventfd_write(bell, 1); }};
     std::mutex writing;
+    ScriptedDesktop others{[this] { thread.tell([this] { give_focus({}); }); }};
 
     Listener* listener = nullptr;
     std::map<std::string, MediaHandler, std::less<>> served;
@@ -212,7 +223,9 @@ void Headless::give_focus(std::string_view label) {
     auto* next = find(label);
     if (next && (!next->visible || next->focused)) return;
     for (auto& window : records) if (std::exchange(window.focused, false)) listener->focused(window.label, false);
-    if (next) next->focused = true, next->minimised = false, listener->focused(next->label, true);
+    if (!next) return;
+    others.launcher_has_focus();
+    next->focused = true, next->minimised = false, listener->focused(next->label, true);
 }
 
 Picked Headless::pick(const FileDialog&) {
@@ -276,8 +289,13 @@ void Headless::obey(const std::string& said) {
     if (line.scheme) return ask_scheme(line, id);
     if (line.opened) return say(R"({{"id":{},"ok":{}}})", id, json::compact(handed_over));
     if (line.windows) return say(R"({{"id":{},"ok":{}}})", id, json::compact(list_windows()));
-    if (!play(line)) say(R"({{"id":{},"error":"The line asks for nothing."}})", id);
-    else if (line.id != json::Value(nullptr)) say(R"({{"id":{},"ok":null}})", id);
+    if (line.desktop == json::Value(true)) return say(R"({{"id":{},"ok":{}}})", id, json::compact(others.state()));
+    if (line.desktop != json::Value(nullptr)) {
+        const auto shown = json::read_free<ScriptedDesktop::Line>(line.desktop);
+        if (!shown) return say(R"({{"id":{},"error":{}}})", id, text(shown.error().text));
+        others.show(*shown);
+    } else if (!play(line)) return say(R"({{"id":{},"error":"The line asks for nothing."}})", id);
+    if (line.id != json::Value(nullptr)) say(R"({{"id":{},"ok":null}})", id);
 }
 
 std::vector<WindowLine> Headless::list_windows() const {
@@ -303,6 +321,8 @@ bool Headless::play(const Line& line) {
         if (has_tray()) listener->tray_clicked({button, line.tray->x, line.tray->y});
     } else if (line.panel) has_panel = *line.panel;
     else if (line.cursor) pointer = {(*line.cursor)[0], (*line.cursor)[1]};
+    else if (line.keys) others.press(*line.keys);
+    else if (line.taken) others.take(*line.taken);
     else if (line.place) place(line.window, {(*line.place)[0], (*line.place)[1], (*line.place)[2], (*line.place)[3]});
     else if (line.quit) end_script(std::chrono::milliseconds(200));
     else return false;

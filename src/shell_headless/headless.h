@@ -20,6 +20,12 @@ namespace shell {
 //     → {"panel": false}                       the desktop's panel ends, and with it the icon; true brings both back
 //     → {"cursor": [1900, 1060]}               where the pointer is; nobody can tell before
 //     → {"window": "main", "place": [0, 0, 1280, 840]}          the player moves a window, or sizes it
+//     → {"desktop": {"front": 4242, "windows": [{"id": 4242, "pid": 123, "title": "Doom", "place": [100, 60, 1280, 720]}]}}
+//                                              the windows of other programs; "visible", "minimised", "owned" and "kind"
+//                                              ("splash", "panel", "desktop") may tell more of them
+//     → {"keys": "ctrl-shift-k"}               are down from now on; "" lets go
+//     → {"taken": ["ctrl-shift-o"]}            combinations that another program has
+//     → {"id": 5, "desktop": true}             ← {"id": 5, "ok": {"front": 4242, "keys": ["ctrl-shift-k"]}}
 //
 // A line that has an id gets an answer, whatever it says: null where there is nothing to tell.
 // The end of the input is a normal quit, once everything that was asked has its answer. So is "quit", which waits only a

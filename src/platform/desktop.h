@@ -1,0 +1,50 @@
+#pragma once
+#include "base/rectangle.h"
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+// A window of another program, as it was a moment ago.
+struct ForeignWindow {
+    enum class Kind : std::uint8_t { ordinary, splash, panel, desktop };
+
+    std::uint64_t id = 0;
+    std::uint32_t pid = 0;                                    // 0: the system does not tell
+    std::string title;
+    Kind kind = Kind::ordinary;
+    Rectangle place;                                          // what is inside its frame
+    bool visible = true, minimised = false;                   // a minimised window is visible too
+    bool is_owned = false;                                    // a dialog, say: another window has it
+};
+
+// Other programs' windows, and keys that reach the launcher wherever the focus is. Every operation may be called from
+// any thread and fails quietly: a window can be gone at any moment.
+class Desktop {
+public:
+    virtual ~Desktop() = default;
+    virtual bool is_available() const = 0;                    // Wayland shows programs nothing of each other
+
+    virtual std::optional<ForeignWindow> front() = 0;         // none while it is one of the launcher's
+    virtual std::optional<ForeignWindow> find(std::uint64_t window) = 0;
+    virtual std::vector<ForeignWindow> windows() = 0;         // the uppermost first
+    virtual void focus(std::uint64_t window) = 0;             // and to the front, whoever has it
+
+    // "ctrl-shift-k", "alt-shift-k", "f12". A combination of our own reaches no other program: false when one of them has
+    // it already. A shared one goes on to whoever has the focus.
+    enum class Use : std::uint8_t { own, shared };
+    virtual bool listen_for(std::string_view keys, Use use) = 0;
+    virtual void forget(std::string_view keys) = 0;
+    // Called once for each press, on a thread of the desktop's that must not wait for long. Nobody is called any more
+    // when this returns.
+    virtual void when_pressed(std::function<void(std::string_view keys)> pressed) = 0;
+};
+
+std::unique_ptr<Desktop> x11_desktop();
+
+}

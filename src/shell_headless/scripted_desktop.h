@@ -1,0 +1,57 @@
+#pragma once
+#include "json/read.h"
+#include <array>
+#include "platform/desktop.h"
+#include <map>
+#include <mutex>
+#include <set>
+
+namespace shell {
+
+// Other programs on a desktop without a screen, as the script tells of them.
+class ScriptedDesktop final : public platform::Desktop {
+public:
+    // What the script says at once: {"front": 4242, "windows": [{"id": 4242, "pid": 123, …}]}
+    struct Line {
+        struct Window {
+            std::uint64_t id = 0;
+            std::uint32_t pid = 0;
+            std::string title, kind = "ordinary";
+            std::array<int, 4> place = {0, 0, 800, 600};
+            bool visible = true, minimised = false, owned = false;
+            static const json::Record table;
+        };
+        std::optional<std::uint64_t> front;
+        std::vector<Window> windows;
+        static const json::Record table;
+    };
+
+    // `lose_focus` takes it from the launcher's windows.
+    explicit ScriptedDesktop(std::function<void()> lose_focus) : lose_focus(std::move(lose_focus)) {}
+
+    void show(const Line& line);
+    void press(std::string keys);                             // are down from now on; none: all are let go
+    void take(std::vector<std::string> keys);                 // another program has them
+    void launcher_has_focus();
+    json::Object state();
+
+    bool is_available() const override { return true; }
+    std::optional<platform::ForeignWindow> front() override;
+    std::optional<platform::ForeignWindow> find(std::uint64_t window) override;
+    std::vector<platform::ForeignWindow> windows() override;
+    void focus(std::uint64_t window) override;
+    bool listen_for(std::string_view keys, Use use) override;
+    void forget(std::string_view keys) override;
+    void when_pressed(std::function<void(std::string_view)> theirs) override;
+
+private:
+    const std::function<void()> lose_focus;
+    std::mutex mutex;                                         // over all that follows
+    std::vector<platform::ForeignWindow> all;
+    std::uint64_t in_front = 0;                               // 0: a window of the launcher's, or none
+    std::set<std::string, std::less<>> taken, awaited;
+    std::string down;
+    std::function<void(std::string_view)> pressed;
+};
+
+}

@@ -1,0 +1,116 @@
+#include "platform/desktop.h"
+#include "platform/processes.h"
+#include "shell_gtk/view.h"
+#include <atomic>
+#include <doctest/doctest.h>
+#include <thread>
+
+using namespace platform;
+
+namespace {
+
+// Another program, which ends with this value.
+struct Program {
+    Process process;
+    Program(files::Path program, std::vector<std::string> arguments)
+        : process(*Process::start({.program = std::move(program), .arguments = std::move(arguments), .folder = "/"})) {}
+    Program(Program&&) = default;
+    ~Program() { process.stop(); }
+    std::uint32_t pid() const { return process.id().pid; }
+};
+
+// `more` runs once its window shows.
+Program open_window(const std::string& title, const std::string& more = "") {
+    return {"python3", {"-c", R"(
+from ctypes import CDLL, c_void_p
+gtk = CDLL('libgtk-3.so.0')
+gtk.gtk_window_new.restype = c_void_p
+gtk.gtk_init(None, None)
+window = c_void_p(gtk.gtk_window_new(0))
+gtk.gtk_window_set_title(window, b')" + title + R"(')
+gtk.gtk_window_set_default_size(window, 400, 300)
+gtk.gtk_widget_show(window)
+)" + more + "\ngtk.gtk_main()"}};
+}
+
+void type(std::vector<std::string> words) {
+    auto typed = Process::start({.program = "xdotool", .arguments = std::move(words), .folder = "/"});
+    REQUIRE(typed);
+    REQUIRE(comes([&] { return typed->has_ended(); }));
+}
+
+struct Screen {
+    Program manager{"openbox", {}};
+    std::unique_ptr<Desktop> desktop = x11_desktop();
+    std::atomic<int> presses = 0;
+
+    bool shows_in_front(const Program& program) {
+        return comes([&] { auto front = desktop->front(); return front && front->pid == program.pid(); });
+    }
+};
+
+}
+
+TEST_CASE("other programs' windows are found, with the program that has them, and take the focus when they are to") {
+    Screen screen;
+    REQUIRE(screen.desktop->is_available());
+    const Program first = open_window("Harbour");
+    REQUIRE(screen.shows_in_front(first));
+    const auto window = *screen.desktop->front();
+    CHECK(window.title == "Harbour");
+    CHECK(window.place.width == 400);
+    CHECK(window.place.height == 300);
+    CHECK(window.visible);
+    CHECK_FALSE(window.minimised);
+
+    auto second = std::make_optional(open_window("Open sea"));
+    REQUIRE(screen.shows_in_front(*second));
+    CHECK(screen.desktop->windows().at(0).title == "Open sea");
+    const auto gone = screen.desktop->front()->id;
+    screen.desktop->focus(window.id);
+    CHECK(screen.shows_in_front(first));
+    second.reset();
+    CHECK(comes([&] { return !screen.desktop->find(gone); }));
+}
+
+TEST_CASE("a combination is heard once for each press, also while a game has the keyboard for itself") {
+    Screen screen;
+    std::vector<std::string> heard;                           // read after the presses only
+    screen.desktop->when_pressed([&](std::string_view keys) { heard.emplace_back(keys), ++screen.presses; });
+    REQUIRE(screen.desktop->listen_for("ctrl-shift-k", Desktop::Use::own));
+    REQUIRE(screen.desktop->listen_for("f12", Desktop::Use::shared));
+
+    type({"key", "ctrl+shift+k"});
+    CHECK(comes([&] { return screen.presses == 1; }));
+    type({"key", "k", "ctrl+k", "alt+ctrl+shift+k", "F12"});
+    CHECK(comes([&] { return screen.presses == 2; }));
+
+    const Program game = open_window("Jealous", R"(
+from time import sleep
+x = CDLL('libX11.so.6')
+x.XOpenDisplay.restype = c_void_p
+screen = c_void_p(x.XOpenDisplay(None))
+while x.XGrabKeyboard(screen, x.XDefaultRootWindow(screen), 1, 1, 1, 0): sleep(.01)
+x.XSync(screen, 0)
+gtk.gtk_window_set_title(window, b'Has the keyboard')
+)");
+    REQUIRE(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Has the keyboard"; }));
+    type({"key", "ctrl+shift+k"});
+    CHECK(comes([&] { return screen.presses == 3; }));
+
+    screen.desktop->forget("ctrl-shift-k");
+    type({"key", "ctrl+shift+k", "F12"});
+    CHECK(comes([&] { return screen.presses == 4; }));
+    screen.desktop->when_pressed({});
+    CHECK(heard == std::vector<std::string>{"ctrl-shift-k", "f12", "ctrl-shift-k", "f12"});
+}
+
+TEST_CASE("a combination belongs to one program") {
+    const auto one = x11_desktop(), other = x11_desktop();
+    REQUIRE(one->listen_for("alt-shift-k", Desktop::Use::own));
+    CHECK_FALSE(other->listen_for("alt-shift-k", Desktop::Use::own));
+    CHECK(other->listen_for("alt-shift-k", Desktop::Use::shared));
+    other->forget("alt-shift-k");
+    one->forget("alt-shift-k");
+    CHECK(comes([&] { return other->listen_for("alt-shift-k", Desktop::Use::own); }));
+}
