@@ -24,14 +24,16 @@ interface How {
 /// The core takes no longer titles, and none with control characters.
 const storable = (title: string) => [...title.replace(/\p{Cc}/gu, ' ')].slice(0, 120).join('');
 
+const getting = ({version, archiveBytes}: Pack, word = 'Getting') =>
+    `${word} version ${version}, ${size(archiveBytes)}`;
+
 /// Where another pack replaces the same textures, the player decides.
 async function install(pack: ListedPack, version: Pack, how: How = {}) {
     const {listingId, title} = pack, {publicationId} = version;
-    const what = `${how.repair ? 'Repairing' : 'Getting'} version ${version.version}, ${size(version.archiveBytes)}`;
+    const act = () =>
+        invoke('install_workshop_pack', {listingId, publicationId, listingTitle: storable(title), ...how});
     try {
-        await changePack(pack, what, () =>
-            invoke('install_workshop_pack', {listingId, publicationId, listingTitle: storable(title), ...how}),
-        version.archiveBytes);
+        await changePack(pack, getting(version, how.repair ? 'Repairing' : 'Getting'), act, version.archiveBytes);
     } catch (refusal) {
         const overlap = overlapIn(refusal);
         if (!overlap) throw refusal;
@@ -187,6 +189,8 @@ function PackRow({pack}: {pack: ListedPack}) {
     const versions = answer.value ?? [], [newest] = versions;
     const isHeld = !!mine?.conflict || mine?.status === 'compatibilityHeld';
     const total = change ? change.bytes : newest?.archiveBytes, arrived = total && mine?.arrivedBytes;
+    const isComing = arrived && (mine.status === 'installed' || mine.status === 'pending');
+    const what = change?.what ?? (isComing && getting(newest));
     return (
         <li>
             <div>
@@ -195,12 +199,12 @@ function PackRow({pack}: {pack: ListedPack}) {
                 {listing && <p class="soft">{listing.about}</p>}
                 <div class="pack-standing" role="status">
                     {(change || !!arrived) && (
-                        <Progress label={change?.what ?? 'Download'} share={arrived ? arrived / total : undefined} />
+                        <Progress label={what || 'Download'} share={arrived ? arrived / total : undefined} />
                     )}
-                    <small class={change ? '' : isHeld ? 'reason' : mine?.status === 'installed' ? 'good' : ''}>
-                        {change ? `${change.what}…` : mine ? standing(mine, newest)
+                    <small class={what ? '' : isHeld ? 'reason' : mine?.status === 'installed' ? 'good' : ''}>
+                        {what ? `${what}${arrived ? `: ${size(arrived)} are here. Offline mode pauses it.` : '…'}`
+                            : mine ? standing(mine, newest)
                             : newest && `Version ${newest.version}, ${size(newest.archiveBytes)}`}
-                        {!!arrived && ` ${size(arrived)} of ${size(total)} have arrived. Offline mode pauses it.`}
                     </small>
                 </div>
             </div>
