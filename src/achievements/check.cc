@@ -69,7 +69,7 @@ Readings keep_readings_for_game_version(Readings readings, const Adapter& adapte
 }
 
 void measure_goals(const Series& series, const Readings& readings, std::map<std::string, std::uint64_t>& progress) {
-    for (auto& [id, title, description, rule] : series.achievements) {
+    for (auto& [id, title, description, rule, spoiler] : series.achievements) {
         std::uint64_t& best = progress[id];
         for (auto& reading : readings)
             if (const auto value = reading.find(rule.metric); value != reading.end())
@@ -78,7 +78,7 @@ void measure_goals(const Series& series, const Readings& readings, std::map<std:
 }
 
 void Pass::look_for_unlocks(const Series& series, const SaveRead& save, const Readings& readings) {
-    for (auto& [id, title, description, rule] : series.achievements) {
+    for (auto& [id, title, description, rule, spoiler] : series.achievements) {
         const bool is_reached = std::ranges::any_of(readings, [&](const ProgressReading& reading) {
             const auto value = reading.find(rule.metric);
             return value != reading.end() && rule_satisfied(rule, value->second);

@@ -16,7 +16,8 @@ constinit const json::Record Achievement::table = {"Achievement", json::lenient,
     required("id", &Achievement::id),
     required("title", &Achievement::title),
     required("description", &Achievement::description),
-    defaulted("rule", &Achievement::rule)}};
+    defaulted("rule", &Achievement::rule),
+    defaulted("spoiler", &Achievement::spoiler)}};
 
 constinit const json::Record Adapter::table = {"Adapter", json::lenient, {
     required("id", &Adapter::id),

@@ -21,6 +21,7 @@ struct Achievement {
     std::string id;
     std::optional<std::string> title, description;
     Rule rule;
+    bool spoiler = false;                                     // it would tell too much to whoever has not reached it
     static const json::Record table;
 };
 

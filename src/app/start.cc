@@ -24,6 +24,7 @@
 #include "media/schemes.h"
 #include "net/client.h"
 #include "notifications/refresh.h"
+#include "overlay/overlay.h"
 #include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
 #include "saves/automatic_sync.h"
@@ -61,10 +62,11 @@ public:
                   [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)),
-          chat(shell, folders.data / "friends-chat-window-v1.json") {
+          chat(shell, folders.data / "friends-chat-window-v1.json"),
+          overlay(shell, store, account, folders.data) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
-        states.add(pages, chat, shortcuts, tray);
+        states.add(pages, chat, shortcuts, tray, overlay);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    mod_changes, mod_operations, player);
         states.add<commands::Account>(account);
@@ -125,6 +127,7 @@ public:
     void screen_lost() override { if (auto core = store.lock()) launch::end_sessions(**core); }
     void focused(const std::string& window, bool has_focus) override {
         if (window == windows::TrayMenu::window && !has_focus) tray.lost_focus();
+        if (window == overlay::Overlay::window) overlay.focused(has_focus);
     }
     void tray_clicked(shell::TrayClick click) override { tray.clicked(click); }
     void started_again(const Arguments& arguments) override;
@@ -176,6 +179,7 @@ private:
     website::Website site;
     community::LibraryPages pages;
     community::ChatWindow chat;
+    overlay::Overlay overlay;
     launch::ShortcutRequests shortcuts;
     windows::TrayMenu tray{{shell, store, pages, chat}};
     commands::States states;

@@ -21,17 +21,10 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 
 constexpr Command rows[] = {
     // overlay
-    upcoming<>("overlay_arm_window", at_once).only("main", "Attach a game from your library settings."),
-    upcoming<>("overlay_close", at_once).only("game-overlay", "Close the overlay from its own controls."),
-    upcoming<Value>("overlay_configure", task, "config").only("main", "Change overlay settings in your library."),
-    upcoming<>("overlay_context", at_once).only("game-overlay", "This context belongs to the overlay."),
-    upcoming<>("overlay_overview", at_once).only("game-overlay", "Open your game overview in the overlay."),
     upcoming<bool>("overlay_pin_arrange", task, "arranging")
         .only("game-overlay", "game-pin", "Arrange the panel from the overlay."),
     upcoming<Maybe<Value>>("overlay_pin_set", task, "panel").only("game-overlay", "Pin notes from the game overlay."),
     upcoming<>("overlay_pin_snapshot", task).only("game-pin", "This note belongs to the pinned panel."),
-    upcoming<>("overlay_preview", task).only("main", "Preview the overlay from your library."),
-    upcoming<>("overlay_status", at_once),
     // capture
     upcoming<Text, Text, bool, Maybe<bool>, Maybe<Value>>(
         "export_game_capture", task, "id", "gameId", "videos", "includeDestination", "clip")

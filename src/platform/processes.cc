@@ -125,9 +125,9 @@ files::Path file_of(std::uint32_t pid) {
     for (const std::string_view word : split(words, '\0')) {
         if (!ascii_lower(word).ends_with(".exe")) continue;
         file = word;
-        // The runner shows its programs the whole disk as a drive.
-        if (ascii_lower(file).starts_with("z:\\")) file.erase(0, 2);
         std::ranges::replace(file, '\\', '/');
+        // The runner shows its programs the whole disk as a drive.
+        if (ascii_lower(file).starts_with("z:/")) file.erase(0, 2);
         break;
     }
     constexpr std::string_view replaced = " (deleted)";       // by an update, say

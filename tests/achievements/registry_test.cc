@@ -25,7 +25,7 @@ TEST_CASE("every achievement of the registry can be reached") {
         CHECK(series.has_reader() == (series.game_id != "devilutionx"));
         CHECK((!series.adapter || save_formats::find_adapter(series.adapter->id)));
         std::set<std::string> ids;
-        for (auto& [id, title, description, rule] : series.achievements) {
+        for (auto& [id, title, description, rule, spoiler] : series.achievements) {
             CHECK((ids.insert(id).second && title && description));
             CHECK((!rule.metric.empty() && rule.at_least.has_value() != rule.all_bits.has_value()));
         }

@@ -1,12 +1,11 @@
+import type {ComponentChildren} from 'preact';
 import {signal, useComputed, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect} from 'preact/hooks';
 import {gameOf} from '../library/games';
-import {Setting, Switch} from '../parts/controls';
 import {SearchField} from '../parts/search-field';
 import type {Person} from './answers';
 import {Avatar} from './avatar';
 import {Steps} from './relation';
-import {isSharing, share} from './sharing';
 import {chosen, conversationOf, drafts, find, open, outgoing, people, personOf} from './talk';
 import './people.css';
 
@@ -101,7 +100,7 @@ function steer(event: KeyboardEvent) {
     all[at + step]?.focus();
 }
 
-export function People() {
+export function People({children}: {children?: ComponentChildren}) {
     useLayoutEffect(() => void (chosen.value || rows()[0]?.focus()), [!people.value]);
     const text = query.value.trim().toLowerCase();
     const shown = [...personOf.value.values()].sort((a, b) => a.name.localeCompare(b.name))
@@ -115,9 +114,7 @@ export function People() {
                 {text && <Found />}
                 {!text && !shown.length && <p>{people.value ? 'Nobody here yet.' : 'Looking for your friends…'}</p>}
             </div>
-            <Setting label="Share what I play" hint="While this is open">
-                <Switch isOn={isSharing.value} change={share} />
-            </Setting>
+            {children}
         </nav>
     );
 }

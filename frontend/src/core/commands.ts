@@ -3,7 +3,8 @@ import type {
     Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection, CollectionRules, Discovery,
     Entry, ExecutableBinding, GameLanguages, GamePreferences, GameStorage, GpuProfile, ImportPlan, Integrity,
     JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange,
-    MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles, ModSubscription, OfflineGame, Pack,
+    MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles, ModSubscription, OfflineGame, OverlayContext,
+    OverlayOverview, OverlayStatus, Pack,
     PackSubscription, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus,
     Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy,
     UploadSelection, UploadStatus, WebGame, WebGaming,
@@ -149,6 +150,14 @@ export type Commands = {
         | {action: 'save' | 'status' | 'cancel' | 'remove' | 'unkeep'; hash: string}
         | {action: 'clear' | 'summary'}
     ) => MediaCopy | MediaCache | {released: true};
+
+    overlay_status: () => OverlayStatus;
+    overlay_configure: (args: {config: OverlayStatus['config']}) => OverlayStatus;
+    overlay_preview: () => null;
+    overlay_arm_window: () => OverlayStatus;
+    overlay_context: () => OverlayContext;
+    overlay_overview: () => OverlayOverview;
+    overlay_close: () => null;
 
     web_gaming_open_url: (args: {url: string; title?: string; privateSession?: boolean}) => number;
     launch_browser_game: (args: OneGame & {privateSession?: boolean}) => number;

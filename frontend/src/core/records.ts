@@ -709,3 +709,40 @@ export interface OwnProfile {
     images: number;
     videos: {id: string; title: string}[];
 }
+
+export type OverlayShortcut = 'ctrl-shift-k' | 'ctrl-shift-o' | 'alt-shift-k';
+
+export interface OverlayStatus {
+    config: {enabled: boolean; shortcut: OverlayShortcut};
+    /// The keys are the launcher's now.
+    registered: boolean;
+    error: string | null;
+    supported: boolean;
+    /// The next press attaches the window in front.
+    awaitingWindow: boolean;
+    attachedWindow: string | null;
+}
+
+export interface OverlayContext {
+    playing: {gameId: string; title: string; seconds: number; attached: boolean} | null;
+    shortcut: OverlayShortcut;
+    preview: boolean;
+    ended: boolean;
+}
+
+/// Of an attached window only the title; of a preview and a game that has ended nothing but that.
+export interface OverlayOverview {
+    preview?: true;
+    ended?: true;
+    title?: string;
+    achievements?: {
+        id: string;
+        title: string;
+        description: string;
+        spoiler: boolean;
+        unlocked: boolean;
+        saveProgress: {current: number; target: number} | null;
+    }[];
+    progressMessage?: string | null;
+    release?: {name: string; tag: string; body: string; publishedAt: string} | null;
+}

@@ -1,14 +1,13 @@
 import {render} from 'preact';
-import {Conversation} from '../chat/conversation';
-import {People} from '../chat/people';
-import {close, shareGames} from '../chat/sharing';
-import {chosen, follow, personOf, refusal, unreached} from '../chat/talk';
+import {close, isSharing, share, shareGames} from '../chat/sharing';
+import {follow, personOf, unreached} from '../chat/talk';
+import {TalkRoom} from '../chat/talk-room';
 import {listen} from '../core/api';
 import '../core/keyboard';
 import {account, refreshAccount} from '../core/state';
 import {WindowBar} from '../frame/window-bar';
 import {loadProjects} from '../library/catalogue';
-import {Empty} from '../parts/controls';
+import {Empty, Setting, Switch} from '../parts/controls';
 import {confirm, Dialog} from '../parts/dialog';
 import {Hint} from '../parts/hint';
 import '../parts/links';
@@ -23,17 +22,13 @@ async function closeWindow() {
     confirm('Close Friends & Chat', `What you wrote to ${name} is not sent yet.`, 'Close', close);
 }
 
-function Talk() {
-    return (
-        <>
-            {refusal.value && <p class="warning" role="status">{refusal}</p>}
-            <div class={`talk ${chosen.value ? 'with-somebody' : ''}`}>
-                <People />
-                <Conversation />
-            </div>
-        </>
-    );
-}
+const Talk = () => (
+    <TalkRoom>
+        <Setting label="Share what I play" hint="While this is open">
+            <Switch isOn={isSharing.value} change={share} />
+        </Setting>
+    </TalkRoom>
+);
 
 function App() {
     const phase = account.value?.phase;

@@ -4,6 +4,7 @@ import {DownloadSettings} from './settings-downloads';
 import {LauncherSettings} from './settings-launcher';
 import {LibrarySettings} from './settings-library';
 import {NotificationSettings} from './settings-notifications';
+import {OverlaySettings} from './settings-overlay';
 import {WebGameSettings} from './settings-web-games';
 import './settings.css';
 
@@ -17,6 +18,7 @@ export function SettingsPage() {
             <AppearanceSettings />
             <LibrarySettings />
             <DownloadSettings />
+            <OverlaySettings />
             <WebGameSettings />
             <NotificationSettings />
             <LauncherSettings />

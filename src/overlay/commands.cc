@@ -1,0 +1,49 @@
+#include "community/session.h"
+#include "overlay/overlay.h"
+#include "overlay/overview.h"
+#include "preferences/document.h"
+
+using namespace commands;
+
+namespace {
+
+using overlay::Overlay;
+
+Result<> overlay_close(Overlay& overlay) { return overlay.close(); }
+Result<overlay::Status> overlay_status(Overlay& overlay) { return overlay.status(); }
+Result<overlay::Status> overlay_arm_window(Overlay& overlay) { return overlay.arm_window(); }
+Result<overlay::Context> overlay_context(Overlay& overlay) { return overlay.context(); }
+Result<overlay::Status> overlay_configure(Overlay& overlay, overlay::Config config) { return overlay.configure(config); }
+Result<> overlay_preview(Overlay& overlay) { return overlay.toggle_overlay(true); }
+
+Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core& core) {
+    const auto game = TRY(overlay.target());
+    if (core.preferences->is_offline() || !core.sessions->account || !core.sessions->account->is_live())
+        return fail("Reconnect your Tolvu account to view game progress.");
+    if (!game) return json::Object{{"preview", true}};
+    const auto now = overlay::refresh_game_target(*game, core, shell.desktop());
+    if (!now) return json::Object{{"ended", true}};
+    if (now->kind == overlay::GameTarget::Kind::attached) return json::Object{{"attached", true}, {"title", now->title}};
+    return json::free(overlay::game_overview(core, *now));
+}
+
+constexpr Command rows[] = {
+    command<overlay_arm_window>("overlay_arm_window", Run::at_once).only("main", "Attach a game from your library settings."),
+    command<overlay_close>("overlay_close", Run::at_once)
+        .only("game-overlay", "Close the overlay from its own controls."),
+    command<overlay_configure>("overlay_configure", Run::task, "config")
+        .only("main", "Change overlay settings in your library.")
+        .when_interrupted("Overlay settings were interrupted."),
+    command<overlay_context>("overlay_context", Run::at_once).only("game-overlay", "This context belongs to the overlay."),
+    command<overlay_overview>("overlay_overview", Run::at_once)
+        .only("game-overlay", "Open your game overview in the overlay."),
+    command<overlay_preview>("overlay_preview", Run::task)
+        .only("main", "Preview the overlay from your library.")
+        .when_interrupted("Opening the overlay was interrupted."),
+    command<overlay_status>("overlay_status", Run::at_once),
+};
+
+}
+
+extern const std::span<const Command> overlay_commands;
+constinit const std::span<const Command> overlay_commands = rows;

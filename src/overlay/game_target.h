@@ -1,0 +1,48 @@
+#pragma once
+#include "base/clock.h"
+#include "core/core.h"
+#include "platform/desktop.h"
+#include "platform/processes.h"
+#include <chrono>
+
+// Which game the launcher's features above games act on.
+namespace overlay {
+
+// One run of a game.
+struct GameTarget {
+    // How it became one, and so how long it lasts.
+    enum class Kind : std::uint8_t {
+        launched,                                             // by us: as long as the game is tracked
+        recognised,                                           // by its folder: as long as its program runs
+        attached,                                             // by the player: as long as that shows a window too
+    };
+
+    Kind kind = Kind::launched;
+    std::string game_id;                                      // "external-window-…" of an attached one
+    std::string title;
+    platform::ProgramId program;                              // of a launched game the one that we started
+    std::uint64_t window = 0;                                 // of an attached one
+    std::chrono::steady_clock::time_point launched_at = steady_now();
+    std::uint64_t seconds = 0;                                // since then, when it was last looked at
+};
+
+// The target as it is now, or nothing when that run has ended.
+std::optional<GameTarget> refresh_game_target(GameTarget target, const Core& core, platform::Desktop& desktop);
+bool same_game_target(const GameTarget& a, const GameTarget& b);
+// Nothing for an attached window: it is no game that others know.
+std::optional<std::string> live_target_game_id(const GameTarget& target, const Core& core, platform::Desktop& desktop);
+
+// The largest window of a program, which is taken for its main one: no dialog, no splash screen, and not too small.
+std::optional<platform::ForeignWindow> find_main_window(platform::Desktop& desktop, std::uint32_t pid);
+// Gives the focus back to the window, or to the program's main one when it is gone.
+void focus_process_window(platform::Desktop& desktop, std::uint64_t window, std::uint32_t pid);
+
+// Takes a window that the player pointed at for a game, or says why it is none.
+Result<GameTarget> confirm_game_window(platform::Desktop& desktop, std::uint64_t window, std::uint32_t pid);
+
+// The game that a window shows: one that we started, one whose program lies in an installed game's folder, or the one
+// that the player attached. That one follows its program to a new window.
+std::optional<GameTarget> identify_window_game(const Core& core, platform::Desktop& desktop,
+                                               const platform::ForeignWindow& window, std::optional<GameTarget>& attached);
+
+}

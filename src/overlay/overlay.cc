@@ -1,0 +1,269 @@
+#include "overlay/overlay.h"
+#include "community/session.h"
+#include "overlay/placement.h"
+#include "preferences/document.h"
+#include "shell/configuration.h"
+#include "store/state_files.h"
+
+namespace overlay {
+
+using platform::ForeignWindow;
+
+namespace {
+
+const shell::WindowOptions overlay_window = {
+    .label = "game-overlay",
+    .title = "Tolvu · In-game overlay",
+    .page = "/overlay.html",
+    .width = 560,
+    .height = 680,
+    .visible = false,                                         // until it lies over the game
+    .decorated = false,
+    .resizable = false,
+    .in_task_bar = false,
+};
+
+constexpr auto& file_rule = store::game_overlay_file;
+constexpr auto time_to_attach = std::chrono::seconds(15);
+constexpr const char* shortcut_taken =
+    "That overlay shortcut is unavailable or used by another app. Choose a different shortcut.";
+constexpr const char* return_to_game = "Return to the game and open its overlay.";
+
+std::string_view keys_of(Shortcut shortcut) { return json::names<Shortcut>[std::size_t(shortcut)].text; }
+
+bool same_window(const std::optional<ForeignWindow>& a, const std::optional<ForeignWindow>& b) {
+    return a && b && a->id == b->id && a->pid == b->pid;
+}
+
+Result<Config> load(const files::Path& file) {
+    if (files::is_link(file)) return fail("Overlay settings are not a normal file.");
+    return store::load_state_file<Config>(file, file_rule.limit);
+}
+
+}
+
+const std::string Overlay::window = overlay_window.label;
+
+Overlay::Overlay(shell::Shell& shell, Store& store, community::Account& account, const files::Path& data_folder)
+    : shell(shell), store(store), account(account), file(data_folder / file_rule.name) {
+    desktop.when_pressed([this](std::string_view keys) { pressed(keys); });
+    auto now = state.lock().value();
+    if (const auto loaded = load(file)) now->config = *loaded;
+    else now->error = loaded.error().text;
+    if (!take_shortcut(*now, now->config)) now->error = shortcut_taken;
+}
+
+Overlay::~Overlay() { desktop.when_pressed({}); }
+
+// ---- opening and closing
+
+// Presses while it is at work count for nothing: a player who is impatient does not close what has just opened.
+void Overlay::pressed(std::string_view keys) {
+    if (keys != keys_of(shortcut) || is_busy.exchange(true)) return;
+    presses.run([this] {
+        const Turn turn{is_busy};
+        const auto done = toggle(false);
+        if (auto now = state.lock()) (*now)->error = done ? std::nullopt : std::optional(done.error().text);
+    });
+}
+
+Result<> Overlay::toggle_overlay(bool preview) {
+    if (is_busy.exchange(true)) return {};
+    const Turn turn{is_busy};
+    return toggle(preview);
+}
+
+Result<> Overlay::toggle(bool preview) {
+    const auto open = shell.window(window);
+    if (open && open->focused) return close();
+    const auto front = desktop.front();
+    if (account.phase() != "signed-in") return fail("Sign in to Tolvu before opening the overlay.");
+    TRY(check_online("Sign in to Tolvu and enable online features before opening the overlay."));
+    if (!preview) return open_over_game(front, open.has_value());
+    return open ? (show(), Result<>()) : open_preview();
+}
+
+Result<> Overlay::check_online(const char* otherwise) {
+    const bool is_online = TRY(store.read([](const Core& core) {
+        return !core.preferences->is_offline() && core.sessions->account && core.sessions->account->is_live();
+    }));
+    return is_online ? Result<>() : fail(otherwise);
+}
+
+Result<> Overlay::open_preview() {
+    const auto main = shell.window(shell::main_window.label);
+    const auto monitor = main ? shell.monitor_at(main->place.x + main->place.width / 2., main->place.y + main->place.height / 2.)
+                              : shell.primary_monitor();
+    const auto place = monitor ? std::optional(TRY(place_preview(*monitor))) : std::nullopt;
+    {
+        auto now = TRY(state.lock());
+        now->game_window = {};
+        now->target.reset();
+    }
+    if (!shell.open_window(overlay_window)) return fail("Could not open the Tolvu overlay.");
+    if (place) shell.place(window, *place);
+    show();
+    return {};
+}
+
+Result<> Overlay::open_over_game(std::optional<ForeignWindow> front, bool is_open) {
+    const GameTarget game = TRY(find_game(front));
+    if (is_open) {
+        TRY(fit(*front));
+        if (!same_window(desktop.front(), front)) return fail(return_to_game);
+        TRY(remember(*front, game));
+        return show(), Result<>();
+    }
+    TRY(remember(*front, game));
+    if (!shell.open_window(overlay_window)) return fail("Could not open the Tolvu overlay.");
+    auto opened = follow(*front, game);
+    if (opened) show();
+    else shell.destroy(window);
+    return opened;
+}
+
+// The player may have changed windows while ours was made. It goes with the game, to another window of it.
+Result<> Overlay::follow(const ForeignWindow& before, const GameTarget& game) {
+    const auto front = desktop.front();
+    if (same_window(front, before)) return fit(before);
+    const auto next = front ? TRY(identify(*front)) : std::nullopt;
+    if (!next || next->game_id != game.game_id) return fail(return_to_game);
+    TRY(remember(*front, *next));
+    return fit(*front);
+}
+
+Result<> Overlay::fit(const ForeignWindow& game) {
+    const auto now = desktop.find(game.id);
+    if (!now || now->pid != game.pid) return fail("The game window is unavailable. Return to the game and try again.");
+    shell.place(window, TRY(place_over_game(now->place, shell.monitors())));
+    shell.lie_over(window, game.id);
+    return {};
+}
+
+void Overlay::show() {
+    shell.show(window);
+    shell.focus(window);
+}
+
+// Above all others only while it is used, so that the player can look at another program beside the game.
+void Overlay::focused(bool has_focus) { shell.keep_above(window, has_focus); }
+
+Result<> Overlay::close() {
+    auto now = TRY(state.lock());
+    const auto game = now->game_window;
+    const auto playing = now->target;
+    now.release();
+    bool still_runs = false;
+    if (auto core = store.lock(); core && playing) still_runs = refresh_game_target(*playing, **core, desktop).has_value();
+    const auto open = shell.window(window);
+    if (still_runs && open && open->focused) focus_process_window(desktop, game.id, game.pid);
+    shell.destroy(window);
+    return {};
+}
+
+// ---- the game below it
+
+Result<> Overlay::remember(const ForeignWindow& front, GameTarget game) {
+    auto now = TRY(state.lock());
+    now->game_window = {front.id, front.pid};
+    now->target = std::move(game);
+    return {};
+}
+
+Result<GameTarget> Overlay::attach(const std::optional<ForeignWindow>& front) {
+    if (!front || !front->pid) return fail("Switch to a running game window and try again.");
+    auto game = TRY(confirm_game_window(desktop, front->id, front->pid));
+    if (!same_window(desktop.front(), front)) return fail("The game window changed before it could be attached.");
+    return game;
+}
+
+Result<GameTarget> Overlay::find_game(const std::optional<ForeignWindow>& front) {
+    {
+        auto now = TRY(state.lock());
+        const auto deadline = std::exchange(now->arm_deadline, std::nullopt);
+        if (deadline && steady_now() < *deadline) now->attached = TRY(attach(front));
+    }
+    const auto game = front ? TRY(identify(*front)) : std::nullopt;
+    if (!game) return fail("Launch a game through Tolvu or attach its running window in Overlay settings.");
+    return *game;
+}
+
+Result<std::optional<GameTarget>> Overlay::identify(const ForeignWindow& front) {
+    const auto core = TRY(store.lock());
+    auto now = TRY(state.lock());
+    return identify_window_game(*core, desktop, front, now->attached);
+}
+
+Result<std::optional<GameTarget>> Overlay::target() {
+    return state.read([](const State& now) { return now.target; });
+}
+
+Result<Context> Overlay::context() {
+    const auto game = TRY(target());
+    const auto playing = game ? refresh_game_target(*game, *TRY(store.lock()), desktop) : std::nullopt;
+    const auto now = TRY(state.lock());
+    Context shown{.shortcut = now->config.shortcut, .preview = !now->game_window.id};
+    shown.ended = !shown.preview && !playing;
+    if (playing)
+        shown.playing = {playing->game_id, playing->title, playing->seconds, playing->kind == GameTarget::Kind::attached};
+    return shown;
+}
+
+// ---- settings
+
+bool Overlay::take_shortcut(State& now, const Config& wanted) {
+    desktop.forget(keys_of(shortcut));
+    shortcut = wanted.shortcut;
+    now.registered = wanted.enabled && desktop.listen_for(keys_of(wanted.shortcut), platform::Desktop::Use::own);
+    return now.registered == wanted.enabled;
+}
+
+Result<> Overlay::change(State& now, const Config& wanted) {
+    if (!take_shortcut(now, wanted)) return fail(shortcut_taken);
+    if (store::is_redirected(file)) return fail("Overlay settings could not be saved safely.");
+    return store::write_state_file(file, wanted, file_rule.limit);
+}
+
+Result<Status> Overlay::configure(Config wanted) {
+    {
+        auto now = TRY(state.lock());
+        const Config before = {now->registered, now->config.shortcut};
+        if (auto changed = change(*now, wanted); !changed) {
+            take_shortcut(*now, before);
+            now->error = changed.error().text;
+            return std::unexpected(std::move(changed.error()));
+        }
+        now->config = wanted;
+        now->error.reset();
+        if (!wanted.enabled) now->attached.reset(), now->arm_deadline.reset();
+    }
+    if (!wanted.enabled) shell.close(window);
+    return status();
+}
+
+Result<Status> Overlay::status() {
+    auto now = TRY(state.lock());
+    if (now->attached && !platform::is_running(now->attached->program)) now->attached.reset();
+    return Status{.config = now->config,
+                  .registered = now->registered,
+                  .error = now->error,
+                  .supported = desktop.is_available(),
+                  .awaiting_window = now->arm_deadline && steady_now() < *now->arm_deadline,
+                  .attached_window = now->attached ? std::optional(now->attached->title) : std::nullopt};
+}
+
+Result<Status> Overlay::arm_window() {
+    if (!TRY(state.read([](const State& now) { return now.registered; })))
+        return fail("Enable the overlay shortcut before attaching a game window.");
+    if (account.phase() != "signed-in") return fail("Sign in to Tolvu before attaching a game.");
+    constexpr const char* offline = "Sign in to Tolvu and enable online features before attaching a game.";
+    if (!check_online(offline)) return fail(offline);
+    {
+        auto now = TRY(state.lock());
+        now->arm_deadline = steady_now() + time_to_attach;
+        now->error.reset();
+    }
+    return status();
+}
+
+}

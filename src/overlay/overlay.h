@@ -1,0 +1,73 @@
+#pragma once
+#include "base/workers.h"
+#include "community/account.h"
+#include "overlay/game_target.h"
+#include "overlay/records.h"
+
+namespace overlay {
+
+// A window over the game that is played. A key opens it wherever the focus is; another press gives the game back.
+class Overlay {
+public:
+    // Reads the settings; what is wrong with them stands in the status. The key works from now on, if the player wants it.
+    Overlay(shell::Shell& shell, Store& store, community::Account& account, const files::Path& data_folder);
+    ~Overlay();
+    static const std::string window;
+
+    // Opens it over the game in front, or without a game for a preview. When it is open it comes back to the front, or
+    // closes when it is there. Only one at a time does anything.
+    Result<> toggle_overlay(bool preview);
+    Result<> close();
+    void focused(bool has_focus);                             // on the window thread, from `shell::Listener`
+
+    Result<Status> status();
+    Result<Status> configure(Config config);                  // changes nothing when it fails
+    Result<Status> arm_window();                              // the next press within 15 seconds attaches the window in front
+    Result<Context> context();                                // for the overlay's page
+
+    // The game below it: none after a preview.
+    Result<std::optional<GameTarget>> target();
+
+private:
+    struct GameWindow { std::uint64_t id = 0; std::uint32_t pid = 0; };
+    struct State {
+        Config config;
+        bool registered = false;
+        std::optional<std::string> error;
+        GameWindow game_window;                               // below the overlay when it was last opened
+        std::optional<GameTarget> target;
+        std::optional<std::chrono::steady_clock::time_point> arm_deadline;
+        std::optional<GameTarget> attached;
+    };
+
+    struct Turn { std::atomic<bool>& is_taken; ~Turn() { is_taken = false; } };
+
+    void pressed(std::string_view keys);
+    Result<> toggle(bool preview);
+    Result<> check_online(const char* otherwise);
+    Result<> open_preview();
+    Result<> open_over_game(std::optional<platform::ForeignWindow> front, bool is_open);
+    Result<> follow(const platform::ForeignWindow& before, const GameTarget& game);
+    Result<> fit(const platform::ForeignWindow& game);
+    void show();
+
+    Result<GameTarget> find_game(const std::optional<platform::ForeignWindow>& front);
+    Result<GameTarget> attach(const std::optional<platform::ForeignWindow>& front);
+    Result<std::optional<GameTarget>> identify(const platform::ForeignWindow& front);
+    Result<> remember(const platform::ForeignWindow& front, GameTarget game);
+
+    bool take_shortcut(State& now, const Config& wanted);
+    Result<> change(State& now, const Config& wanted);
+
+    shell::Shell& shell;
+    platform::Desktop& desktop = shell.desktop();
+    Store& store;
+    community::Account& account;
+    const files::Path file;
+    Guarded<State> state{Rank::window, "Overlay busy."};
+    std::atomic<Shortcut> shortcut = Shortcut::ctrl_shift_k;  // that is awaited, if any
+    std::atomic<bool> is_busy = false;                        // opening or closing
+    Workers presses{1};
+};
+
+}

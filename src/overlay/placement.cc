@@ -1,0 +1,43 @@
+#include "overlay/placement.h"
+#include <algorithm>
+#include <cmath>
+
+namespace overlay {
+namespace {
+
+Rectangle overlap(const Rectangle& a, const Rectangle& b) {
+    const int x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+    return {x, y, std::min(a.right(), b.right()) - x, std::min(a.bottom(), b.bottom()) - y};
+}
+
+// How near a monitor is: the less the nearer. Those that share something with the window come first.
+std::pair<std::int64_t, std::int64_t> distance(const Rectangle& window, const Rectangle& monitor) {
+    const auto shared = overlap(window, monitor);
+    const std::int64_t across = std::max(-shared.width, 0), down = std::max(-shared.height, 0);
+    return {across * across + down * down, shared.is_empty() ? 0 : -std::int64_t(shared.width) * shared.height};
+}
+
+}
+
+Result<Rectangle> place_over_game(const Rectangle& game, std::span<const shell::Monitor> monitors) {
+    const auto nearest = std::ranges::min_element(monitors, {}, [&](auto& it) { return distance(game, it.area); });
+    if (nearest == monitors.end()) return fail("The game display is unavailable. Return to the game and try again.");
+    const bool covers_all = overlap(game, nearest->area) == nearest->area;
+    const Rectangle place = overlap(game, covers_all ? nearest->area : nearest->work);
+    if (place.is_empty()) return fail("Bring the game onto the display to open the overlay.");
+    return place;
+}
+
+Result<Rectangle> place_preview(const shell::Monitor& monitor) {
+    const double scale = monitor.scale;
+    if (!(scale >= 0.5 && scale <= 8)) return fail("The display scale could not be checked.");
+    const Rectangle& work = monitor.work;
+    const int margin = int(std::ceil(8 * scale));
+    const int width = std::min(int(std::round(560 * scale)), work.width - 2 * margin);
+    const int height = std::min(int(std::round(680 * scale)), work.height - 2 * margin);
+    if (width < std::ceil(380 * scale) || height < std::ceil(420 * scale))
+        return fail("The current display is too small for the overlay. Use the library's Friends & Chat window.");
+    return Rectangle{work.x + (work.width - width) / 2, work.y + (work.height - height) / 2, width, height};
+}
+
+}

@@ -1,0 +1,14 @@
+#pragma once
+#include "shell/shell.h"
+#include <span>
+
+namespace overlay {
+
+// Where the overlay lies over a game: over all that shows of it, without the desktop's panels unless the game covers
+// them too. `game` is the inside of its window.
+Result<Rectangle> place_over_game(const Rectangle& game, std::span<const shell::Monitor> monitors);
+
+// Where it shows without a game: in the middle of the screen.
+Result<Rectangle> place_preview(const shell::Monitor& monitor);
+
+}

@@ -1,0 +1,31 @@
+#include "overlay/records.h"
+
+namespace overlay {
+
+using json::defaulted, json::required, json::strict;
+
+constinit const json::Record Config::table = {"OverlayConfig", strict, {
+    defaulted("enabled", &Config::enabled),
+    defaulted("shortcut", &Config::shortcut)}};
+
+constinit const json::Record Status::table = {"OverlayStatus", strict, {
+    required("config", &Status::config),
+    required("registered", &Status::registered),
+    required("error", &Status::error),
+    required("supported", &Status::supported),
+    required("awaitingWindow", &Status::awaiting_window),
+    required("attachedWindow", &Status::attached_window)}};
+
+constinit const json::Record Context::Playing::table = {"OverlayPlaying", strict, {
+    required("gameId", &Playing::game_id),
+    required("title", &Playing::title),
+    required("seconds", &Playing::seconds),
+    required("attached", &Playing::attached)}};
+
+constinit const json::Record Context::table = {"OverlayContext", strict, {
+    required("playing", &Context::playing),
+    required("shortcut", &Context::shortcut),
+    required("preview", &Context::preview),
+    required("ended", &Context::ended)}};
+
+}

@@ -1,0 +1,155 @@
+#include "json/read.h"
+#include "overlay/placement.h"
+#include "support/player.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+#include <thread>
+
+namespace {
+
+constexpr std::string_view over_game = "game-overlay";
+
+// Somebody who has the sample game, on a desktop with one program's window.
+struct Gamer : Player {
+    Gamer() {
+        write_text(Launcher::configuration(home) / "runner.json", R"({"command":["sh","-c","exec sleep 60"]})");
+    }
+    void show(std::string_view pid, int window = 1, std::string_view place = "[100,60,1280,720]") {
+        launcher->look(fmt::format(R"("desktop":{{"front":{0},"windows":[{{"id":{0},"pid":{1},"title":"Boats","place":{2}}}]}})",
+                                window, pid, place));
+    }
+    void press(std::string_view keys = "ctrl-shift-k") {
+        launcher->look(fmt::format(R"("keys":"{}")", keys));
+        launcher->look(R"("keys":"")");
+    }
+    std::string configure(std::string_view config) {
+        return (*this)("overlay_configure", fmt::format(R"({{"config":{}}})", config));
+    }
+    json::Value status() { return json::read<json::Value>((*this)("overlay_status")).value(); }
+    std::string error() {
+        const auto now = status();
+        const auto* text = now.find<std::string>("error");
+        return text ? *text : "";
+    }
+    // Where the overlay lies; nothing while it is not there.
+    std::string overlay() {
+        const auto windows = json::read<std::vector<json::Value>>(launcher->look(R"("windows":true)")).value();
+        for (auto& it : windows)
+            if (*it.find<std::string>("label") == over_game)
+                return fmt::format("{},{} {}x{}{}", json::compact(*it.find("x")), json::compact(*it.find("y")),
+                                   json::compact(*it.find("width")), json::compact(*it.find("height")),
+                                   *it.find("focused") == json::Value(true) ? " focused" : "");
+        return "";
+    }
+    std::string front() {
+        return json::compact(*json::read<json::Value>(launcher->look(R"("desktop":true)")).value().find("front"));
+    }
+    std::string context() { return (*this)("overlay_context", "{}", over_game); }
+    template <class F> bool comes(F holds) {
+        for (int i = 0; i < 1000 && !holds(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        return holds();
+    }
+};
+
+}
+
+TEST_CASE("a key opens the overlay over the game, and another press gives the game back") {
+    Gamer gamer;
+    if (!gamer.install_sample()) return;
+    CHECK(gamer.configure(R"({"enabled":true})") ==
+          R"({"config":{"enabled":true,"shortcut":"ctrl-shift-k"},"registered":true,"error":null,"supported":true,)"
+          R"("awaitingWindow":false,"attachedWindow":null})");
+    const auto game = gamer("launch_game", R"({"gameId":"paper-boats"})");
+    gamer.show(game);
+    gamer.press();
+    REQUIRE(gamer.comes([&] { return gamer.overlay() == "100,60 1280x720 focused"; }));
+    CHECK(gamer.front() == "null");
+    CHECK(gamer.context().starts_with(R"({"playing":{"gameId":"paper-boats","title":"Paper Boats","seconds":)"));
+    CHECK(gamer("overlay_overview", "{}", over_game).contains(R"("planGame":{"id":"paper-boats","title":"Paper Boats"})"));
+
+    gamer.press();
+    CHECK(gamer.comes([&] { return gamer.overlay().empty(); }));
+    CHECK(gamer.front() == "1");
+
+    // Left for another program, it comes back to where the game is now.
+    gamer.press();
+    REQUIRE(gamer.comes([&] { return !gamer.overlay().empty(); }));
+    gamer.show(game, 2, "[-400,0,800,600]");
+    CHECK(gamer.overlay() == "100,60 1280x720");
+    gamer.press();
+    CHECK(gamer.comes([&] { return gamer.overlay() == "0,0 400x600 focused"; }));
+
+    gamer("stop_game", R"({"gameId":"paper-boats"})");
+    CHECK(gamer.comes([&] { return gamer.context() == R"({"playing":null,"shortcut":"ctrl-shift-k","preview":false,"ended":true})"; }));
+    CHECK(gamer("overlay_overview", "{}", over_game) == R"({"ended":true})");
+    CHECK(gamer("overlay_close", "{}", over_game) == "null");
+    CHECK(gamer.overlay().empty());
+    CHECK(gamer.front() == "null");
+}
+
+TEST_CASE("a game that the launcher does not know is attached by the next press, within its time") {
+    Gamer gamer;
+    const auto pid = std::to_string(::getpid());
+    CHECK(gamer("overlay_arm_window") == "! Enable the overlay shortcut before attaching a game window.");
+    gamer.configure(R"({"enabled":true,"shortcut":"alt-shift-k"})");
+    gamer.show(pid);
+    gamer.press("alt-shift-k");
+    CHECK(gamer.comes([&] { return gamer.error() == "Launch a game through Tolvu or attach its running window in Overlay settings."; }));
+
+    CHECK(gamer("overlay_arm_window").contains(R"("error":null,"supported":true,"awaitingWindow":true)"));
+    gamer.press("alt-shift-k");
+    REQUIRE(gamer.comes([&] { return !gamer.overlay().empty(); }));
+    CHECK(*gamer.status().find<std::string>("attachedWindow") == "Boats");
+    CHECK(gamer("overlay_overview", "{}", over_game) == R"({"attached":true,"title":"Boats"})");
+
+    CHECK(gamer.configure(R"({"enabled":false,"shortcut":"alt-shift-k"})").ends_with(R"("attachedWindow":null})"));
+    CHECK(gamer.comes([&] { return gamer.overlay().empty(); }));
+    gamer.show(pid);
+    gamer.press("alt-shift-k");
+    CHECK(gamer.overlay().empty());
+}
+
+TEST_CASE("a change of the overlay's settings that fails leaves the old ones at work") {
+    Gamer gamer;
+    const auto file = gamer.data() / "game-overlay-v1.json";
+    constexpr std::string_view taken =
+        "! That overlay shortcut is unavailable or used by another app. Choose a different shortcut.";
+    gamer.configure(R"({"enabled":true,"shortcut":"ctrl-shift-k"})");
+    const auto saved = text_in(file);
+    CHECK(saved == "{\n  \"enabled\": true,\n  \"shortcut\": \"ctrl-shift-k\"\n}");
+    gamer.launcher->look(R"("taken":["ctrl-shift-o"])");
+    CHECK(gamer.configure(R"({"enabled":true,"shortcut":"ctrl-shift-o"})") == taken);
+    CHECK(gamer.launcher->look(R"("desktop":true)") == R"({"front":null,"keys":["ctrl-shift-k"]})");
+    CHECK("! " + gamer.error() == taken);
+    CHECK(text_in(file) == saved);
+
+    std::filesystem::remove(file);
+    std::filesystem::create_symlink(gamer.home / "elsewhere", file);
+    CHECK(gamer.configure(R"({"enabled":false})") == "! Overlay settings could not be saved safely.");
+    CHECK(*gamer.status().find("registered") == json::Value(true));
+    CHECK_FALSE(std::filesystem::exists(gamer.home / "elsewhere"));
+
+    const auto after_start = [&](std::string_view content) {
+        std::filesystem::remove(file);
+        write_text(file, content);
+        gamer.start();
+        return gamer("overlay_status");
+    };
+    CHECK(after_start(R"([true,"ctrl-shift-o"])").starts_with(R"({"config":{"enabled":true,"shortcut":"ctrl-shift-o"},"registered":true,"error":null)"));
+    CHECK(after_start(R"({"enabled":true,"shortcut":"k"})").contains(
+        R"("registered":false,"error":"Local data could not be read. Keep a copy before repairing it.")"));
+}
+
+TEST_CASE("the overlay lies over what shows of the game, and a preview in the middle of the screen") {
+    using overlay::place_over_game, overlay::place_preview;
+    const std::vector<shell::Monitor> monitors = {{{0, 0, 1920, 1080}, {0, 0, 1920, 1040}, 1, true},
+                                                  {{1920, 0, 1280, 720}, {1920, 0, 1280, 720}, 1.5, false}};
+    CHECK(*place_over_game({0, 0, 1920, 1080}, monitors) == Rectangle{0, 0, 1920, 1080});
+    CHECK(*place_over_game({0, 500, 1000, 580}, monitors) == Rectangle{0, 500, 1000, 540});
+    CHECK(*place_over_game({1800, 0, 1000, 600}, monitors) == Rectangle{1920, 0, 880, 600});
+    CHECK(place_over_game({5000, 0, 800, 600}, monitors).error().text == "Bring the game onto the display to open the overlay.");
+    CHECK_FALSE(place_over_game({0, 0, 800, 600}, {}));
+    CHECK(*place_preview(monitors[1]) == Rectangle{1920 + 220, 12, 840, 696});
+    CHECK_FALSE(place_preview({{0, 0, 560, 1000}, {0, 0, 560, 1000}, 1.5}));
+    CHECK_FALSE(place_preview({{0, 0, 1920, 1080}, {0, 0, 1920, 1080}, 9}));
+}
