@@ -30,9 +30,13 @@ export async function loadMods() {
     if (answer.ok) reviewedMods.value = await answer.json();
 }
 
+/// Some games keep their mods in a folder that they make when they first start.
+export const withAdvice = (sentence: string) => sentence === "The game's local folder is unavailable."
+    ? `${sentence} Start the game once, or reset its working folder in its launch options.` : sentence;
+
 /// A sentence of the core with mods called by their titles.
 export const withModTitles = (sentence: string) =>
-    reviewedMods.value.reduce((text, {id, title}) => text.replaceAll(id, title), sentence);
+    reviewedMods.value.reduce((text, {id, title}) => text.replaceAll(id, title), withAdvice(sentence));
 
 /// By the mod's id.
 export const modSubscriptions = signal<Record<string, ModSubscription>>({});

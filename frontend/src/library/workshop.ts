@@ -4,6 +4,7 @@ import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {list, number, received, record, text} from '../core/received';
 import type {Pack, PackSubscription} from '../core/records';
+import {withAdvice} from './mods';
 
 export const gameWithPacks = 'zelda64';
 
@@ -86,10 +87,6 @@ export async function changePack<Value>(
         changes.value = others;
     }
 }
-
-/// Some games keep their mods in a folder that they make when they first start.
-export const withAdvice = (sentence: string) => sentence === "The game's local folder is unavailable."
-    ? `${sentence} Start the game once, or reset its working folder in its launch options.` : sentence;
 
 /// Other packs that replace some of the same textures. The player may accept that by the token.
 export interface Overlap {

@@ -15,8 +15,14 @@ const said = signal<{text: string; beside: Element; remedy?: Remedy} | null>(nul
 /// The next try takes it back, and so does another page.
 export const unsay = () => void (said.value = null);
 
+/// The page's main button, unless it is scrolled away.
+function mainButton() {
+    const main = document.querySelector('main'), button = main?.querySelector('.primary');
+    return button && button.getBoundingClientRect().top >= main!.getBoundingClientRect().top && button;
+}
+
 /// Does what the player asks for at a control. A refusal appears there, or beside what opened the menu that it is in.
-/// Where that is gone by then, the page's main button is near; on another page the refusal is a message.
+/// Where that is gone by then, the page's main button is near; without it, or on another page, the refusal is a message.
 export async function attempt(control: Element, act: () => unknown): Promise<void> {
     const pressed = control.closest('.menu')?.previousElementSibling ?? control, from = page.peek();
     unsay();
@@ -24,7 +30,7 @@ export async function attempt(control: Element, act: () => unknown): Promise<voi
         await act();
     } catch (refusal) {
         const {message: text, remedy, gameId} = refusal as Refused;
-        const beside = pressed.isConnected ? pressed : page.peek() === from && document.querySelector('main .primary');
+        const beside = pressed.isConnected ? pressed : page.peek() === from && mainButton();
         if (beside) said.value = {text, beside, remedy};
         else tell(joined(': ', gameId && gameOf(gameId).title, text), remedy && {word: remedy.label, act: remedy.act});
     }

@@ -5,7 +5,8 @@ import type {LoadOrderChange} from '../core/records';
 import {runningOf} from '../core/state';
 import {watch} from '../core/watch';
 import {count, joined} from '../core/words';
-import {changes, gameWithPacks, installedPacks, withAdvice} from '../library/workshop';
+import {withAdvice} from '../library/mods';
+import {changes, gameWithPacks, installedPacks} from '../library/workshop';
 import {Button} from '../parts/button';
 import './load-order.css';
 
