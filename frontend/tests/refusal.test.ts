@@ -2,7 +2,9 @@ import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 
 /// As much of a window as modules ask for while they load, and one page with a main button.
-const main = {isConnected: true};
+let buttonTop = 200;
+const button = {isConnected: true, getBoundingClientRect: () => ({top: buttonTop})};
+const main = {querySelector: () => button, getBoundingClientRect: () => ({top: 44})};
 const window = Object.assign(new EventTarget(), {
     location: {hash: '#/game/enigma'}, innerWidth: 900, innerHeight: 640,
     document: {documentElement: {classList: new Set()}, querySelector: () => main},
@@ -17,7 +19,7 @@ const window = Object.assign(new EventTarget(), {
 });
 Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
 
-test('a refusal that comes when the player is on another page is a message that names the game', async () => {
+test('a refusal that comes when the player has gone on, or scrolled on, is a message that names the game', async () => {
     const {Refusal} = await import('../src/core/api');
     const {path} = await import('../src/core/route');
     const {attempt} = await import('../src/parts/refusal');
@@ -31,6 +33,10 @@ test('a refusal that comes when the player is on another page is a message that 
     deepEqual(told.value, []);
     await refuse('/game/uzdoom');
     deepEqual(told.value.map(({text}) => text), ['enigma: The limit was reached.']);
+    told.value = [];
+    buttonTop = -100;
+    await refuse('/game/uzdoom');
+    deepEqual(told.value.length, 1);
 });
 
 test('what floats stands beside its button where others lie above and below', async () => {
