@@ -122,6 +122,19 @@ void Window::connect_signals() {
     g_signal_connect(view, "button-press-event", G_CALLBACK(pressed), this);
 }
 
+// While a key is down that the launcher listens for everywhere, the window seems to have lost the focus. The window
+// manager knows better.
+bool Window::has_focus() const {
+    if (gtk_window_is_active(frame)) return true;
+    GdkWindow* root = gdk_screen_get_root_window(gtk_widget_get_screen(GTK_WIDGET(frame)));
+    int length = 0;
+    guchar* active = nullptr;
+    gdk_property_get(root, gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW"), GDK_NONE, 0, 4, FALSE, nullptr, nullptr,
+                     &length, &active);
+    const std::unique_ptr<guchar, decltype(&g_free)> owner(active, g_free);
+    return length >= int(sizeof(::Window)) && *reinterpret_cast<::Window*>(active) == number();
+}
+
 WindowState Window::state() const {
     GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
     auto is = [state = surface ? gdk_window_get_state(surface) : GdkWindowState()](GdkWindowState flag) { return (state & flag) != 0; };
@@ -133,7 +146,7 @@ WindowState Window::state() const {
             .page = options.page,
             .title = gtk_window_get_title(frame),
             .visible = gtk_widget_get_visible(GTK_WIDGET(frame)) != 0,
-            .focused = gtk_window_is_active(frame) != 0,
+            .focused = has_focus(),
             .minimised = is(GDK_WINDOW_STATE_ICONIFIED),
             .maximised = is(GDK_WINDOW_STATE_MAXIMIZED),
             .full_screen = is(GDK_WINDOW_STATE_FULLSCREEN),

@@ -35,6 +35,7 @@ private:
     void resize(int width, int height);
     void connect_signals();
     void forget_pointer();
+    bool has_focus() const;
 
     Listener& listener;
     const std::function<void()> close;

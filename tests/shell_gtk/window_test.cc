@@ -1,5 +1,6 @@
 #include "shell/configuration.h"
 #include "shell_gtk/gtk_shell.h"
+#include "shell_gtk/programs.h"
 #include "shell_gtk/ref.h"
 #include "shell_gtk/view.h"
 #include "support/folder.h"
@@ -334,6 +335,40 @@ TEST_CASE("links and folders are handed to the player's own programs") {
 }
 
 // The last one: it takes the windows with it.
+TEST_CASE("a window lies over a game that fills the screen, and has the keyboard there until the game gets it back") {
+    REQUIRE(loads());
+    auto& shell = *desktop().shell;
+    const Program manager("openbox", {});
+    const Program game = open_window("Full screen", "gtk.gtk_window_fullscreen(window)");
+    const auto is_in_front = [&] {
+        const auto front = shell.desktop().front();
+        return front && front->pid == game.pid() && front->place.x == 0 && front->place.width == shell.monitors()[0].area.width;
+    };
+    REQUIRE(comes(is_in_front));
+    const auto number = shell.desktop().front()->id;
+
+    REQUIRE(shell.open_window({.label = "over", .title = "Over", .page = "/index.html", .visible = false, .decorated = false}));
+    shell.place("over", {10, 10, 300, 200});
+    shell.lie_over("over", number);
+    shell.show("over");
+    shell.focus("over");
+    CHECK(comes([&] { return shell.window("over")->focused; }));
+    CHECK(comes([&] { return run_script(find_view("Over"), "return document.hasFocus()") == "true"; }));
+
+    // A key that the launcher listens for everywhere takes the keyboard while it is down.
+    REQUIRE(shell.desktop().listen_for("f9", platform::Desktop::Use::own));
+    type({"keydown", "F9"});
+    CHECK(comes([&] { return !gtk_window_is_active(GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(find_view("Over"))))); }));
+    CHECK(shell.window("over")->focused);
+    type({"keyup", "F9"});
+    shell.desktop().forget("f9");
+
+    shell.desktop().focus(number);
+    CHECK(comes(is_in_front));
+    CHECK_FALSE(shell.window("over")->focused);
+    shell.destroy("over");
+}
+
 TEST_CASE("quitting ends the loop, and nobody goes on waiting for the player") {
     auto& [home, bus, core, shell] = desktop();
     std::optional<std::filesystem::path> picked = "not yet";

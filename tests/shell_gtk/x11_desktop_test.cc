@@ -1,43 +1,10 @@
 #include "platform/desktop.h"
-#include "platform/processes.h"
-#include "shell_gtk/view.h"
+#include "shell_gtk/programs.h"
 #include <atomic>
-#include <doctest/doctest.h>
-#include <thread>
 
 using namespace platform;
 
 namespace {
-
-// Another program, which ends with this value.
-struct Program {
-    Process process;
-    Program(files::Path program, std::vector<std::string> arguments)
-        : process(*Process::start({.program = std::move(program), .arguments = std::move(arguments), .folder = "/"})) {}
-    Program(Program&&) = default;
-    ~Program() { process.stop(); }
-    std::uint32_t pid() const { return process.id().pid; }
-};
-
-// `more` runs once its window shows.
-Program open_window(const std::string& title, const std::string& more = "") {
-    return {"python3", {"-c", R"(
-from ctypes import CDLL, c_void_p
-gtk = CDLL('libgtk-3.so.0')
-gtk.gtk_window_new.restype = c_void_p
-gtk.gtk_init(None, None)
-window = c_void_p(gtk.gtk_window_new(0))
-gtk.gtk_window_set_title(window, b')" + title + R"(')
-gtk.gtk_window_set_default_size(window, 400, 300)
-gtk.gtk_widget_show(window)
-)" + more + "\ngtk.gtk_main()"}};
-}
-
-void type(std::vector<std::string> words) {
-    auto typed = Process::start({.program = "xdotool", .arguments = std::move(words), .folder = "/"});
-    REQUIRE(typed);
-    REQUIRE(comes([&] { return typed->has_ended(); }));
-}
 
 struct Screen {
     Program manager{"openbox", {}};
