@@ -1,5 +1,6 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
+import {signal} from '@preact/signals';
 import {h, render} from 'preact';
 
 /// As much of an element as drawing a control takes.
@@ -68,4 +69,21 @@ test('what is typed is saved when the player stops typing, and a refusal waits u
     field.dispatchEvent(new Event('change'));
     await new Promise(done => setTimeout(done));
     deepEqual(told.value.map(({text}) => text), ['Close the quotation marks.']);
+});
+
+test('after a refusal a control shows what the page has learnt meanwhile', async () => {
+    const {Select} = await import('../src/parts/controls');
+    const body = new Element('body'), language = signal('italian');
+    const change = async () => {
+        language.value = 'french';
+        throw new Error('The file changed.');
+    };
+    const options = ['italian', 'french', 'german'].map(name => [name, name] as const);
+    const Page = () => h(Select, {value: language.value, options, change});
+    render(h(Page, {}), body as unknown as HTMLElement);
+    const control = body.firstChild!;
+    control.value = 'german';
+    control.dispatchEvent(new Event('change'));
+    await new Promise(done => setTimeout(done, 50));
+    deepEqual(control.value, 'french');
 });

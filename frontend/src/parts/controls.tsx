@@ -15,6 +15,13 @@ const save = (control: HTMLElement, change: () => unknown, restore?: () => void)
     }
 });
 
+/// What a control was drawn with last: while a change is asked for, the page may have learnt of another value.
+function useNewest<Value>(value: Value) {
+    const newest = useRef(value);
+    newest.current = value;
+    return newest;
+}
+
 interface RowProps {
     label: ComponentChildren;
     hint?: ComponentChildren;
@@ -45,19 +52,22 @@ interface SwitchProps {
     label?: string;
 }
 
-const flip = ({isOn, change}: SwitchProps) => ({currentTarget: control}: TargetedEvent<HTMLInputElement>) =>
-    save(control, () => change(control.checked), () => (control.checked = isOn));
+function useFlip(one: SwitchProps) {
+    const newest = useNewest(one);
+    return ({currentTarget: control}: TargetedEvent<HTMLInputElement>) =>
+        save(control, () => one.change(control.checked), () => (control.checked = newest.current.isOn));
+}
 
 export const Switch = (one: SwitchProps) => (
     <input type="checkbox" role="switch" class="switch" aria-label={one.label} checked={one.isOn}
-        onChange={flip(one)} />
+        onChange={useFlip(one)} />
 );
 
 /// A box to tick, with what it stands for beside it.
 export function Tick({children, ...one}: SwitchProps & {children: ComponentChildren}) {
     return (
         <label class="tick">
-            <input type="checkbox" checked={one.isOn} onChange={flip(one)} />
+            <input type="checkbox" checked={one.isOn} onChange={useFlip(one)} />
             <span>{children}</span>
         </label>
     );
@@ -74,9 +84,11 @@ interface TimeProps {
 }
 
 export function Time({value, change, label}: TimeProps) {
+    const newest = useNewest(value);
     const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => {
         const [hours, minutes] = field.value.split(':').map(Number);
-        if (field.value) void save(field, () => change(hours * 60 + minutes), () => (field.value = clock(value)));
+        const restore = () => (field.value = clock(newest.current));
+        if (field.value) void save(field, () => change(hours * 60 + minutes), restore);
     };
     return <input type="time" aria-label={label} value={clock(value)} onChange={keep} />;
 }
@@ -89,8 +101,9 @@ interface SelectProps<Value extends string> {
 }
 
 export function Select<Value extends string>({value, options, change, label}: SelectProps<Value>) {
+    const newest = useNewest(value);
     const pick = ({currentTarget: control}: TargetedEvent<HTMLSelectElement>) =>
-        save(control, () => change(control.value as Value), () => (control.value = value));
+        save(control, () => change(control.value as Value), () => (control.value = newest.current));
     return (
         <select aria-label={label} data-hint={label} value={value} onChange={pick}>
             {options.map(([option, text]) => <option key={option} value={option}>{text}</option>)}
@@ -154,8 +167,7 @@ export function Text({value, change, label, placeholder, limit, isLong}: TextPro
     };
     /// The launcher may end before the player leaves the field. What is refused half typed is told when he does.
     const rest = () => void write(typed.value!).catch(() => {});
-    const now = useRef({keep, rest});
-    now.current = {keep, rest};
+    const now = useNewest({keep, rest});
     useLayoutEffect(() => () => now.current.keep(), []);       // going back removes the field without a `change`
     const shared = {
         ref: field, value: typed.value ?? value, placeholder, maxLength: limit, 'aria-label': label, onChange: keep,
