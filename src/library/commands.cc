@@ -1,6 +1,8 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/games.h"
+#include "engines/openttd/installation.h"
+#include "engines/openttd/music.h"
 #include "library/backup.h"
 #include "library/entry_view.h"
 #include "library/installation.h"
@@ -85,6 +87,14 @@ Result<std::vector<Installed>> installed_versions(const Core& core, const Entry&
     return found;
 }
 
+// What the launcher put in the version's folder: its package, and the music that the player can add to OpenTTD.
+std::vector<files::OwnedFile> own_files(const string& game, const InstalledVersion& version) {
+    if (game != engines::openttd::game_id) return version.files;
+    std::vector<files::OwnedFile> files = engines::openttd::music_files(version);
+    files.insert(files.end(), version.files.begin(), version.files.end());
+    return files;
+}
+
 // The game leaves the library last: until then it can be uninstalled again, however often that is broken off.
 Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     auto core = TRY(store.lock());
@@ -98,7 +108,8 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
 
     files::Removal total;
     for (auto& [version, library] : installed) {
-        const auto done = TRY(remove_unchanged_owned_files(version.root, version.files, library, files::until(stop)));
+        const auto own = own_files(game, version);
+        const auto done = TRY(remove_unchanged_owned_files(version.root, own, library, files::until(stop)));
         total.removed += done.removed;
         total.kept += done.kept;
     }

@@ -1,4 +1,5 @@
 #include "engines/openttd/music.h"
+#include "base/digest.h"
 #include "engines/openttd/installation.h"
 #include "files/guards.h"
 #include "library/document.h"
@@ -13,6 +14,7 @@ namespace {
 
 using files::Kind;
 
+constexpr std::string_view place = "baseset/tolvu-openmsx-0.4.2";                // in the game's folder
 constexpr const char* not_ours = "The OpenMSX folder has files Tolvu cannot replace or remove.";
 
 Result<Path> music_folder(const Core& core) {
@@ -23,13 +25,21 @@ Result<Path> music_folder(const Core& core) {
     const Path installation = TRY(files::validate_local_folder(entry->executable.parent_path()));
     if (!files::path_inside(root, installation))
         return fail("The OpenTTD installation folder is outside the reviewed package.");
-    const Path folder = TRY(files::join_archive_entry(installation, "baseset/tolvu-openmsx-0.4.2"));
+    const Path folder = TRY(files::join_archive_entry(installation, place));
     if (files::kind_of(folder.parent_path()) != Kind::folder)
         return fail("OpenTTD’s base media folder is unavailable.");
     return folder;
 }
 
 Path installation_of(const Path& folder) { return folder.parent_path().parent_path(); }
+
+// What the launcher puts in the folder.
+std::vector<files::OwnedFile> files_of(const MusicRelease& release) {
+    const std::string& marker = release.archive_sha256;
+    std::vector<files::OwnedFile> files = {{music_marker, sha256_hex(marker), marker.size()}};
+    for (const Song& song : release.files) files.push_back({song.name, song.sha256, song.bytes});
+    return files;
+}
 
 Result<std::size_t> count_entries(const Path& folder) {
     files::Failure failure;
@@ -112,17 +122,26 @@ Result<MusicState> remove_music(Store& store, const MusicRelease& release) {
     if (state == available) return available;
     if (state == modified) return fail(not_ours);
 
-    // Until it is certain that the player changed nothing at the last moment, no clean-up may know of the folder.
-    const Path aside = installation_of(folder) / fmt::format("removed-openmsx-{}", Uuid::random().text());
+    const std::string id = Uuid::random().text();
+    const Path aside = installation_of(folder) / ("removed-openmsx-" + id);
+    const auto listed = TRY(storage::Unfinished::list(
+        store, {{aside, {storage::Leftover::Kind::original, files_of(release)}}}));
     if (files::rename_without_replace(folder, aside))
         return fail("Could not remove OpenMSX. Close OpenTTD and try again.");
-    if (state_of(aside, release) == installed) {
-        (void)TRY(storage::Unfinished::list(store, {{aside, {}}}));             // goes at once
-        return available;
-    }
-    if (files::rename_without_replace(aside, folder))
-        return fail(fmt::format("OpenMSX changed during removal. The files are saved in {}.", aside.native()));
-    return fail("OpenMSX changed during removal. Its files were restored.");
+    if (state_of(aside, release) == installed) return available;                // and the files go
+    if (!files::rename_without_replace(aside, folder))
+        return fail("OpenMSX changed during removal. Its files were restored.");
+    const Path unlisted = installation_of(folder) / ("kept-openmsx-" + id);
+    const Path& kept = files::rename_without_replace(aside, unlisted) ? aside : unlisted;
+    return fail(fmt::format("OpenMSX changed during removal. The files are saved in {}.", kept.native()));
+}
+
+std::vector<files::OwnedFile> music_files(const library::InstalledVersion& version) {
+    const auto folder = files::path_inside(version.root, version.executable.parent_path() / place);
+    if (!folder) return {};
+    std::vector<files::OwnedFile> files = files_of(reviewed_music());
+    for (auto& file : files) file.path = (*folder / file.path).generic_string();
+    return files;
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "engines/openttd/music_release.h"
 #include "core/core.h"
+#include "library/records.h"
 
 // OpenMSX as an add-on: a folder among the installed game's media, which is there as a whole or not at all.
 namespace engines::openttd {
@@ -14,6 +15,9 @@ Result<MusicState> music_state(Store& store, const MusicRelease& release = revie
 Result<MusicState> install_music(Store& store, net::Client& client, std::stop_token stop,
                                  const MusicRelease& release = reviewed_music());
 Result<MusicState> remove_music(Store& store, const MusicRelease& release = reviewed_music());
+
+// Its files in an installed version, below that one's folder, whether they are there or not.
+std::vector<files::OwnedFile> music_files(const library::InstalledVersion& version);
 
 }
 

@@ -1,9 +1,11 @@
 #include "engines/openttd/music.h"
+#include "support/killed.h"
 #include "support/local_service.h"
 #include "support/openttd.h"
 #include "support/profile.h"
 #include "support/zip.h"
 #include "preferences/document.h"
+#include "storage/unfinished.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -70,6 +72,32 @@ TEST_CASE("OpenMSX comes and goes as a whole") {
     CHECK(game.state() == "modified");
     CHECK(game.install() == not_ours);
     CHECK(game.remove() == not_ours);
+}
+
+TEST_CASE("killed while OpenMSX goes, the next start has all of it or nothing; what the player changed stays") {
+    Game game;
+    REQUIRE(game.install() == "installed");
+    TemporaryFolder data;                                     // as each attempt finds it
+    copy_folder(game.folder.path, data.path);
+    int step = 1;
+    for (bool killed = true; killed; ++step) {
+        copy_folder(data.path, game.folder.path);
+        killed = killed_at(step, [&] { game.remove(); });
+        Store next{Rank::core, "Library busy.", app::load(game.folder.path).value()};
+        storage::finish_leftovers(next);
+        CHECK(std::distance(std::filesystem::directory_iterator(game.root), {}) == 2);
+        const std::string state = game.state();
+        CHECK((state == "available" || (killed && state == "installed")));
+    }
+    CHECK(step > 10);
+
+    copy_folder(data.path, game.folder.path);
+    const At at(files::Step::rename, 1, game.root, [&] {
+        write_text(game.place / "one.mid", "mine");
+        return files::Failure();
+    });
+    CHECK(game.remove() == "! OpenMSX changed during removal. Its files were restored.");
+    CHECK(text_in(game.place / "one.mid") == "mine");
 }
 
 TEST_CASE("only the reviewed OpenMSX is installed") {
