@@ -2,8 +2,11 @@
 # that it stands in for would look.
 here=$(dirname "$0")
 chmod u+x "$here/engine"
-documents=$(xdg-user-dir DOCUMENTS)
-[ "$documents" = "$HOME" ] && documents=$HOME/Documents
+documents=${USERPROFILE:-${WINEPREFIX:-$HOME/.wine}/drive_c/users/${USER:-$(id -un)}}/Documents
+if [ ! -d "$documents" ]; then
+    documents=$(xdg-user-dir DOCUMENTS)
+    [ "$documents" = "$HOME" ] && documents=$HOME/Documents
+fi
 case " $* " in
     *" -c "*) ;;
     *) [ -e openttd.cfg ] || set -- -c "$documents/OpenTTD/openttd.cfg" "$@" ;;

@@ -234,6 +234,7 @@ Result<Languages> change_language(Store& store, const library::Entry& entry, std
     TRY(check_settings(text));
     std::string changed = with_language(text, language);
     if (changed != text) {
+        TRY(check_settings(changed));                         // a last line that gets an end may be too long by it
         TRY(ensure_not_of_package(*TRY(reviewed_package(entry)), context.path));
         TRY(replace_settings(store, context.path, context.settings, changed));
         context.settings = std::move(changed);

@@ -67,6 +67,12 @@ TEST_CASE("the player chooses among the languages that OpenTTD brought") {
     CHECK(change("german.lng", seen.revision) == "german.lng");
     CHECK(std::filesystem::last_write_time(file) == written);
 
+    const std::string odd = "a = 1\r\nb = " + std::string(1018, 'b');          // its end makes the last line too long
+    write_text(file, odd);
+    seen = read_languages(game.entry, game.known).value();
+    CHECK(change("german.lng", seen.revision).ends_with("Change its language in the game."));
+    CHECK(text_in(file) == odd);
+
     game.known.shared = game.documents;
     seen = read_languages(game.entry, game.known).value();
     CHECK(seen.shared);
