@@ -258,7 +258,8 @@ Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<Reco
 Result<> clear_finished_downloads(State& state) {
     bool all_removed = true;
     TRY(state.stored.change([&](Document& next) { all_removed = prune_finished_jobs(next, state.data_folder); }));
-    if (files::remove(state.data_folder / "downloads" / openttd_base_package)) all_removed = false;
+    const Path kept = state.data_folder / "downloads" / openttd_base_package;
+    if (files::kind_of(kept) == files::Kind::file && files::remove(kept)) all_removed = false;
     if (!all_removed) return fail("Some download files could not be cleared. Close anything using them and try again.");
     return {};
 }

@@ -1,6 +1,7 @@
 #include "base/clock.h"
 #include "catalogue/official.h"
 #include "catalogue/releases.h"
+#include "downloads/cache.h"
 #include "downloads/queue.h"
 #include "json/read.h"
 #include "library/document.h"
@@ -74,6 +75,7 @@ TEST_CASE("finished downloads make room, and take their files along") {
     const auto part = queue.folder / "downloads" / fmt::format("{}-{}.part", id, (*queue).jobs()[0].asset.id);
     std::filesystem::create_directory(part.parent_path());
     write_text(part, "package");
+    std::filesystem::create_directories(queue.folder / "downloads" / openttd_base_package / "mine");      // no package
     CHECK(queue("clear_downloads") == "null");
     CHECK((*queue).jobs().size() == 1);
     queue.set(id, Status::cancelled);
