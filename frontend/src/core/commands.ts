@@ -253,6 +253,7 @@ export type Events = {
     'tolvu-tray-refresh': null;
     'tolvu-storage-progress': StorageProgress;
     'tolvu-mod-progress': StorageProgress;
+    'tolvu-testing-progress': StorageProgress;
     'project-media-state': MediaCopy;
     'project-media-progress': MediaCopy;
 };

@@ -1,7 +1,8 @@
 import {signal} from '@preact/signals';
 import {useAnswer} from '../core/answer';
-import {invoke} from '../core/api';
-import {refresh} from '../core/state';
+import {invoke, listen} from '../core/api';
+import type {StorageProgress} from '../core/records';
+import {refresh, runningOf} from '../core/state';
 import {size} from '../core/words';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
@@ -10,6 +11,8 @@ import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
 
 const isInstalling = signal(false);                           // also while the player looks at other pages
+const arrived = signal<StorageProgress | null>(null);
+listen('tolvu-testing-progress', progress => (arrived.value = progress));
 
 async function install() {
     isInstalling.value = true;
@@ -18,7 +21,22 @@ async function install() {
         await refresh();
     } finally {
         isInstalling.value = false;
+        arrived.value = null;
     }
+}
+
+const stop = () => invoke('cancel_library_move', {gameId: arrived.value!.gameId});
+
+/// How far it is. It takes its place only when nobody plays.
+function Installing({isPlaying}: {isPlaying: boolean}) {
+    const {done, total} = arrived.value ?? {done: 0, total: 0};
+    return (
+        <>
+            {done < total ? `${size(done)} of ${size(total)}`
+                : isPlaying ? 'It takes its place when you stop playing.' : 'Being installed…'}
+            <Progress label="Installing" share={done < total ? done / total : undefined} />
+        </>
+    );
 }
 
 async function remove() {
@@ -27,7 +45,7 @@ async function remove() {
 }
 
 /// The game's next version, which the player can try beside the settled one.
-export function ReleaseChannel({game: {entry}}: {game: Game}) {
+export function ReleaseChannel({game: {id, entry}}: {game: Game}) {
     const {answer, refusal} = useAnswer(() => invoke('openttd_testing_release'), [entry]);
     const {testingVersion: installed, testingSelected, versionLabel} = entry!;
     if (!answer.value && !installed) return refusal.value ? <p class="soft">{refusal}</p> : null;
@@ -49,13 +67,16 @@ export function ReleaseChannel({game: {entry}}: {game: Game}) {
                 </Row>
             ) : (
                 <Row label={`Testing, ${version}`}
-                    hint={isInstalling.value ? <>Being installed…<Progress label="Installing" /></> : (
+                    hint={isInstalling.value ? <Installing isPlaying={runningOf.value.has(id)} /> : (
                         <>
                             The next version, beside yours and with settings of its own. {size(downloadBytes!)} to
                             download. <a href={source}>What is new</a>
                         </>
                     )}>
-                    <Button icon="downloads" act={install}>Install Testing</Button>
+                    <span class="buttons">
+                        {arrived.value && <Button kind="quiet" act={stop}>Cancel</Button>}
+                        <Button icon="downloads" act={install}>Install Testing</Button>
+                    </span>
                 </Row>
             )}
         </section>

@@ -120,15 +120,21 @@ Result<std::string> remove_testing(Store& store) {
     const Change change = TRY(begin_change(store, true));
     const InstalledVersion& version = change.entry->testing->version;
     TRY(check_location(change.game_folder, version));
-    // The library forgets it first: what a killed program leaves of its files goes beside the next start.
-    const auto listed = TRY(storage::Unfinished::list(
-        store, {{version.root, {storage::Leftover::Kind::original, version.files}}}));
-    TRY(record(store, [](auto& testing) { testing.reset(); }));
+    const auto forget = [&]() -> Result<storage::Unfinished> {
+        auto listed = TRY(storage::Unfinished::list(
+            store, {{version.root, {storage::Leftover::Kind::original, version.files}}}));
+        TRY(record(store, [](auto& testing) { testing.reset(); }));
+        return listed;
+    };
+    // The library forgets it first: what a killed program leaves of its files goes beside the next start. Only on a
+    // full disk the files have to make room for that.
+    const auto forgotten = forget();
     const auto removed = files::remove_unchanged_owned_files(version.root, version.files, change.game_folder);
     if (!removed) {
-        TRY(record(store, [&](auto& testing) { testing = change.entry->testing; }));
+        if (forgotten) TRY(record(store, [&](auto& testing) { testing = change.entry->testing; }));
         return std::unexpected(removed.error());
     }
+    if (!forgotten) (void)TRY(forget());
     return "Testing was removed. Its saves and settings are kept on this PC.";
 }
 

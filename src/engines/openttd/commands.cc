@@ -4,7 +4,8 @@
 #include "engines/openttd/testing_install.h"
 #include "launch/profiles.h"
 #include "library/document.h"
-#include "storage/busy.h"
+#include "storage/progress.h"
+#include "storage/state.h"
 
 using namespace commands;
 
@@ -38,9 +39,27 @@ Result<Languages> set_game_language(Store& store, Text game, Text expected, Text
     return change_language(store, TRY(entry_to_play(store, game)), language, expected);
 }
 
-Result<Text> change_openttd_channel(Store& store, net::Client& client, std::stop_token stop, ChannelAction action) {
+// Pages hear by "tolvu-testing-progress" how far it is, and end it as they end a move, by this name: the game itself is
+// not busy.
+Result<Text> install_reported(Store& store, net::Client& client, shell::Shell& shell, std::stop_token ending) {
+    const Text name = "openttd-testing";
+    auto core = TRY(store.lock());
+    if (core->storage->operations.contains(name)) return fail("OpenTTD Testing is already downloading.");
+    const std::uint64_t bytes = TRY(offered_testing_release(*core)).download_bytes;
+    const storage::Operation operation(store, *core, name);
+    core.release();
+    std::stop_source source;
+    const auto stop = [&] { source.request_stop(); };
+    const std::stop_callback by_player(operation.stop, stop), at_end(ending, stop);
+    return install_testing(store, client, source.get_token(),
+                           storage::reported(shell, operation, bytes, ending, "Installing Testing was stopped.",
+                                             "tolvu-testing-progress"));
+}
+
+Result<Text> change_openttd_channel(Store& store, net::Client& client, shell::Shell& shell, std::stop_token ending,
+                                    ChannelAction action) {
     switch (action) {
-        case ChannelAction::install_testing: return install_testing(store, client, std::move(stop));
+        case ChannelAction::install_testing: return install_reported(store, client, shell, std::move(ending));
         case ChannelAction::use_testing: return use_testing(store);
         case ChannelAction::use_stable: return use_stable(store);
         case ChannelAction::remove_testing: return remove_testing(store);

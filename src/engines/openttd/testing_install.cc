@@ -1,4 +1,5 @@
 #include "engines/openttd/testing_install.h"
+#include "base/workers.h"
 #include "catalogue/official.h"
 #include "catalogue/recipes.h"
 #include "catalogue/release_feed.h"
@@ -13,7 +14,6 @@
 #include "preferences/document.h"
 #include "storage/busy.h"
 #include "storage/unfinished.h"
-#include <mutex>
 
 namespace engines::openttd {
 namespace {
@@ -49,7 +49,7 @@ Result<downloads::Job> testing_job() {
 }
 
 Result<> download(net::Client& client, const downloads::Job& job, const downloads::DownloadPart& part,
-                  const Path& target, std::stop_token stop) {
+                  const Path& target, std::stop_token stop, const files::GoOn& go_on) {
     const auto interrupted = fail("The OpenTTD Testing download was interrupted. Try again.");
     const std::uint64_t most = part.size > 0 ? part.size : catalogue::largest_package;
     auto answer = client.open(downloads::download_profile(job, part, client.endpoints().site),
@@ -65,6 +65,7 @@ Result<> download(net::Client& client, const downloads::Job& job, const download
         if (*count == 0) break;
         package->received(*count);
         received += *count;
+        TRY(go_on(*count));
     }
     const auto digest = package->digest();
     if (!digest) return interrupted;
@@ -72,6 +73,15 @@ Result<> download(net::Client& client, const downloads::Job& job, const download
         return fail("The OpenTTD Testing download does not match the reviewed file.");
     if (!package->flushed()) return fail("Could not save the OpenTTD download.");
     return {};
+}
+
+// Nobody has to stop playing for Testing: all that arrived waits until the game has ended.
+Result<Store::Locked> lock_when_not_played(Store& store, std::stop_token stop, const files::GoOn& go_on) {
+    for (Bell end;; end.wait(stop, std::chrono::seconds(1))) {
+        TRY(go_on(0));
+        auto core = TRY(store.lock());
+        if (storage::ensure_game_not_played(*core, game_id)) return core;
+    }
 }
 
 Result<> activate(Core& core, const Standing& before, const Path& payload, library::InstalledVersion version) {
@@ -92,11 +102,8 @@ Result<> activate(Core& core, const Standing& before, const Path& payload, libra
 
 }
 
-Result<std::string> install_testing(Store& store, net::Client& client, std::stop_token stop) {
-    static std::mutex one_at_a_time;
-    const std::unique_lock turn(one_at_a_time, std::try_to_lock);
-    if (!turn) return fail("OpenTTD Testing is already downloading.");
-
+Result<std::string> install_testing(Store& store, net::Client& client, std::stop_token stop,
+                                    const files::GoOn& go_on) {
     const Standing before = TRY(look(*TRY(store.lock())));
     if (before.entry->testing) return installed;
     if (before.is_offline) return fail("Enable online features to install Testing.");
@@ -106,16 +113,19 @@ Result<std::string> install_testing(Store& store, net::Client& client, std::stop
     const Path engine = staging->path / "engine.zip", graphics = staging->path / "graphics.tar",
                payload = staging->path / "payload";
     const auto parts = downloads::job_download_parts(job);
-    TRY(download(client, job, parts[0], engine, stop));
-    TRY(download(client, job, parts[1], graphics, stop));
-    const auto go_on = files::until(stop);
+    for (int i : {0, 1}) {
+        TRY(go_on(0));
+        const auto arrived = download(client, job, parts[i], i == 0 ? engine : graphics, stop, go_on);
+        if (!arrived) TRY(go_on(0));                          // the player stopped it
+        TRY(arrived);
+    }
     const auto staged = TRY(downloads::stage_install(job, {engine, graphics}, payload,
                                                      [&](std::uint64_t, std::uint64_t) { return go_on(0); }));
     TRY(files::validate_windows_executable(staged.executable));
 
     const Path root = testing_root(before.game_folder, job.asset.id);
     const auto listed = TRY(storage::Unfinished::list(store, {{root, {storage::Leftover::Kind::version}}}));
-    auto core = TRY(store.lock());
+    auto core = TRY(lock_when_not_played(store, stop, go_on));
     TRY(activate(*core, before, payload, downloads::installed_version(job, root, payload, staged)));
     return installed;
 }

@@ -1,9 +1,11 @@
 #include "engines/openttd/channels.h"
 #include "engines/openttd/testing_install.h"
 #include "launch/play.h"
+#include "launch/state.h"
 #include "net/endpoints.h"
 #include "preferences/document.h"
 #include "storage/unfinished.h"
+#include "support/desktop.h"
 #include "support/killed.h"
 #include "support/openttd.h"
 #include "support/player.h"
@@ -18,9 +20,11 @@ namespace {
 struct Game : Profile {
     const files::Path games = folder / "games/openttd", root = testing_root(games, 463454057);
     net::Client client{std::make_shared<net::Endpoints>()};
+    Desktop desktop;
 
     Game() {
         states.add(client);
+        states.add(*desktop.shell);
         auto core = *store.lock();
         library::InstalledVersion stable = install_openttd(games / "release-1", {{"readme.txt", "1"}});
         REQUIRE(put_game(*core->library, "openttd", {{stable, {}}}));
@@ -132,11 +136,35 @@ TEST_CASE("killed while Testing comes or goes, the next start has all of it or n
         copy_folder(data.path, game.folder.path);
         killed = killed_at(step, [&] {
             net::Client client(service.endpoints());
-            (void)install_testing(game.store, client, {});
+            (void)install_testing(game.store, client, {}, files::always);
         });
         CHECK(look(game.folder.path) == !killed);
     }
     CHECK(step > 200);
+
+    copy_folder(data.path, game.folder.path);
+    const auto end = steady_now() + std::chrono::milliseconds(1500);
+    net::Client client(service.endpoints());
+    CHECK(install_testing(game.store, client, {}, [&](std::uint64_t) -> Result<> {
+        const auto core = *game.store.lock();                 // the player plays until after all has arrived
+        steady_now() < end ? void(core->launch->games["openttd"]) : core->launch->games.clear();
+        return {};
+    }));
+    CHECK(look(game.folder.path));
+}
+
+TEST_CASE("on a full disk Testing makes room by its own files") {
+    Game game;
+    std::atomic<bool> is_full = true;
+    files::interfere([&](files::Step step, const files::Path& path) {
+        if (step == files::Step::remove && files::path_inside(game.root, path)) is_full = false;
+        return is_full && step == files::Step::write ? std::make_error_code(std::errc::no_space_on_device)
+                                                     : files::Failure();
+    });
+    CHECK(game.change("remove-testing").starts_with("\"Testing was removed."));
+    files::interfere({});
+    CHECK(game.change("remove-testing") == "! Install Testing first.");
+    CHECK_FALSE(std::filesystem::exists(game.root));
 }
 
 TEST_CASE("a player installs OpenTTD and tries its next version") {
@@ -150,4 +178,7 @@ TEST_CASE("a player installs OpenTTD and tries its next version") {
     CHECK(player("change_openttd_channel", R"({"action":"use-testing"})").starts_with("\"Testing will open"));
     CHECK(player("set_openmsx", R"({"install":true})") == R"("installed")");
     CHECK(player("game_language", R"({"gameId":"openttd"})").contains(R"("localName":"Deutsch")"));
+    CHECK(player("uninstall_game", R"({"gameId":"openttd"})").starts_with("\"Removed "));
+    for (auto& left : std::filesystem::recursive_directory_iterator(player.data() / "games/openttd"))
+        CHECK_MESSAGE(left.is_directory(), left.path());
 }
