@@ -87,7 +87,7 @@ function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}
 }
 
 export function GameLaunch({game}: {game: Game}) {
-    const {id} = game, {dataPrepared, managed, versionLabel, workingDirectory} = game.entry!;
+    const {id} = game, {dataPrepared, managed, testingSelected, versionLabel, workingDirectory} = game.entry!;
     const {answer: view, refusal, look} =
         useAnswer(() => invoke('game_launch_profiles', {gameId: id}), [id, game.entry]);
     if (!view.value) return refusal.value && <p class="reason" role="alert">{refusal}</p>;
@@ -95,6 +95,7 @@ export function GameLaunch({game}: {game: Game}) {
     const folder = (reset: boolean) => () => invoke('choose_working_directory', {gameId: id, reset});
     return (
         <div class="sheet">
+            {testingSelected && <p class="soft">These are for Stable. Testing has settings of its own.</p>}
             <section class="settings">
                 <Setting label="Arguments" hint="Put quotation marks around one that has spaces.">
                     <Text label="Arguments" value={view.value.defaultArguments}

@@ -13,13 +13,15 @@ const standings = {
 /// What the launcher can add to OpenTTD.
 export function AddOns({game}: {game: Game}) {
     const {answer: music, refusal} = useAnswer(() => invoke('openmsx_status'), [game.entry]);
+    const isUnheard = music.value === 'installed' && game.entry!.testingSelected;
     const set = (install: boolean) => async () => {
         music.value = await invoke('set_openmsx', {install});
     };
     return (
         <section class="settings">
             <h2>Add-ons</h2>
-            <Row label="OpenMSX" hint={music.value ? standings[music.value] : refusal}>
+            <Row label="OpenMSX"
+                hint={isUnheard ? 'Installed for Stable.' : music.value ? standings[music.value] : refusal}>
                 {music.value === 'available' && <Button icon="downloads" act={set(true)}>Add the music</Button>}
                 {music.value === 'installed' && <Button icon="trash" act={set(false)}>Remove</Button>}
             </Row>
