@@ -153,8 +153,7 @@ Result<> Overlay::close() {
     const auto game = now->game_window;
     const auto playing = now->target;
     now.release();
-    bool still_runs = false;
-    if (auto core = store.lock(); core && playing) still_runs = refresh_game_target(*playing, **core, desktop).has_value();
+    const bool still_runs = playing && platform::is_running(playing->program);
     const auto open = shell.window(window);
     if (still_runs && open && open->focused) focus_process_window(desktop, game.id, game.pid);
     shell.destroy(window);

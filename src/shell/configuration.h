@@ -25,6 +25,7 @@ inline const WindowOptions main_window = {
     .label = "main",
     .title = "Tolvu Rarozuv · Games, creators & good company.",
     .page = "/index.html",
+    .has_places = true,
     .width = 1280,
     .height = 840,
     .least_width = 900,

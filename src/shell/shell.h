@@ -23,6 +23,7 @@ struct WindowOptions {
     std::string label;
     std::string title;
     std::string page = "/index.html";
+    bool has_places = false;                                  // the page's address goes on behind "#"
     int width = 800, height = 600, least_width = 0, least_height = 0;
     std::optional<std::pair<int, int>> position = {};         // physical pixels; none: in the middle
     bool visible = true, decorated = true, resizable = true;

@@ -77,7 +77,8 @@ gboolean decide(WebKitWebView* view, WebKitPolicyDecision* decision, WebKitPolic
     }
     const std::string_view address = request ? webkit_uri_request_get_uri(request) : "";
     auto* own = static_cast<const char*>(g_object_get_data(G_OBJECT(view), "page"));
-    if (address.substr(0, address.find_first_of("?#")) == own) return FALSE;
+    const bool has_places = g_object_get_data(G_OBJECT(view), "places");
+    if (address.substr(0, has_places ? address.find_first_of("?#") : address.npos) == own) return FALSE;
     if (may_be_frame && (address.starts_with(std::string(framed_site) + "/") || address.starts_with("about:")))
         return FALSE;
     return webkit_policy_decision_ignore(decision), TRUE;
@@ -165,6 +166,7 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
     auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "user-content-manager", content.get(), nullptr));
     std::string address = fmt::format("{}{}", page_origin, window.page);
     g_object_set_data_full(G_OBJECT(view), "page", g_strdup(address.c_str()), g_free);
+    g_object_set_data(G_OBJECT(view), "places", GINT_TO_POINTER(window.has_places));
     g_object_set_data_full(G_OBJECT(view), "window", g_strdup(window.label.c_str()), g_free);
     g_signal_connect(view, "decide-policy", G_CALLBACK(decide), nullptr);
     g_signal_connect(view, "script-dialog", G_CALLBACK(ask), nullptr);

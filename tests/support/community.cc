@@ -215,6 +215,11 @@ Answer Community::answer(std::string_view area, std::string_view action, const j
     if (auto found = world.threads.find(area); found != world.threads.end())
         return threads(world, found->second, action, data);
     if (auto found = world.pages.find(area); found != world.pages.end()) return pages(found->second, action, data);
+    if (area == "overlay-notes" && action == "notebook") {
+        std::string& notes = world.notes[given(data, "gameId")];
+        if (const auto* text = data.find<std::string>("text")) notes = *text;
+        return named("text", notes);
+    }
     if (area == "marketplace" && action == "workshop-feedback-access") return named("granted", true);
     if (area == "collectibles" && action == "identity") return named("accountKey", account_key);
     if (area == "collectibles" && action == "snapshot")

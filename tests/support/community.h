@@ -21,6 +21,7 @@
 //                  snapshot {pages}: by `q` and `project`; detail, space {page}: by `id`
 //                  follow, unfollow {page}; bookmark-set, write {page}: the one after the other
 //     collectibles identity {accountKey}; snapshot {connected, accountKey, cards}; progress-sync {saved}: how many
+//     overlay-notes notebook {text}: what was written of a `gameId`; `text` writes it anew
 //     marketplace  workshop-feedback-access {granted}; what everybody may ask is in workshop.h
 namespace support {
 
@@ -61,6 +62,7 @@ struct World {
     std::vector<Post> coming;                                 // messages to the player; in the file, minutes after it
     std::map<std::string, std::vector<Thread>, std::less<>> threads;          // by area
     std::map<std::string, std::vector<Page>, std::less<>> pages;
+    std::map<std::string, std::string> notes;                 // of the player, by game
     std::set<std::string> request_keys;                       // of what the player wrote
     static const json::Record table;
 };

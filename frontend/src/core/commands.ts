@@ -46,6 +46,7 @@ export type Commands = {
     social_window_context: () => ChatContext;
     friend_request: CommunityRequest;
     message_request: CommunityRequest;
+    overlay_notes_request: CommunityRequest;
     cloud_saves_request: CommunityRequest;
     save_archive_request: CommunityRequest;
 

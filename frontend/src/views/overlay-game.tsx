@@ -1,0 +1,72 @@
+import {signal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
+import {invoke} from '../core/api';
+import {keepEqual} from '../core/equal';
+import type {OverlayOverview} from '../core/records';
+import {watch} from '../core/watch';
+import {Emblem} from '../cover/emblem';
+import {Empty, Progress} from '../parts/controls';
+import {ReleaseNotes} from '../parts/release-notes';
+import './overlay-game.css';
+
+const overview = signal<OverlayOverview>({});
+const refusal = signal('');
+
+async function look() {
+    try {
+        overview.value = keepEqual(overview.value, await invoke('overlay_overview'));
+        refusal.value = '';
+    } catch (refused) {
+        refusal.value = (refused as Error).message;
+    }
+}
+
+type Achievement = NonNullable<OverlayOverview['achievements']>[number];
+
+function OneAchievement({game, one}: {game: string; one: Achievement}) {
+    const {id, title, description, spoiler, unlocked, saveProgress} = one, isSecret = spoiler && !unlocked;
+    const {current, target} = saveProgress ?? {current: 0, target: 1};
+    return (
+        <li>
+            <Emblem game={game} name={id} share={unlocked ? undefined : current / target} />
+            <span>
+                <strong>{isSecret ? 'A secret' : title}</strong>
+                <small>{isSecret ? 'You will know when you have reached it.' : description}</small>
+            </span>
+            {saveProgress && !unlocked && !isSecret && <small>{current} of {target}</small>}
+        </li>
+    );
+}
+
+function Achievements({game, all, message}: {game: string; all: Achievement[]; message?: string | null}) {
+    const reached = all.filter(({unlocked}) => unlocked).length;
+    const toCome = [...all].sort((a, b) => Number(a.unlocked) - Number(b.unlocked));
+    return (
+        <section>
+            <h2>{reached} of {all.length} achievements</h2>
+            <Progress share={reached / all.length} label="Achievements" />
+            <ul>{toCome.map(one => <OneAchievement key={one.id} game={game} one={one} />)}</ul>
+            {message && <small>{message}</small>}
+        </section>
+    );
+}
+
+/// How far the player is in the game, and what is new in it.
+export function OverlayGame() {
+    useEffect(() => watch(5, look), []);
+    const {preview, ended, title = '', achievements = [], progressMessage, release} = overview.value;
+    if (refusal.value) return <Empty title={refusal.value} />;
+    if (preview) return <Empty title="This opens over your game"><p>There it tells how far you are in it.</p></Empty>;
+    if (ended) return <Empty title="The game has ended" />;
+    return (
+        <div class="above-game">
+            {achievements.length > 0 && <Achievements game={title} all={achievements} message={progressMessage} />}
+            {release && (
+                <section>
+                    <h2>{release.name || release.tag}</h2>
+                    <ReleaseNotes notes={release.body} />
+                </section>
+            )}
+        </div>
+    );
+}
