@@ -102,6 +102,12 @@ bool is_between_packs(const Path& mods, std::string_view key) {
     return files::kind_of(mods / bookkeeping / key / retired_name) != files::Kind::missing;
 }
 
+std::optional<Path> mods_folder_recorded_by(const Path& file) {
+    for (Path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path())
+        if (folder.filename() == bookkeeping) return folder.parent_path();
+    return std::nullopt;
+}
+
 bool is_repair_backup(const Path& file) {
     return file.filename().native().starts_with(backup_prefix) &&
            file.parent_path().parent_path().filename() == bookkeeping;

@@ -65,6 +65,9 @@ private:
 std::optional<std::uint64_t> arrived_bytes(const Path& mods, std::string_view key);
 bool is_between_packs(const Path& mods, std::string_view key);
 
+// The mods folder of which this file is a record, if it is one.
+std::optional<Path> mods_folder_recorded_by(const Path& file);
+
 // A player's own file that made room for a repair. It stays where it is when the game moves on to another version.
 bool is_repair_backup(const Path& file);
 

@@ -1,3 +1,4 @@
+#include "base/digest.h"
 #include "catalogue/release_feed.h"
 #include "catalogue/releases.h"
 #include "downloads/install_request.h"
@@ -5,10 +6,12 @@
 #include "downloads/worker.h"
 #include "library/installation.h"
 #include "preferences/document.h"
+#include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/project.h"
-#include "support/zip.h"
+#include "workshop/install.h"
+#include "workshop/pack_removal.h"
 #include <doctest/doctest.h>
 #include <thread>
 
@@ -52,6 +55,35 @@ TEST_CASE("a version that is installed again after going back has what was saved
     CHECK(text_in(root / "1.sav") == "newer");
     REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
     CHECK(text_in((*player.store.lock())->library->find(player.game)->managed->current.root / "1.sav") == "older");
+}
+
+TEST_CASE("mods come from the version that is replaced, with what the launcher remembers of them") {
+    for (const std::string kind : {"rtz", "nrm"}) {
+        CAPTURE(kind);
+        Updating player;
+        const std::string content = make_mod(mod_manifest("sails"));
+        const workshop::Pack pack{"00000000-0000-4000-8000-000000000001", "1.0", sha256_hex(content), content.size()};
+        const auto slot_in = [&](const Path& root) {
+            return workshop::PackSlot::open(root / "mods", "11111111-2222-4333-8444-555555555555", kind).value();
+        };
+        const Path first = player.install("v1");
+        std::filesystem::create_directory(first / "mods");
+        {
+            const auto slot = slot_in(first);
+            REQUIRE(workshop::stage_pack_from_bytes(slot, pack, content));
+            REQUIRE(slot.complete_change(pack));
+        }
+        const Path second = player.install("v2");
+        CHECK(slot_in(second).is_intact(pack) == true);
+        write_text(second / "mods/library.dll", "of a native mod");
+        REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
+        CHECK(workshop::remove_pack(slot_in(first), "mm") == workshop::PackRemoval::removed);
+
+        const Path again = player.install("v2");
+        CHECK(files::kind_of(slot_in(again).pack_file()) == files::Kind::missing);
+        CHECK(files::kind_of(again / "mods/library.dll") == files::Kind::missing);
+        CHECK(slot_in(again).inspect(pack) == workshop::PackState::missing);
+    }
 }
 
 TEST_CASE("versions that the library forgets lose what their package brought") {
