@@ -112,14 +112,17 @@ Result<std::string> install_source_mod(ModChange& change, std::string_view id, b
     for (const std::string& next : TRY(plan_source_mod_install(change.reviewed, id, mods))) {
         const auto mod = std::ranges::find(mods, next, &Mod::id);
         if (mod == mods.end()) return fail("A planned package is no longer available.");
-        std::string version = TRY(mod->managed_native ? install_native_bundle(change, *mod, repair && next == id)
-                                                      : install_package(change, *mod));
+        auto version = mod->managed_native ? install_native_bundle(change, *mod, repair && next == id)
+                                           : install_package(change, *mod);
+        // What the mod needs may wait for this very repair. Whether it is there is checked with the mod itself.
+        if (!version && repair && next != id) continue;
+        if (!version) return version;
         if (next == id) {
-            installed = std::move(version);
+            installed = std::move(*version);
             continue;
         }
-        change.registry.entries[next] = {.subscribed = true, .version = std::move(version), .status = Status::installed,
-                                         .checked_at = now_unix_ms()};
+        change.registry.entries[next] = {.subscribed = true, .version = std::move(*version),
+                                         .status = Status::installed, .checked_at = now_unix_ms()};
         TRY(save_subscription_registry(change.data_folder, change.registry));
     }
     if (!installed) return fail("No reviewed install plan was produced.");

@@ -1,9 +1,9 @@
 #pragma once
 #include "workshop/pack_slot.h"
 
-// How a pack leaves the mods folder, and how one that the player changed makes room for a repair: for the Workshop's
-// packs and for single mods. Whoever calls this holds a `storage::Operation` on the game, so that nobody starts it
-// meanwhile.
+// How a pack leaves the mods folder, and how a file of the player's in its place makes room for a repair: for the
+// Workshop's packs and for single mods. Whoever calls this holds a `storage::Operation` on the game, so that nobody
+// starts it meanwhile.
 namespace workshop {
 
 enum class PackRemoval : std::uint8_t {

@@ -253,7 +253,7 @@ Result<bool> PackSlot::cancel_pending_install(const Pack& installed, std::string
 
 Result<> PackSlot::back_up_modified(Receipt settled) const {
     if (settled.pending) return fail("Finish the pending mod change before repairing.");
-    if (!settled.current || !TRY(is_there(pack)) || TRY(file_matches_pack(pack, *settled.current))) return {};
+    if (!TRY(is_there(pack)) || (settled.current && TRY(file_matches_pack(pack, *settled.current)))) return {};
 
     constexpr std::uint64_t largest = 134'217'728;
     const Path backup = state / fmt::format("{}{}{}", backup_prefix, now_unix_ms(), pack.extension().native());

@@ -43,8 +43,8 @@ public:
     // Whether `installed` is what remains, without the change to that publication.
     Result<bool> cancel_pending_install(const Pack& installed, std::string_view publication_id) const;
 
-    // Copies a pack that the player changed into the pack's folder and records it as the current one, so that a repair
-    // may replace it. `settled` has no pending change.
+    // Copies a file in the pack's place that the player changed, or that the launcher did not put there, into the
+    // pack's folder and records it as the current one: a repair may replace it then. `settled` has no pending change.
     Result<> back_up_modified(Receipt settled) const;
 
     Result<bool> is_recorded(const Pack& pack) const;         // as the current one, without a pending change

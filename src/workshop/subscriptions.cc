@@ -248,7 +248,7 @@ Result<> ensure_installed_unchanged(const LockedSubscriptions& state, std::strin
 
 Result<> ensure_repairable(const LockedSubscriptions& state, std::string_view listing_id, const Path& mods) {
     const Subscription* one = find(state, listing_id);
-    if (one && one->mods == mods && one->current && !one->removing && !one->pending_publication_id) return {};
+    if (one && one->mods == mods && !one->removing && !one->pending_publication_id) return {};
     return fail("Choose an installed subscription in its original mods folder before repairing. "
                 "Finish any pending collection install or removal first.");
 }

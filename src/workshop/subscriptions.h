@@ -80,6 +80,7 @@ Result<> clear_paused_install(LockedSubscriptions& state, std::string_view listi
 // Whether that publication is installed there, and nothing but `pin` is wanted instead.
 Result<> ensure_installed_unchanged(const LockedSubscriptions& state, std::string_view listing_id, const Path& mods,
                                     std::string_view installed, std::string_view pin);
+// Also one that a file of the player's kept out.
 Result<> ensure_repairable(const LockedSubscriptions& state, std::string_view listing_id, const Path& mods);
 
 }

@@ -3,6 +3,7 @@
 #include "preferences/document.h"
 #include "support/installation.h"
 #include "support/local_service.h"
+#include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
@@ -99,6 +100,28 @@ TEST_CASE("an archive that is not the reviewed one leaves nothing, and the copy 
     player.service.unscript(address);
     CHECK(player.act(sky, "repair") == "null");
     CHECK(text_in(file) == content);
+}
+
+TEST_CASE("a mod's broken file that stayed can be repaired, also while what it needs cannot be updated") {
+    if (!has_samples()) return;
+    Player player;
+    REQUIRE(player.act(sky, "subscribe") == "null");
+    const files::Path sky_file = player.files().at(0);
+    REQUIRE(player.act(stars, "subscribe") == "null");
+    for (auto& file : player.files()) if (file != sky_file) write_text(file, "cannot be read");
+    CHECK(player.act(stars, "unsubscribe") == "null");
+    CHECK(player.entry(stars).status == Status::unsubscribed_local_copy_kept);
+    CHECK(player.act(sky, "unsubscribe").starts_with("! Tolvu couldn’t check tolvu-"));
+
+    const std::string other_sky = make_mod(mod_manifest("evening_sky"));
+    write_text(sky_file, other_sky);
+    CHECK(player.act(stars, "subscribe").starts_with("! A local file conflicts"));
+    CHECK(player.act(stars, "repair") == "null");
+    CHECK(text_in(sky_file) == other_sky);
+    CHECK(player.act(sky, "repair") == "null");
+    CHECK(player.act(stars, "unsubscribe") == "null");
+    CHECK(player.act(sky, "unsubscribe") == "null");
+    CHECK(player.files().empty());
 }
 
 TEST_CASE("subscribed mods are looked after once an hour, one at a time, and only while downloads may run") {

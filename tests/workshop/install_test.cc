@@ -206,6 +206,12 @@ TEST_CASE("a pack that the player changed is replaced only when he has it repair
     CHECK(pack_in(home.mods) == "my own");
     CHECK(home.install(pack, R"(,"repair":true)") == json::compact(pack));
     CHECK(pack_in(home.mods) == content);
+
+    write_text(home.mods / fmt::format("tolvu-{}.rtz", Sails::listing), "kept when he left");
+    CHECK(home.unsubscribe() == R"("preservedLocalCopy")");
+    CHECK(home.install(pack) == "! " + std::string(files_conflict));
+    CHECK(home.install(pack, R"(,"repair":true)") == json::compact(pack));
+    CHECK(pack_in(home.mods) == content);
 }
 
 TEST_CASE("a store that falls silent keeps neither the player from his library nor the launcher from its end") {

@@ -209,10 +209,12 @@ TEST_CASE("an install that waits can be cancelled for the version that is there"
     CHECK_FALSE(mods.has_leftovers());
 }
 
-TEST_CASE("a pack that the player changed is kept before a repair replaces it") {
-    for (const std::string changed : {"the old pacK", ""}) {
+TEST_CASE("whatever file stands in the pack's place is kept before a repair replaces it") {
+    struct Case { std::string changed; bool was_installed; };
+    for (const auto& [changed, was_installed] : {Case{"the old pacK", true}, {"", true}, {"mine", false}}) {
+        CAPTURE(changed);
         Mods mods;
-        REQUIRE(mods.install(mods.first, mods.old_pack));
+        if (was_installed) REQUIRE(mods.install(mods.first, mods.old_pack));
         write_text(mods.file, changed);
         CHECK(told(mods.slot().inspect(mods.first)) == files_conflict);
         CHECK(mods.repair() == mods.first);

@@ -66,8 +66,8 @@ async function leave(pack: ListedPack) {
     const left = await changePack(pack, 'Removing', () => invoke('unsubscribe_workshop_pack', {listingId}));
     tell({
         removed: `${title} is gone from the game.`,
-        preservedLocalCopy: `${title} was changed on this PC, so its file stays in the mods folder. Move ` +
-            `tolvu-${listingId}.rtz away before you subscribe again.`,
+        preservedLocalCopy: `${title} was changed on this PC, so its file stays in the mods folder. To ` +
+            'have the pack again, subscribe and choose “Repair its file”: a copy of yours is kept.',
         alreadyAbsent: `You no longer follow ${title}.`,
     }[left]);
 }
@@ -149,12 +149,12 @@ function CheckNeeds({pack: {listingId, title}, version}: {pack: ListedPack; vers
 
 function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription; versions: Pack[]}) {
     const {current, versionHeld, removing, pendingPublicationId, status} = mine, [newest] = versions;
-    const isSettled = current && !removing && !pendingPublicationId && status !== 'locationChanged';
+    const isSettled = !removing && !pendingPublicationId && status !== 'locationChanged';
     const at = versions.findIndex(one => one.publicationId === current?.publicationId);
     const earlier = at < 0 ? [] : versions.slice(at + 1);
     return (
         <Menu label={`More for ${pack.title}`} icon="more">
-            {isSettled && (
+            {isSettled && current && (
                 <>
                     {!versionHeld && (
                         <Button act={hold(pack, current, true)}>Stay with version {current.version}</Button>
@@ -165,10 +165,10 @@ function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription;
                             Go back to version {version.version}
                         </Button>
                     ))}
-                    {newest && (at === 0 || !versionHeld) && (
-                        <Button act={() => install(pack, newest, {repair: true})}>Repair its file</Button>
-                    )}
                 </>
+            )}
+            {isSettled && newest && (at === 0 || !versionHeld) && (
+                <Button act={() => install(pack, newest, {repair: true})}>Repair its file</Button>
             )}
             <Button act={() => leave(pack)}>Unsubscribe</Button>
         </Menu>
