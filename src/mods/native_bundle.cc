@@ -120,6 +120,8 @@ Result<> restore_native_generation(const ModChange& change, const Mod& mod) {
     if (receipt.pending) return fail("Finish the pending native mod change before restoring a generation.");
     if (!receipt.rollback_available) return fail("No reviewed native mod generation is available to restore.");
     if (!receipt.previous) return fail("There is no previous installed native bundle to restore yet.");
+    if (receipt.previous != files.reviewed())
+        return fail("This native mod generation is not in the client's reviewed release set.");
     TRY(check_payload(files, policy, install));
     return change_to(files, receipt.previous);
 }

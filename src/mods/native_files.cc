@@ -85,13 +85,13 @@ NativeFiles::Live compare(const Stamps& found, const Generation& installed) {
 }
 
 // Nothing when the folder cannot be read.
-std::optional<int> count_entries(const Path& folder, int most) {
+std::optional<std::vector<Path>> entries_in(const Path& folder) {
     files::Failure failure;
-    int count = 0;
+    std::vector<Path> entries;
     std::filesystem::directory_iterator entry(folder, failure);
-    for (; !failure && count < most && entry != std::filesystem::directory_iterator(); entry.increment(failure))
-        ++count;
-    return failure ? std::nullopt : std::optional(count);
+    for (; !failure && entry != std::filesystem::directory_iterator(); entry.increment(failure))
+        entries.push_back(entry->path());
+    return failure ? std::nullopt : std::optional(std::move(entries));
 }
 
 Path aside_in(const Path& folder, std::size_t index) { return folder / fmt::format("interrupted-{}", index); }
@@ -158,10 +158,12 @@ Result<NativeReceipt> NativeFiles::load_receipt() const {
     if (!TRY(stamp_file(path))) return NativeReceipt();
     auto receipt = TRY(store::read_state_file<NativeReceipt>(path, store::native_mod_receipt.limit));
     const auto& pending = receipt.pending;
-    const auto is_reviewed = [&](const std::optional<Generation>& named) { return !named || named == generation; };
-    if (!is_reviewed(receipt.current) || !is_reviewed(receipt.previous) || (pending && !is_reviewed(pending->next)))
-        return fail("This native mod generation is not in the client's reviewed release set.");
     if (pending && !is_possible(*pending)) return fail(native_files_conflict);
+    // A change to an earlier release ends here: what of it is live already can leave.
+    if (pending && pending->next && pending->next != generation) {
+        if (pending->phase > std::uint8_t(Phase::retire_library)) receipt.current = pending->next;
+        receipt.pending.reset();
+    }
     return receipt;
 }
 
@@ -179,15 +181,15 @@ Result<NativeFiles::Live> NativeFiles::compare_live(const Generation& installed)
 // ---- changes
 
 Result<> NativeFiles::stage_change(const std::optional<Generation>& next, bool repair) const {
-    constexpr int full = 32;
+    constexpr std::size_t full = 32;
     NativeReceipt receipt = TRY(load_receipt());
     if (receipt.pending) return fail(native_change_staged);
     const Stamps there = {TRY(stamp_file(live[0])), TRY(stamp_file(live[1]))};
     const bool is_own = receipt.current && (repair || compare(there, *receipt.current) != Live::changed);
     if (!is_own && there != Stamps()) return fail(native_files_conflict);
-    const auto entries = count_entries(state, full);
+    const auto entries = entries_in(state);
     if (!entries) return fail(native_change_staged);
-    if (entries == full)
+    if (entries->size() >= full)
         return fail("Native mod recovery history is full. Keep a copy and review it before another change.");
 
     receipt.pending = NativeChange{.id = Uuid::random().text(), .next = next, .retiring = there};
@@ -208,8 +210,25 @@ Result<> NativeFiles::advance_change() const {
             receipt = {.current = next, .previous = std::move(receipt.current), .rollback_available = true};
         }
         TRY(save_receipt(receipt));
+        if (!receipt.pending) clear_history(receipt);
     }
     return {};
+}
+
+// Files of the reviewed release, and of the one before it, are the launcher's own and can be had again: they go,
+// wherever changes have put them. What the player changed stays.
+void NativeFiles::clear_history(const NativeReceipt& receipt) const {
+    std::vector<Stamp> own(generation.files.begin(), generation.files.end());
+    if (receipt.previous) own.insert(own.end(), receipt.previous->files.begin(), receipt.previous->files.end());
+    for (const Path& folder : entries_in(state).value_or(std::vector<Path>())) {
+        if (folder == store || files::kind_of(folder) != files::Kind::folder) continue;
+        for (const Path& file : entries_in(folder).value_or(std::vector<Path>())) {
+            const auto stamp = stamp_file(file).value_or(std::nullopt);
+            const bool is_half_written = file.extension() == ".tmp";
+            if (is_half_written || (stamp && std::ranges::find(own, *stamp) != own.end())) (void)files::remove(file);
+        }
+        (void)files::remove(folder);                          // unless something is left in it
+    }
 }
 
 Result<> NativeFiles::do_phase(const NativeChange& change) const {

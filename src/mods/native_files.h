@@ -4,8 +4,8 @@
 #include "mods/native_receipt.h"
 
 // Puts the two files of a mod with code of its own among a game's mods, and takes them away again. Every change is
-// recorded first and goes on wherever it was cut off. No file is ever deleted or replaced: what leaves lies in the
-// change's folder then, and what nobody expected stops the change.
+// recorded first and goes on wherever it was cut off. No file of the player's is ever deleted or replaced: what leaves
+// lies in the change's folder then, and what nobody expected stops the change.
 namespace mods {
 
 using files::Path;
@@ -23,11 +23,12 @@ public:
     const Generation& reviewed() const { return generation; }
     const Path& live_file(std::size_t index) const { return live[index]; }
 
-    // Releases are kept beside the mods before they go live, and from then on.
+    // A release is kept beside the mods before it goes live, and as long as it is the reviewed one.
     Result<> store_generation(const mod_formats::ReviewedBundle& bundle) const;
     Result<bool> is_stored() const;
     Result<Path> stored_file(std::size_t index) const;        // verified
 
+    // What is installed or was before may be an earlier release, which can only leave.
     Result<NativeReceipt> load_receipt() const;
     enum class Live : std::uint8_t { intact, incomplete, changed };
     Result<Live> compare_live(const Generation& installed) const;
@@ -41,6 +42,7 @@ public:
 private:
     NativeFiles(const Path& mods, const mod_formats::Policy& policy, files::File lock);
     Result<> save_receipt(const NativeReceipt& receipt) const;
+    void clear_history(const NativeReceipt& receipt) const;
     Result<> do_phase(const NativeChange& change) const;
     Result<> retire(std::size_t index, const NativeChange& change) const;
     Result<> install(std::size_t index, const NativeChange& change) const;

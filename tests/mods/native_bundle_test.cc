@@ -26,24 +26,15 @@ struct Player : Profile {
     const files::Path root = folder / "game", mods = root / "mods", state = mods / ".tolvu-native-kv-v1",
                       payload_file = mods / "tolvu-be4ca5be-f42c-bf96-17f9-389e674a73d7.nrm",
                       library_file = mods / "WendmarkRaradu_KV005.dll";
-    const std::string library = "code";
-    std::string payload, policies;
+    std::string library, payload, policies;
     Policy policy = load_native_policy(Reviewed()).value();
     Reviewed reviewed;
 
     Player() {
-        const json::Object libraries{{policy.module, json::Array(policy.exports.begin(), policy.exports.end())}};
-        payload = mod(policy.nrm_id, "[]", policy.version, json::compact(json::Value(libraries)));
-        const std::string archive = make_zip({{policy.payload.path, payload}, {policy.library.path, library}});
-        policy.archive_bytes = archive.size(), policy.archive_sha256 = sha256_hex(archive);
-        policy.payload.bytes = payload.size(), policy.payload.sha256 = sha256_hex(payload);
-        policy.library.bytes = library.size(), policy.library.sha256 = sha256_hex(library);
-        policies = json::compact(std::vector{policy});
-        reviewed.native_policies = policies;
         reviewed.source_mods = "[]";
         service.script("GET /api/mods",
                        Reply{200, fmt::format(R"({{"version": 3, "mods": {}}})", reviewed.native_mods)});
-        service.script("GET " + policy.archive_url, Reply{200, archive});
+        publish("code");
 
         const files::Path program = write_program(root / "Zelda64Raraduiled.exe");
         write_text(root / "portable.txt", "");
@@ -54,6 +45,20 @@ struct Player : Profile {
             .managed = {{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}}));
     }
 
+    // The one release that is reviewed from now on.
+    void publish(const std::string& code) {
+        library = code;
+        const json::Object libraries{{policy.module, json::Array(policy.exports.begin(), policy.exports.end())}};
+        payload = mod(policy.nrm_id, fmt::format(R"([], "code": "{}")", code), policy.version,
+                      json::compact(json::Value(libraries)));
+        const std::string archive = make_zip({{policy.payload.path, payload}, {policy.library.path, library}});
+        policy.archive_bytes = archive.size(), policy.archive_sha256 = sha256_hex(archive);
+        policy.payload.bytes = payload.size(), policy.payload.sha256 = sha256_hex(payload);
+        policy.library.bytes = library.size(), policy.library.sha256 = sha256_hex(library);
+        policies = json::compact(std::vector{policy});
+        reviewed.native_policies = policies;
+        service.script("GET " + policy.archive_url, Reply{200, archive});
+    }
     static std::string mod(std::string_view id, std::string_view needs, std::string_view version = "1.0.0",
                            std::string_view libraries = "{}") {
         return make_zip({{"mod.json", fmt::format(
@@ -98,7 +103,7 @@ TEST_CASE("a mod with code of its own comes, stays, comes back and goes with its
     CHECK(player.entry().version == "0.0.5");
     CHECK(player.act("rollback") == no_previous);
     CHECK(player.act("update") == "");
-    CHECK(player.count_changes() == 1);
+    CHECK(player.count_changes() == 0);
 
     write_text(player.mods / "shop.nrm", Player::mod("shop", R"(["Wendmark_KV"])"));
     CHECK(player.act("unsubscribe") == "shop requires this pack. Remove or update the dependent mods before retrying.");
@@ -115,6 +120,7 @@ TEST_CASE("a mod with code of its own comes, stays, comes back and goes with its
     CHECK(player.act("subscribe") == "");
     CHECK(player.is_installed());
     CHECK(player.downloads() == 1);
+    CHECK(player.count_changes() == 0);                       // what they moved away was the release's own
 }
 
 TEST_CASE("only the reviewed archive brings a library, and only beside mods that it gets on with") {
@@ -152,6 +158,28 @@ TEST_CASE("files that the player put there or changed are never lost") {
     CHECK(player.act("repair") == "");
     CHECK(player.is_installed());
     CHECK(player.has_retired("retired-1", "changed"));
+    CHECK(player.count_changes() == 1);
+}
+
+TEST_CASE("an earlier release leaves or makes room for the reviewed one, wherever its install was cut off") {
+    Player player;
+    int step = 1;
+    for (bool killed = true; killed; step += 3) {             // each phase has more
+        INFO("killed at step " << step);
+        std::filesystem::remove_all(player.mods);
+        player.publish("earlier code");
+        killed = killed_at(step, [&] { (void)player.act("subscribe"); });
+        player.publish("code");
+        CHECK(player.act("update") == "");
+        CHECK(player.is_installed());
+        CHECK(player.count_changes() == 0);
+    }
+    CHECK(step > 20);
+    CHECK(player.act("rollback") == "This native mod generation is not in the client's reviewed release set.");
+
+    player.publish("the next code");
+    CHECK(player.act("unsubscribe") == "");
+    CHECK(player.is_gone());
 }
 
 TEST_CASE("a change that the disk refuses is staged and goes on the next time") {
@@ -166,7 +194,6 @@ TEST_CASE("a change that the disk refuses is staged and goes on the next time") 
     CHECK(player.act("rollback") == "Finish the pending native mod change before restoring a generation.");
     CHECK(player.act("unsubscribe") == "");
     CHECK(player.is_gone());
-    CHECK(player.count_changes() == 2);
 }
 
 TEST_CASE("killed at any moment, the payload never stands without its library, and the next action succeeds") {
@@ -216,7 +243,7 @@ TEST_CASE("changes stop before what they keep is more than anybody would look th
     CHECK(player.act("unsubscribe") == "");
 }
 
-TEST_CASE("a receipt is believed only if it names the reviewed release and a possible change") {
+TEST_CASE("a receipt is believed only if it names a possible change") {
     Player player;
     REQUIRE(player.act("subscribe") == "");
     const std::string good = text_in(player.state / "receipt.json");
@@ -233,8 +260,6 @@ TEST_CASE("a receipt is believed only if it names the reviewed release and a pos
         return replaced(R"("pending": null)", fmt::format(
             R"("pending": {{"id": "{}", "phase": {}, "next": null, "retiring": [null, null]}})", id, phase));
     };
-    CHECK(replaced("0.0.5", "0.0.4") ==
-          "This native mod generation is not in the client's reviewed release set.");
     CHECK(replaced(R"("pending")", R"("more": 1, "pending")") == unreadable);
     CHECK(pending("00000000-0000-4000-8000-00000000000A", 0) == native_files_conflict);
     CHECK(pending("../../../../../../../../../../../../", 0) == native_files_conflict);
