@@ -15,15 +15,14 @@ Result<json::Value> validate_n64_mod_package(std::string_view package) {
         .too_large = "N64 mod exceeds its expanded-size budget.",
         .unsafe = "N64 mod contains an unsafe or oversized entry."};
     TRY(check_zip_directory(package, rules.most_entries));
-    const auto pack = PackArchive::of(archive::Input(package));
-    if (!pack) return fail("Invalid N64 mod package.");
-    const archive::Zip& zip = pack->zip();
-    TRY(check_entries(zip, rules));
+    const auto zip = open_pack_zip(archive::Input(package));
+    if (!zip) return fail("Invalid N64 mod package.");
+    TRY(check_entries(*zip, rules));
 
-    const archive::ZipEntry* metadata = find_entry(zip, "mod.json");
+    const archive::ZipEntry* metadata = find_entry(*zip, "mod.json");
     if (!metadata) return fail("N64 mod metadata is missing.");
     if (metadata->size > largest_metadata) return fail("N64 mod metadata exceeds its budget.");
-    const auto text = read_entry(zip, *metadata, largest_metadata);
+    const auto text = read_entry(*zip, *metadata, largest_metadata);
     if (!text) return fail("N64 mod metadata could not be read.");
     if (text->size() > largest_metadata) return fail("N64 mod metadata exceeds its budget.");
     auto mod = json::read<json::Value>(*text);

@@ -38,6 +38,13 @@ bool has_sound_end(const Input& input) {
 
 }
 
+Result<archive::Zip> open_pack_zip(const Input& input) {
+    if (input.size() > largest_pack || !has_sound_end(input)) return fail(unreadable_metadata);
+    auto zip = archive::Zip::open(input);
+    if (!zip) return fail(unreadable_metadata);
+    return std::move(*zip);
+}
+
 Result<PackArchive> PackArchive::open(const Path& path) {
     auto file = files::open(path);
     if (!file) return fail(unreadable_metadata);
@@ -50,10 +57,9 @@ Result<PackArchive> PackArchive::open(const Path& path) {
 }
 
 Result<PackArchive> PackArchive::of(const Input& input) {
-    if (input.size() > largest_pack || !has_sound_end(input)) return fail(unreadable_metadata);
-    auto zip = archive::Zip::open(input);
-    if (!zip || zip->has_repeated_names()) return fail(unreadable_metadata);
-    return PackArchive(std::move(*zip));
+    auto zip = TRY(open_pack_zip(input));
+    if (zip.has_repeated_names()) return fail(unreadable_metadata);
+    return PackArchive(std::move(zip));
 }
 
 Result<std::string> PackArchive::read(const archive::ZipEntry& entry, Limits limits) const {

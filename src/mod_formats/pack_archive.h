@@ -9,7 +9,11 @@ using files::Path;
 
 inline constexpr char unreadable_metadata[] = "The pack's metadata could not be checked.";
 
-// A pack of textures (`.rtz`) or a mod (`.nrm`): a ZIP archive within limits that a well-formed one never reaches.
+// A ZIP archive that all readers see alike, within limits that a well-formed pack never reaches. A name may be there
+// twice.
+Result<archive::Zip> open_pack_zip(const archive::Input& input);
+
+// A pack of textures (`.rtz`) or a mod (`.nrm`): such an archive, with each name once.
 class PackArchive {
 public:
     static Result<PackArchive> open(const Path& path);        // a plain file

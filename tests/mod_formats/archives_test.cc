@@ -55,6 +55,7 @@ TEST_CASE("a package is judged by its directory before anything in it is unpacke
              {{mod, {"x/com².dat", ""}}, unsafe},
              {{mod, {"con .txt", ""}}, unsafe},
              {{mod, {"Data/A.txt", ""}, {"data/a.txt", ""}}, unsafe},
+             {{mod, {"a.txt", ""}, {"a.txt", ""}}, unsafe},
              {{mod, {.name = "link", .content = "/etc", .attributes = 0120777u << 16}}, unsafe},
              {{mod, {.name = "a", .size = half}}, ""},
              {{mod, {.name = "a", .size = half + 1}}, unsafe},
