@@ -121,6 +121,8 @@ std::expected<std::string, Failure> File::read_rest(std::uint64_t most) {
     }
 }
 
+Failure File::end_here() { return result_of(::ftruncate(descriptor, ::lseek(descriptor, 0, SEEK_CUR))); }
+
 Failure File::flush() {
     if (auto failure = before(Step::flush, path)) return failure;
     return result_of(persist([&] { return ::fsync(descriptor); }));
@@ -159,6 +161,11 @@ std::expected<File, Failure> lock(const Path& path) {
     if (file && persist([&] { return ::flock(file->fd(), LOCK_EX | LOCK_NB); }) < 0)
         return std::unexpected(std::make_error_code(std::errc::operation_would_block));
     return file;
+}
+
+std::expected<File, Failure> write_over(const Path& path) {
+    if (auto failure = before(Step::create, path)) return std::unexpected(failure);
+    return open_regular(path, O_WRONLY | O_CREAT | O_NOFOLLOW, 0644);
 }
 
 std::expected<File, Failure> unnamed(const Path& folder) {

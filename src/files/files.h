@@ -41,6 +41,7 @@ public:
     std::expected<std::size_t, Failure> read_at(std::uint64_t offset, std::span<std::byte> into) const;
     std::expected<std::string, Failure> read_rest(std::uint64_t most);          // `file_too_large` beyond that
     void avoid_cache();                                       // for a large file, which would fill the memory; wants whole pages
+    Failure end_here();                                       // drops what an old file had behind the last byte written
     Failure flush();                                          // to the disk
     void start_flush() const;                                 // the disk may begin; nobody waits
     void forget_cached() const;                               // what was flushed: it is read from the disk then
@@ -65,6 +66,9 @@ std::expected<File, Failure> append(const Path& path);
 // Locks a file, and makes it when there is none, until the answer is closed. Nobody waits: while somebody else holds it,
 // in this program or another, that is `operation_would_block`.
 std::expected<File, Failure> lock(const Path& path);
+
+// Opens a file to write over what it has, in the same room on the disk; makes it when there is none.
+std::expected<File, Failure> write_over(const Path& path);
 
 // A file without a name, to write and read on the disk of that folder. It is gone when it is closed.
 std::expected<File, Failure> unnamed(const Path& folder);

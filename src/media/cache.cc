@@ -6,7 +6,6 @@
 #include "media/validation.h"
 #include "store/state_files.h"
 #include <algorithm>
-#include <ranges>
 
 namespace media {
 
@@ -52,37 +51,51 @@ Result<> ensure_cache_folders(const Path& folder) {
     return check_cache_folder(chunk_folder(folder));
 }
 
-// Puts all of them in place, in this order, once all are on the disk. Those flushed after the first cost nothing more.
-// The folders are not flushed: should a power cut bring back the old state, what is missing is fetched again.
-struct NewFile { Path path; std::string_view content; };
-Result<> replace_cache_files(const std::vector<NewFile>& wanted) {
-    const auto temporary = [](const NewFile& file) { return Path(file.path).replace_extension("part"); };
-    std::vector<files::File> written;
-    for (const NewFile& file : wanted) {
-        const auto kind = files::kind_of(file.path);
+constexpr const char *not_flushed = "Could not flush the public media cache.",
+                     *not_replaced = "Could not replace the public media cache file.";
+
+// What is written beside a file until it takes its place. Unless it does, it goes: the disk may be full.
+struct Draft {
+    const Path place, path = Path(place).replace_extension("part");
+    files::File file = {};
+    bool is_wanted = false;
+
+    ~Draft() { if (!is_wanted) (void)files::remove(path); }
+
+    Result<> open() {
+        const auto kind = files::kind_of(place);
         if (kind != files::Kind::missing && kind != files::Kind::file)
             return fail("The media cache contains an unexpected link or file type.");
-        if (files::remove(temporary(file))) return fail("The temporary media cache file is busy.");
-        auto created = files::create(temporary(file), true);
-        if (!created) return fail("Could not write the public media cache.");
-        if (created->write(bytes_of(file.content))) return fail("Could not flush the public media cache.");
-        created->start_flush();
-        written.push_back(std::move(*created));
+        if (files::kind_of(path) != files::Kind::file && files::remove(path))
+            return fail("The temporary media cache file is busy.");
+        auto opened = files::write_over(path);
+        if (!opened) return fail("Could not write the public media cache.");
+        file = std::move(*opened);
+        return {};
     }
-    for (files::File& file : written | std::views::reverse)
-        if (file.flush()) return fail("Could not flush the public media cache.");
-    for (const NewFile& file : wanted)
-        if (files::rename(temporary(file), file.path)) return fail("Could not replace the public media cache file.");
-    return {};
-}
+};
 
-// `before` is put in place first: the index names it.
-Result<> save_cache_index(const Path& folder, const Index& index, std::vector<NewFile> before = {}) {
+// A new section is in its place before the index that names it. A long copy writes the index often: it is written over
+// the one before the last, and the two change their names, so that the disk has no room to find and free each time.
+//
+// No folder is flushed: should a power cut bring back the old state, what is missing is fetched again.
+Result<> save_cache_index(const Path& folder, const Index& index, Draft* section = nullptr) {
     TRY(ensure_cache_folders(folder));
-    const auto text = write_cache_index(index);
-    if (text.size() > store::media_cache_index.limit) return fail("The media cache index reached its size limit.");
-    before.push_back({folder / store::media_cache_index.name, text});
-    return replace_cache_files(before);
+    Draft draft{folder / store::media_cache_index.name};
+    TRY(draft.open());
+    std::size_t size = 0;
+    bool is_written = true;
+    write_cache_index(index, [&](std::string_view piece) {
+        size += piece.size();
+        is_written = is_written && !draft.file.write(bytes_of(piece));
+    });
+    if (size > store::media_cache_index.limit) return fail("The media cache index reached its size limit.");
+    if (!is_written || draft.file.end_here() || draft.file.flush()) return fail(not_flushed);
+    if (section && section->file.flush()) return fail(not_flushed);
+    if (section && files::rename(section->path, section->place)) return fail(not_replaced);
+    draft.is_wanted = section && !files::exchange(draft.path, draft.place);
+    if (!draft.is_wanted && files::rename(draft.path, draft.place)) return fail(not_replaced);
+    return {};
 }
 
 void delete_chunk_files(const Path& folder, const ChunkNames& names) {
@@ -127,6 +140,13 @@ Result<> Cache::change(Index next, const ChunkNames& dropped) {
     TRY(save_cache_index(folder, next));
     take(std::move(next), dropped);
     return {};
+}
+
+// By which the player wants room: on a full disk the sections go first, as the index may name missing ones.
+Result<> Cache::shrink(Index next, const ChunkNames& dropped) {
+    if (change(next, dropped)) return {};
+    delete_chunk_files(folder, dropped);
+    return change(std::move(next), dropped);
 }
 
 Result<> Cache::sweep_chunk_folder() const {
@@ -213,7 +233,11 @@ Result<> Cache::store_chunk(const Asset& asset, std::uint64_t number, std::strin
     const auto evicted = TRY(enforce_cache_limits(next));
     if (chunk_of(next.chunks, asset.sha256, number) == next.chunks.end())
         return fail("The public media cache is full. Remove an offline copy and retry.");
-    TRY(save_cache_index(folder, next, {{chunk_folder(folder) / chunk_file_name(asset.sha256, number), bytes}}));
+    Draft section{chunk_folder(folder) / chunk_file_name(asset.sha256, number)};
+    TRY(section.open());
+    if (section.file.write(bytes_of(bytes)) || section.file.end_here()) return fail(not_flushed);
+    section.file.start_flush();                               // the index's flush waits for it too
+    TRY(save_cache_index(folder, next, &section));
     take(std::move(next), evicted);
     verified.erase(asset.sha256);
     return {};
@@ -240,9 +264,13 @@ std::optional<std::string> Cache::read_chunk(const Asset& asset, std::uint64_t n
     return std::nullopt;
 }
 
+bool Cache::has_chunk(const Asset& asset, std::uint64_t number) const {
+    return chunk_of(index.chunks, asset.sha256, number) != index.chunks.end();
+}
+
 bool Cache::has_every_chunk(const Asset& asset) const {
     for (std::uint64_t number = 0; number < section_count(asset.size_bytes); ++number)
-        if (chunk_of(index.chunks, asset.sha256, number) == index.chunks.end()) return false;
+        if (!has_chunk(asset, number)) return false;
     return true;
 }
 
@@ -281,14 +309,14 @@ Result<> Cache::remove_copy(const std::string& sha256) {
     Index next = index;
     next.kept.erase(sha256);
     const auto dropped = drop_chunks(next, [&](const SavedChunk& chunk) { return chunk.hash == sha256; });
-    TRY(change(std::move(next), dropped));
     verified.erase(sha256);
-    return {};
+    return shrink(std::move(next), dropped);
 }
 
 Result<> Cache::reset_media_cache() {
-    TRY(change({}, {}));
     verified.clear();
+    Index all = index;
+    TRY(shrink({}, drop_chunks(all, [](auto&) { return true; })));
     return sweep_chunk_folder();
 }
 

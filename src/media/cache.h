@@ -36,6 +36,7 @@ public:
 
     Result<> store_chunk(const Asset& asset, std::uint64_t number, std::string_view bytes);
     std::optional<std::string> read_chunk(const Asset& asset, std::uint64_t number);
+    bool has_chunk(const Asset& asset, std::uint64_t number) const;
     bool has_every_chunk(const Asset& asset) const;
     bool verify_complete_copy(const Asset& asset);            // reads it once; a wrong one is removed
 
@@ -51,6 +52,7 @@ private:
     void take(Index next, const ChunkNames& dropped);
     Result<> change(Index next, const ChunkNames& dropped);
     Result<> change_pages(Index next);
+    Result<> shrink(Index next, const ChunkNames& dropped);
     Result<> sweep_chunk_folder() const;
     std::optional<std::string> read_chunk_file(const SavedChunk& chunk) const;
 

@@ -125,19 +125,15 @@ Index read_cache_index(std::string_view text) {
     return index;
 }
 
-std::string write_cache_index(const Index& index) {
-    std::string text;
-    text.reserve(most_page_text + 262'144);
-    text += R"({"version":1,"documents":[)";
+void write_cache_index(const Index& index, const std::function<void(std::string_view piece)>& write) {
+    std::string between = R"({"version":1,"documents":[)";
     for (const SavedPage& saved : index.documents) {
-        if (&saved != &index.documents.front()) text += ',';
-        text += head_of(saved);
-        text += saved.page->text;
-        text += '}';
+        write(between + head_of(saved));
+        write(saved.page->text);
+        between = "},";
     }
-    text += R"(],"chunks":)" + json::compact(index.chunks);
-    text += R"(,"kept":)" + json::compact(index.kept) + '}';
-    return text;
+    if (!index.documents.empty()) between = "}";
+    write(between + R"(],"chunks":)" + json::compact(index.chunks) + R"(,"kept":)" + json::compact(index.kept) + '}');
 }
 
 bool has_room_for(const std::vector<SavedPage>& pages) {

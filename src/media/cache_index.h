@@ -1,6 +1,7 @@
 #pragma once
 #include "base/result.h"
 #include "media/gallery_page.h"
+#include <functional>
 #include <set>
 
 // What the cache has: the content of its index file.
@@ -42,7 +43,8 @@ std::string chunk_file_name(std::string_view sha256, std::uint64_t number);
 bool is_cache_file_name(std::string_view name);
 
 Index read_cache_index(std::string_view text);                // what holds together of it
-std::string write_cache_index(const Index& index);
+// In pieces, so that the long texts of the pages are not copied.
+void write_cache_index(const Index& index, const std::function<void(std::string_view piece)>& write);
 bool has_room_for(const std::vector<SavedPage>& pages);       // within 75 pages and 4 MiB of text
 
 // Drops sections of files that are not kept, the longest unused first, until all has its room. Kept files have their

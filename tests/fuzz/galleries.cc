@@ -3,6 +3,16 @@
 #include "media/cache_index.h"
 #include "media/validation.h"
 
+namespace {
+
+std::string saved(std::string_view index) {
+    std::string text;
+    media::write_cache_index(media::read_cache_index(index), [&](std::string_view piece) { text += piece; });
+    return text;
+}
+
+}
+
 // A page is the same after it was saved, and an index whose pages are sound reads as it was written.
 void fuzz_galleries(std::string_view input) {
     if (auto document = json::read<media::Document>(input)) {
@@ -12,6 +22,6 @@ void fuzz_galleries(std::string_view input) {
         must(again && json::compact(*again) == page.text);
         must(media::validate_public_media_document(*again, again->project_id).has_value() == is_valid);
     }
-    const auto text = media::write_cache_index(media::read_cache_index(input));
-    must(media::write_cache_index(media::read_cache_index(text)) == text);
+    const auto text = saved(input);
+    must(saved(text) == text);
 }

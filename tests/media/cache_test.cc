@@ -160,6 +160,25 @@ TEST_CASE("a start takes from the index what holds together, and clears away the
     CHECK(Cache::open(shelf.home / "no/such").error().text == "The public media cache is not writable.");
 }
 
+TEST_CASE("on a full disk nothing half written stays, and what the player removes makes room") {
+    Shelf shelf;
+    shelf.store_all();
+    const std::string film = shelf.film.asset.sha256, other(mebibyte, 'c');
+    files::interfere([&](files::Step step, auto&) {           // as long as there is any section
+        const bool is_full = step == files::Step::write && shelf.files() > 0;
+        return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+    });
+    CHECK(shelf.store(shelf.cache, 0).error().text == "Could not flush the public media cache.");
+    CHECK(shelf.cache.keep_copy(film).error().text == "Could not flush the public media cache.");
+    CHECK(shelf.files() == 3);
+    CHECK_FALSE(std::filesystem::exists(shelf.folder / "index-v1.part"));
+    SUBCASE("one copy") { CHECK(shelf.cache.remove_copy(film)); }
+    SUBCASE("all") { CHECK(shelf.cache.reset_media_cache()); }
+    files::interfere({});
+    CHECK(shelf.files() == 0);
+    CHECK(shelf.open().cache_summary().chunks == 0);
+}
+
 TEST_CASE("killed at any moment, the next start has the old state or the new one") {
     Shelf shelf;
     CHECK(shelf.store(shelf.cache, 0));
