@@ -40,6 +40,8 @@ Result<CopyStatus> Service::save_media_copy(const std::string& sha256, const Pro
     return saved;
 }
 
+constexpr const char* unverified = "The complete offline media copy could not be verified. Retry the download.";
+
 Result<CopyStatus> Service::fetch_copy(const Asset& asset, const Progress& progress, const std::stop_token& stop) {
     if (TRY(confirm_media_transport(asset)) != Mode::network)
         return fail("Reconnect to confirm this public media before keeping a new offline copy.");
@@ -48,10 +50,12 @@ Result<CopyStatus> Service::fetch_copy(const Asset& asset, const Progress& progr
         if (stop.stop_requested())
             return fail("Offline media download cancelled. Partial chunks remain available to resume.");
         TRY(media_section(asset, number, true, stop));
-        progress(TRY(media_copy_status(asset.sha256)));
+        const CopyStatus status = TRY(media_copy_status(asset.sha256));
+        if (!TRY(cache.lock())->has_chunk(asset, number) && !stop.stop_requested())       // on a full disk, say
+            return fail(status.transport.warning.value_or(unverified));
+        progress(status);
     }
-    if (!complete_copy_verified(asset))
-        return fail("The complete offline media copy could not be verified. Retry the download.");
+    if (!complete_copy_verified(asset)) return fail(unverified);
     record_transport(asset.sha256, Mode::network);
     return media_copy_status(asset.sha256);
 }

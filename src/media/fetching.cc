@@ -26,7 +26,7 @@ Fetched<> check_media_status(const net::Head& head) {
     if (head.good()) return {};
     if (head.status == 404) return gone();
     if (head.status == 408 || head.status == 429 || head.status >= 500)
-        return transient("The public media service is temporarily unavailable.");
+        return transient(in_trouble);
     return rejected("The public media request was rejected. No alternate address was followed.");
 }
 

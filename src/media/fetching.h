@@ -12,6 +12,8 @@ inline constexpr std::uint64_t section_size = 1'048'576;      // files come, and
 inline std::uint64_t section_count(std::uint64_t size) { return size / section_size + (size % section_size != 0); }
 std::uint64_t section_length(std::uint64_t size, std::uint64_t number);
 
+inline constexpr const char* in_trouble = "The public media service is temporarily unavailable.";
+
 Fetched<Document> fetch_gallery_page(net::Client& client, const std::string& project,
                                      const std::optional<std::string>& after);
 // Whether the service still has exactly this file.

@@ -60,6 +60,7 @@ int refusal_for(int status) {
 struct Source {
     net::Client& client;
     std::string address, token;
+    std::stop_token stop;
 
     Found<net::Stream> ask(std::string method, std::uint64_t largest, net::Headers headers = {}) const {
         const net::Profile profile{.connect = net::Seconds(5), .head = net::Seconds(25), .read = net::Seconds(25),
@@ -67,7 +68,8 @@ struct Source {
                                    .agent = fmt::format("tolvu/{}/private-media", shell::identity.version)};
         headers.emplace_back("X-Quellspire-Session", token);
         headers.emplace_back("Accept-Encoding", "identity");
-        auto answer = client.open(profile, {.method = std::move(method), .address = address, .headers = headers});
+        auto answer = client.open(profile, {.method = std::move(method), .address = address, .headers = headers,
+                                            .stop = stop});
         if (!answer) return refuse(503);
         const net::Head& head = answer->head();
         return head.good() ? Found<net::Stream>(std::move(*answer)) : refuse(refusal_for(head.status));
@@ -159,7 +161,7 @@ Found<shell::MediaAnswer> answer_from_service(Store& store, net::Client& client,
                                               const shell::MediaRequest& request) {
     const auto caller = TRY(caller_of(store));
     if (community::session_tag(*caller.token) != asked.session_tag) return refuse(401);
-    const Source source{client, service_address(client.endpoints().community, asked), *caller.token};
+    const Source source{client, service_address(client.endpoints().community, asked), *caller.token, request.stop};
     const Content file = TRY(identify(source, store, caller, asked));
     TRY(check_still(store, caller));
     const auto range = parse_media_range(request.headers, file);

@@ -17,11 +17,12 @@ int status_for(FetchError::Kind kind) {
 }
 
 // The bytes of the range, from the sections that it touches.
-Fetched<std::string> read_part(Service& service, const Asset& asset, const Range& range, bool may_fetch) {
+Fetched<std::string> read_part(Service& service, const Asset& asset, const Range& range, bool may_fetch,
+                               const std::stop_token& stop) {
     std::string part;
     part.reserve(range.size());
     for (auto number = range.first / section_size; number <= range.last / section_size; ++number) {
-        const std::string section = TRY(service.media_section(asset, number, may_fetch));
+        const std::string section = TRY(service.media_section(asset, number, may_fetch, stop));
         const auto start = number * section_size, from = std::max(range.first, start) - start;
         if (section.size() < from) break;
         part.append(section, from, range.last + 1 - start - from);
@@ -38,8 +39,9 @@ Fetched<Mode> confirm(Service& service, const Asset& asset) {
 }
 
 shell::MediaAnswer send_part(Service& service, const Asset& asset, const Content& file, const Range& range,
-                             bool may_fetch) {
-    auto part = read_part(service, asset, range, may_fetch);
+                             bool may_fetch, const std::stop_token& stop) {
+    auto part = read_part(service, asset, range, may_fetch, stop);
+    if (stop.stop_requested()) return media_error_response(503);
     if (!part) {
         const bool is_gone = part.error().kind == FetchError::Kind::gone;
         if (is_gone) service.withdraw_media(asset.sha256);
@@ -78,10 +80,11 @@ shell::MediaAnswer serve_public_media(State& media, Slots& slots, const shell::M
     if (!range) return media_error_response(416, file.size);
 
     const Slot slot(slots);
+    if (request.stop.stop_requested()) return media_error_response(503);
     const auto mode = confirm(service, *asset);
     if (!mode) return media_error_response(status_for(mode.error().kind));
     if (request.method == "HEAD") return media_response(*range, file, {});
-    return send_part(service, *asset, file, *range, *mode == Mode::network);
+    return send_part(service, *asset, file, *range, *mode == Mode::network, request.stop);
 }
 
 }

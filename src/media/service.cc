@@ -1,4 +1,5 @@
 #include "media/service.h"
+#include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "catalogue/projects.h"
@@ -24,6 +25,7 @@ constinit const json::Record LoadedPage::table = {"LoadedPage", json::strict, {
 namespace {
 
 constexpr std::size_t most_live_pages = 8, most_live_text = 4'194'304, most_transports = 512;
+constexpr std::chrono::minutes trouble_lasts{1};
 constexpr const char* changed = "The complete media fingerprint changed. ";
 
 }
@@ -78,7 +80,8 @@ Result<LoadedPage> Service::load_gallery_page(const std::string& project, const 
 
     auto fetched = fetch_gallery_page(client, project, after);
     if (!fetched) {
-        if (fetched.error().kind == FetchError::Kind::transient)
+        if (fetched.error().kind == FetchError::Kind::transient) trouble_ends = steady_now() + trouble_lasts;
+        if (fetched.error().kind != FetchError::Kind::gone)
             if (const auto saved = saved_gallery_page(project, after))
                 return loaded(*saved, Mode::cached_fallback, fetched.error().text);
         return std::unexpected(fetched.error());
@@ -126,14 +129,20 @@ Fetched<Mode> Service::confirm_media_transport(const Asset& asset) {
         if (complete_copy_verified(asset)) return Mode::cached;
         return transient("This complete media file is not saved offline. Download a copy while online.");
     }
+    const auto stand_in = [&](std::string why) {
+        record_transport(asset.sha256, Mode::cached_fallback, std::move(why));
+        return Mode::cached_fallback;
+    };
+    if (steady_now() < trouble_ends.load() && complete_copy_verified(asset)) return stand_in(in_trouble);
     auto confirmed = confirm_media_file(client, asset);
     if (confirmed) return Mode::network;
     FetchError& problem = confirmed.error();
     if (problem.kind == FetchError::Kind::gone) withdraw_media(asset.sha256);
-    if (problem.kind != FetchError::Kind::transient || !complete_copy_verified(asset))
-        return std::unexpected(std::move(problem));
-    record_transport(asset.sha256, Mode::cached_fallback, std::move(problem.text));
-    return Mode::cached_fallback;
+    if (problem.kind == FetchError::Kind::transient) {
+        trouble_ends = steady_now() + trouble_lasts;
+        if (complete_copy_verified(asset)) return stand_in(std::move(problem.text));
+    }
+    return std::unexpected(std::move(problem));
 }
 
 // Whoever comes later for the same file waits and then finds the section saved.
@@ -173,7 +182,8 @@ Fetched<> Service::keep_section(const Asset& asset, std::uint64_t number, std::s
     if (!held) return {};
     if (auto stored = (*held)->store_chunk(asset, number, bytes); !stored)
         record_transport(asset.sha256, Mode::network, std::move(stored.error().text));
-    else if ((*held)->has_every_chunk(asset) && !(*held)->verify_complete_copy(asset))
+    else if ((*held)->has_every_chunk(asset) && !(*held)->verify_complete_copy(asset) &&
+             !(*held)->has_chunk(asset, number))              // else another section was damaged, and goes alone
         return rejected(std::string(changed) + "The invalid cached copy was removed.");
     return {};
 }

@@ -2,6 +2,8 @@
 #include "core/core.h"
 #include "media/cache.h"
 #include "media/fetching.h"
+#include <atomic>
+#include <chrono>
 #include <deque>
 #include <functional>
 
@@ -38,7 +40,8 @@ public:
 
     // The file of that digest; a thumbnail is a picture of its own.
     Result<Asset> find_reviewed_asset(std::string_view sha256);
-    // Where the file's sections may come from now. They may be fetched only after `network`.
+    // Where the file's sections may come from now. They may be fetched only after `network`. A service in trouble is not
+    // asked again for a minute about what is here.
     Fetched<Mode> confirm_media_transport(const Asset& asset);
     Fetched<std::string> media_section(const Asset& asset, std::uint64_t number, bool may_fetch,
                                        std::stop_token stop = {});
@@ -70,6 +73,7 @@ private:
     Store& store;
     net::Client& client;
     RunningCopies& copies;
+    std::atomic<std::chrono::steady_clock::time_point> trouble_ends{};
     Guarded<std::map<std::string, std::weak_ptr<Turn>>> turns{Rank::leaf, "Media download busy."};
     Guarded<Cache> cache;
     Guarded<std::deque<LivePage>> live{Rank::leaf, "Media cache busy."};      // loaded since the start, the last first

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -62,6 +63,7 @@ struct Call {
 struct MediaRequest {
     std::string window, method, address;
     std::map<std::string, std::string> headers;               // names in lower case
+    std::stop_token stop = {};                                // nobody waits for the answer any more
 };
 struct MediaAnswer { int status = 200; std::map<std::string, std::string> headers; std::string body; };
 using MediaHandler = std::function<void(const MediaRequest&, std::function<void(MediaAnswer)> answer)>;

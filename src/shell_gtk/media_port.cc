@@ -13,6 +13,7 @@ namespace shell {
 namespace {
 
 constexpr int partial_content = 206;
+constexpr std::chrono::milliseconds moment{100};
 
 // Files come to the schemes by sections of this size: a piece ends where one does, so that the first is there soonest.
 constexpr std::uint64_t section = 1'048'576;
@@ -25,6 +26,11 @@ bool send_all(int connection, std::string_view bytes) {
         bytes.remove_prefix(static_cast<std::size_t>(sent));
     }
     return true;
+}
+
+bool has_hung_up(int connection) {
+    pollfd player{connection, POLLRDHUP, 0};
+    return ::poll(&player, 1, 0) > 0;
 }
 
 void refuse(int connection, int status) {
@@ -84,22 +90,29 @@ std::string MediaPort::window_of(std::string_view key) {
 }
 
 void MediaPort::end() {
-    door.stop();
     {
         std::lock_guard lock(mutex);
         has_ended = true;
         for (const int one : connections) ::shutdown(one, SHUT_RDWR);         // a paused player reads nothing
     }
+    door.stop();
     players.reset();
 }
 
 void MediaPort::listen(std::stop_token stop) {
     const std::stop_callback wake(stop, [this] { ::shutdown(listener.fd(), SHUT_RDWR); });
+    const auto leave = [this](files::File* connection) {
+        delete connection;
+        seats.release();
+    };
     while (!stop.stop_requested()) {
+        seats.acquire();
         pollfd waiting{listener.fd(), POLLIN, 0};
         ::poll(&waiting, 1, -1);
-        auto connection = std::make_shared<files::File>(::accept4(listener.fd(), nullptr, nullptr, SOCK_CLOEXEC));
+        const int visitor = ::accept4(listener.fd(), nullptr, nullptr, SOCK_CLOEXEC);
+        const std::shared_ptr<files::File> connection(new files::File(visitor), leave);
         if (*connection) players->run([this, connection] { serve(connection->fd()); });
+        else if (!stop.stop_requested()) std::this_thread::sleep_for(moment);     // the program may open no more files
     }
 }
 
@@ -122,7 +135,8 @@ void MediaPort::answer(int connection) {
     const std::string window = asked ? window_of(asked->key) : "";
     if (window.empty()) return refuse(connection, 404);
 
-    MediaRequest request{window, "GET", asked->address, {}};
+    struct Interest : std::stop_source { ~Interest() { request_stop(); } } interest;  // what comes later is for nobody
+    MediaRequest request{window, "GET", asked->address, {}, interest.get_token()};
     const auto ask = [&](std::uint64_t from) {
         request.headers["range"] = fmt::format("bytes={}-{}", from, from - from % section + section - 1);
         auto promised = std::make_shared<std::promise<MediaAnswer>>();
@@ -131,8 +145,8 @@ void MediaPort::answer(int connection) {
         return answer;
     };
     const auto wait = [&](std::future<MediaAnswer> answer) -> MediaAnswer {
-        while (answer.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready)
-            if (has_ended) return {.status = 503};
+        while (answer.wait_for(moment) != std::future_status::ready)
+            if (has_ended || has_hung_up(connection)) return {.status = 503};
         return answer.get();
     };
 

@@ -3,6 +3,7 @@
 #include "files/files.h"
 #include "shell/shell.h"
 #include <atomic>
+#include <semaphore>
 #include <set>
 
 namespace shell {
@@ -34,6 +35,7 @@ private:
     std::mutex mutex;                                         // guards the two below
     std::map<std::string, std::string> windows;               // by key
     std::set<int> connections;
+    std::counting_semaphore<16> seats{16};                    // the system lets all others wait
     std::optional<Workers> players{16};
     Worker door;
 };

@@ -1,4 +1,5 @@
 #include "media/service.h"
+#include "base/clock.h"
 #include "media/running_copies.h"
 #include "preferences/document.h"
 #include "shell_headless/headless.h"
@@ -64,30 +65,32 @@ struct Player : Profile {
 
 }
 
-TEST_CASE("a gallery comes from the service, and a saved page stands in only for one in trouble") {
+TEST_CASE("a gallery comes from the service, and a saved page stands in for one that cannot be used") {
     Player player;
     CHECK(player.page("no-such-project") == "! Choose a current catalogue media page.");
     CHECK(player.page("angband", R"("a.b")") == "! Choose a current catalogue media page.");
     CHECK(player.page() == "network null");
     CHECK(player.service.asked().back().query == "projectId=angband");
 
-    const std::string too_large = "! This gallery response exceeds its allowed format or size.";
+    const std::string too_large = "This gallery response exceeds its allowed format or size.";
     const net::Headers json = {{"Content-Type", "application/json"}};
-    for (auto& [reply, answer] : std::vector<std::pair<Reply, std::string>>{
-             {{503}, "cached-fallback \"" + troubled + '"'},
-             {{.fault = Fault::hangs_up}, R"(cached-fallback "The gallery connection was interrupted.")"},
-             {{200, "{        }", json, Fault::cut_off}, R"(cached-fallback "The gallery response was interrupted.")"},
-             {{404}, "! This public media is no longer available. Refresh the project gallery."},
-             {{302, "", {{"Location", "/elsewhere"}}}, "! " + rejected},
+    for (auto& [reply, warning] : std::vector<std::pair<Reply, std::string>>{
+             {{503}, troubled},
+             {{.fault = Fault::hangs_up}, "The gallery connection was interrupted."},
+             {{200, "{        }", json, Fault::cut_off}, "The gallery response was interrupted."},
+             {{302, "", {{"Location", "/elsewhere"}}}, rejected},
              {{200, "{}", {{"Content-Type", "text/json"}}}, too_large},
              {{200, std::string(2'097'153, ' '), json}, too_large},
-             {{200, "{}", json}, "! This gallery response could not be read. The saved copy was kept."},
+             {{200, "{}", json}, "This gallery response could not be read. The saved copy was kept."},
              {{200, json::compact(support::gallery_page("nethack", {player.picture.asset})), json},
-              "! The public media document is invalid; the previous saved copy was kept."}}) {
-        CAPTURE(answer);
+              "The public media document is invalid; the previous saved copy was kept."}}) {
+        CAPTURE(warning);
         player.publish(reply);
-        CHECK(player.page() == answer);
+        CHECK(player.page() == "cached-fallback \"" + warning + '"');
+        CHECK(player.page("angband", R"("next")") == "! " + warning);
     }
+    player.publish({404});
+    CHECK(player.page() == "! This public media is no longer available. Refresh the project gallery.");
     const auto asked = player.service.asked().size();
     player.set_offline(true);
     CHECK(player.page() == "cached null");
@@ -132,8 +135,10 @@ TEST_CASE("nothing of a file counts that is not as the gallery told") {
     CHECK(player.media().confirm_media_transport(file) == media::Mode::cached_fallback);
     CHECK(player.media().media_copy_status(file.sha256)->transport.warning == troubled);
 
-    // What is public no more goes from every page.
+    // For a minute it is not asked again; what is public no more then goes from every page.
     player.serve([](auto&, Reply& reply) { reply = {404}; });
+    CHECK(player.media().confirm_media_transport(file) == media::Mode::cached_fallback);
+    const ClocksAhead later(std::chrono::minutes(1));
     CHECK(player.media().confirm_media_transport(file).error().kind == media::FetchError::Kind::gone);
     CHECK(player.media().find_reviewed_asset(file.sha256).error().text ==
           "Load this reviewed public gallery before opening its media.");
@@ -177,11 +182,30 @@ TEST_CASE("a copy that was stopped goes on with what is missing, and then shows 
     CHECK(events == 3);
     CHECK(player.sections_asked() == before + 1);
 
+    // Sections that were damaged since are all fetched again.
+    for (auto& file : std::filesystem::recursive_directory_iterator(player.folder.path))
+        if (file.path().filename().string().starts_with(hash)) write_text(file, "damaged");
+    CHECK(player.save(player.film) == saved);
+    CHECK(player.sections_asked() == before + 4);
+
     player.set_offline(true);
     CHECK(player.media().confirm_media_transport(player.film.asset) == media::Mode::cached);
     CHECK(player.media().media_section(player.film.asset, 2, false) == "the end");
     CHECK(player.media().confirm_media_transport(player.picture.asset).error().text ==
           "This complete media file is not saved offline. Download a copy while online.");
+}
+
+TEST_CASE("a copy that finds the disk full ends there, and says so") {
+    Player player;
+    CHECK(player.page() == "network null");
+    files::interfere([](files::Step step, const files::Path& path) {
+        const bool is_full = step == files::Step::write && path.parent_path().filename() == "chunks";
+        return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+    });
+    CHECK(player.save(player.film) == "Could not flush the public media cache.");
+    files::interfere({});
+    CHECK(player.sections_asked() == 1);
+    CHECK(player.media().media_cache_summary()->kept.empty());
 }
 
 TEST_CASE("the cache's actions say what they take") {

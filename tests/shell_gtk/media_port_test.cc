@@ -5,6 +5,8 @@
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <future>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 using namespace shell;
 
@@ -40,6 +42,21 @@ struct Film {
     std::string say(std::string_view request) const { return support::exchange(number(), request); }
     std::string path() const { return Address::parse(address)->path; }
 };
+
+// A visitor who does not wait for an answer.
+files::File visit(std::uint16_t port, std::string_view text = "") {
+    files::File socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    const sockaddr_in place{
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    (void)::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&place), sizeof place);
+    if (!text.empty()) CHECK(::send(socket.fd(), text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size()));
+    return socket;
+}
+
+template <class F> bool soon(F&& holds) {
+    for (int i = 0; i < 300 && !holds(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return holds();
+}
 
 std::string body_of(const std::string& answer) {
     return answer.substr(std::min(answer.find("\r\n\r\n") + 4, answer.size()));
@@ -108,4 +125,35 @@ TEST_CASE("the end waits neither for a paused player nor for a silent service") 
     port.reset();
     CHECK(waiting.wait_for(std::chrono::seconds(5)) == std::future_status::ready);
     unanswered[0]({.status = 200});                           // which nobody hears any more
+}
+
+TEST_CASE("whoever hangs up is not served any longer") {
+    std::promise<std::stop_token> asked;
+    std::function<void(MediaAnswer)> unanswered;
+    MediaPort port([&](const MediaRequest& request, auto answer) {
+        unanswered = answer;
+        asked.set_value(request.stop);
+    });
+    const auto address = *Address::parse(port.admit("main"));
+    auto player = visit(*address.port, fmt::format("GET {}raradu-media/film HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n\r\n",
+                                                   address.path, *address.port));
+    const std::stop_token stop = asked.get_future().get();
+    CHECK_FALSE(stop.stop_requested());
+    player = {};
+    CHECK(soon([&] { return stop.stop_requested(); }));
+}
+
+TEST_CASE("sixteen silent visitors are let in, and the end waits for nobody") {
+    const auto open_files = [] { return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd")); };
+    auto port = std::make_unique<MediaPort>([](auto&, auto) {});
+    const auto number = *Address::parse(port->admit("main"))->port;
+    const auto before = open_files();
+    std::vector<files::File> visitors;
+    for (int i = 0; i < 40; ++i) visitors.push_back(visit(number));
+    CHECK(soon([&] { return open_files() == before + 40 + 16; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    CHECK(open_files() == before + 40 + 16);
+    const auto start = std::chrono::steady_clock::now();
+    port.reset();
+    CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(1));
 }
