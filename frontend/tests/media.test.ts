@@ -1,7 +1,7 @@
-import {deepEqual, equal} from 'node:assert/strict';
+import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {MediaFile, MediaItem, MediaPage} from '../src/core/records';
-import {coverFor, itemsOf, smallPictureFor} from '../src/library/media';
+import {coverFor, itemsOf, keep, removeCopy, smallPictureFor} from '../src/library/media';
 
 const file = (id: string, thumbnail?: string): MediaFile =>
     ({id, kind: 'image', sha256: `${id}!`, sizeBytes: 1, metadata: thumbnail ? {thumbnail: {sha256: thumbnail}} : {}});
@@ -30,4 +30,32 @@ test('items of all galleries stand in a row, each with its files and its small p
 test('what not everybody wants to see says so first', () => {
     equal(coverFor(item('one')), '');
     equal(coverFor(item('one', {spoiler: true, audience: 'mature', warnings: ['gore']})), 'spoiler, for adults, gore');
+});
+
+test('a copy that fails leaves nothing kept, and one that goes leaves what other kept items need', async () => {
+    const files = [file('film'), file('poster', 'small'), file('words')], kept = new Set<string>();
+    const film = item('film', {
+        kind: 'video', posterId: 'poster', captions: [{assetId: 'words', language: 'en', label: 'English'}],
+    });
+    const gallery = itemsOf([{
+        galleries: [{id: 'a', creator: {title: 'a'}, document: {items: [film, item('poster')]}, assets: files}],
+        nextCursor: null, transport: {mode: 'network', capturedAt: '', warning: null},
+    }]);
+    let refused = 'words!';
+    const fetch = async (_: string, {body}: {body: string}) => {
+        const {action, hash} = JSON.parse(body);
+        if (action === 'save' && hash === refused) return Response.json('The disk is full.', {status: 400});
+        if (action === 'save') kept.add(hash);
+        if (action === 'unkeep' || action === 'remove') kept.delete(hash);
+        return Response.json({hash, kept: [...kept]});
+    };
+    Object.assign(globalThis, {window: {}, fetch});
+    await keep(gallery[1]);
+    await rejects(() => keep(gallery[0]), /The disk is full./);
+    deepEqual([...kept], ['poster!', 'small']);
+    refused = '';
+    await keep(gallery[0]);
+    equal(kept.size, 4);
+    await removeCopy(gallery[0], gallery);
+    deepEqual([...kept], ['poster!', 'small']);
 });

@@ -47,26 +47,41 @@ async function ask(action: 'save' | 'status' | 'cancel' | 'remove', hash: string
     learn(await invoke('media_cache_request', {action, hash}) as MediaCopy);
 }
 
+export async function mediaCache(action: 'summary' | 'clear') {
+    const cache = await invoke('media_cache_request', {action}) as MediaCache;
+    if (action === 'clear') copies.value = new Map();
+    return cache;
+}
+
 /// Without an answer there is nothing to show of a copy.
 export const lookAt = (item: Shown) => ask('status', item.file.sha256).catch(() => {});
+
+/// Those of the items that the player keeps.
+const keptOf = (items: Shown[], {kept}: MediaCache) => items.filter(item => kept.includes(item.file.sha256));
+export const lookAtKept = async (items: Shown[]) =>
+    void (await Promise.all(keptOf(items, await mediaCache('summary')).map(lookAt)));
 
 /// All that an item needs to be seen whole.
 const filesOf = (item: Shown) => [...new Set([
     item.file.sha256, smallPictureFor(item), pictureFor(item).sha256, ...item.tracks.map(track => track.file.sha256),
 ])];
 
+/// They stay as long as there is room for them.
+const letGo = (hashes: string[]) =>
+    Promise.all(hashes.map(hash => invoke('media_cache_request', {action: 'unkeep', hash})));
+
 const stopped = new Set<string>();
 
-/// Keeps an item until the player removes it. The largest file comes last: when it is there, all is.
+/// Keeps an item until the player removes it. The largest file comes first: what belongs to it is kept only with it.
 export async function keep(item: Shown) {
-    const [whole, ...others] = filesOf(item);
-    stopped.delete(whole);
+    const files = filesOf(item), {kept} = await mediaCache('summary');
+    stopped.delete(files[0]);
     try {
-        for (const hash of others) await ask('save', hash);
-        await ask('save', whole);
+        for (const hash of files) await ask('save', hash);
     } catch (refusal) {
+        await letGo(files.filter(hash => !kept.includes(hash))).catch(() => {});
         await lookAt(item);
-        if (!stopped.has(whole)) throw refusal;
+        if (!stopped.has(files[0])) throw refusal;
     }
 }
 
@@ -75,12 +90,11 @@ export function stopKeeping(item: Shown) {
     return ask('cancel', item.file.sha256);
 }
 
-/// The small pictures stay as long as there is room for them, so that the gallery still shows what it has.
-export async function removeCopy(item: Shown) {
-    const [whole, ...others] = filesOf(item);
-    for (const hash of others) await invoke('media_cache_request', {action: 'unkeep', hash});
+/// The small pictures stay for a while, so that the gallery still shows what it has. What another kept item of the
+/// gallery needs too is still kept.
+export async function removeCopy(item: Shown, gallery: Shown[]) {
+    const [whole, ...others] = filesOf(item), kept = keptOf(gallery, await mediaCache('summary'));
+    const needed = kept.filter(one => one.file.sha256 !== whole).flatMap(filesOf);
+    await letGo(others.filter(hash => !needed.includes(hash)));
     await ask('remove', whole);
 }
-
-export const mediaCache = (action: 'summary' | 'clear') =>
-    invoke('media_cache_request', {action}) as Promise<MediaCache>;

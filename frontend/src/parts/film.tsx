@@ -1,6 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {mediaSource} from '../core/api';
+import {Button} from './button';
 
 /// Addresses are those of the program's media schemes.
 interface FilmProps {
@@ -41,7 +42,9 @@ async function addCaptions(video: HTMLVideoElement, tracks: FilmProps['tracks'] 
     }
 }
 
-/// Plays at once, and jumps by the arrow keys while it has the focus.
+export const playOrPause = (video: HTMLVideoElement) => (video.paused ? void video.play() : video.pause());
+
+/// Plays at once. While it has the focus, the arrow keys jump and the space bar pauses.
 export function Film({address, poster, label, tracks, warning}: FilmProps) {
     const frame = useRef<HTMLVideoElement>(null), hasFailed = useSignal(false);
     useEffect(() => {
@@ -55,15 +58,32 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
             video.load();
         };
     }, []);
-    const pressed = ({key, currentTarget: video}: KeyboardEvent & {currentTarget: HTMLVideoElement}) => {
+    const pressed = (event: KeyboardEvent & {currentTarget: HTMLVideoElement}) => {
+        const {key, currentTarget: video} = event;
         if (key === 'ArrowLeft') video.currentTime -= 5;
         if (key === 'ArrowRight') video.currentTime += 5;
+        if (key !== ' ') return;
+        event.preventDefault();
+        playOrPause(video);
+    };
+    const goOn = () => {
+        const video = frame.current!, place = video.currentTime;
+        hasFailed.value = false;
+        video.addEventListener('loadedmetadata', () => (video.currentTime = place), {once: true});
+        video.load();
+        void video.play().catch(() => {});
+        video.focus();
     };
     return (
         <>
             <video ref={frame} src={mediaSource(address, true)} poster={mediaSource(poster)} preload="none" controls
                 aria-label={label} onKeyDown={pressed} onError={() => (hasFailed.value = true)} />
-            {hasFailed.value && <p role="alert">{warning ?? 'This video cannot be played on this computer.'}</p>}
+            {hasFailed.value && (
+                <p role="alert">
+                    {warning ?? 'This video cannot be played on this computer.'}
+                    <Button onClick={goOn}>Try again</Button>
+                </p>
+            )}
         </>
     );
 }

@@ -2,17 +2,18 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {invoke, listen, mediaSource} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {nextFrame} from '../core/keyboard';
 import type {MediaPage} from '../core/records';
 import {settings} from '../core/state';
 import {joined, size} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    addressOf, copies, coverFor, itemsOf, keep, learn, lookAt, pictureFor, removeCopy, smallPictureFor, stopKeeping,
-    type Shown,
+    addressOf, copies, coverFor, itemsOf, keep, learn, lookAt, lookAtKept, pictureFor, removeCopy, smallPictureFor,
+    stopKeeping, type Shown,
 } from '../library/media';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
-import {Film} from '../parts/film';
+import {Film, playOrPause} from '../parts/film';
 import {Icon} from '../parts/icon';
 import './game-gallery.css';
 
@@ -23,19 +24,24 @@ listen('project-media-progress', learn);
 const seen = new Map<string, MediaPage[]>();
 const patience = 300;
 
-/// The pages of a game's gallery, or null as long as they may come at any moment. One that comes later opens its room
-/// slowly.
+/// The pages of a game's gallery, or null as long as they may come at any moment, and why no newer ones came. One that
+/// comes later opens its room slowly.
 export function useGallery({id, project}: Game) {
-    const pages = useSignal<MediaPage[] | null>(seen.get(id) ?? (project ? null : []));
+    const pages = useSignal<MediaPage[] | null>(seen.get(id) ?? (project ? null : [])), refusal = useSignal('');
     const isOffline = settings.value?.offline;
     useEffect(() => {
         if (!project) return;
         const show = (latest: MediaPage[]) => {
             seen.set(id, latest);
             pages.value = keepEqual(pages.peek(), latest);
+            refusal.value = '';
+        };
+        const tell = ({message}: Error) => {
+            refusal.value = message;
+            pages.value ??= [];
         };
         const goOn = setTimeout(() => (pages.value ??= []), patience);
-        invoke('public_media_request', {projectId: id}).then(page => show([page]), () => (pages.value ??= []));
+        invoke('public_media_request', {projectId: id}).then(page => show([page]), tell);
         return () => clearTimeout(goOn);
     }, [id, isOffline]);
     const more = async () => {
@@ -43,7 +49,12 @@ export function useGallery({id, project}: Game) {
         const next = await invoke('public_media_request', {projectId: id, after});
         seen.set(id, pages.value = [...known, next]);
     };
-    return {pages: pages.value, more};
+    return {pages: pages.value, refusal: refusal.value, more};
+}
+
+function isKept({file}: Shown) {
+    const copy = copies.value.get(file.sha256);
+    return copy?.kept && copy.complete;
 }
 
 const pictureAt = (hash: string) => mediaSource(addressOf(hash));
@@ -56,38 +67,43 @@ function Tile({item, isLarge, open}: {item: Shown; isLarge: boolean; open: () =>
     const shown = useSignal(isLarge ? pictureFor(item).sha256 : small);
     return (
         <li>
-            <button type="button" class={cover && 'covered'} onClick={open}
+            <button type="button" class={`tile ${cover && 'covered'}`} onClick={open}
                 aria-label={joined(': ', item.kind === 'video' ? 'Video' : 'Picture', item.caption)}>
                 <img src={pictureAt(shown.value)} alt="" loading="lazy" decoding="async" draggable={false}
                     onError={() => (shown.value = small)} />
                 {item.kind === 'video' && <span><Icon name="play" />{clock(item.file.metadata.duration ?? 0)}</span>}
                 {cover && <strong>{cover}</strong>}
-                {copies.value.get(item.file.sha256)?.kept && <em data-hint="Kept offline"><Icon name="check" /></em>}
+                {isKept(item) && <em data-hint="Kept offline"><Icon name="check" /></em>}
             </button>
         </li>
     );
 }
 
-/// Keeps what is shown, and tells how far that is.
-function Copy({item}: {item: Shown}) {
+/// Keeps what is shown, and tells how far that is. Each button is one of its own, as "Keep offline" is still busy while
+/// there is a "Stop".
+function Copy({item, gallery}: {item: Shown; gallery: Shown[]}) {
     const copy = copies.value.get(item.file.sha256);
     if (copy?.downloading) {
         return (
             <>
                 <Progress share={copy.cachedBytes / copy.sizeBytes} label={`Keeping ${item.caption}`} />
-                <Button icon="stop" act={() => stopKeeping(item)}>Stop</Button>
+                <Button key="stop" icon="stop" act={() => stopKeeping(item)}>Stop</Button>
             </>
         );
     }
-    if (copy?.kept && copy.complete) {
+    if (isKept(item)) {
         return (
             <>
                 <small class="good">Kept offline</small>
-                <Button icon="trash" act={() => removeCopy(item)}>Remove</Button>
+                <Button key="remove" icon="trash" act={() => removeCopy(item, gallery)}>Remove</Button>
             </>
         );
     }
-    return <Button icon="downloads" title={size(item.file.sizeBytes)} act={() => keep(item)}>Keep offline</Button>;
+    return (
+        <Button key="keep" icon="downloads" title={size(item.file.sizeBytes)} act={() => keep(item)}>
+            Keep offline
+        </Button>
+    );
 }
 
 const FilmOf = ({item}: {item: Shown}) => (
@@ -102,7 +118,12 @@ function Picture({item}: {item: Shown}) {
     return (
         <>
             <img src={pictureAt(smallPictureFor(item))} alt="" />
-            {hasFailed.value ? <p role="alert">{copies.value.get(sha256)?.transport.warning}</p> : (
+            {hasFailed.value ? (
+                <p role="alert">
+                    {copies.value.get(sha256)?.transport.warning}
+                    <Button onClick={() => (hasFailed.value = false)}>Try again</Button>
+                </p>
+            ) : (
                 <img src={pictureAt(sha256)} alt={item.caption} onError={() => (hasFailed.value = true)} />
             )}
         </>
@@ -116,20 +137,30 @@ interface LargeViewProps {
     close: () => void;
 }
 
-/// One item as large as the window allows. The arrow keys lead to the others.
+/// One item as large as the window allows. The arrow keys lead to the others, also when the button that had the focus
+/// is gone.
 function LargeView({items, at, show, close}: LargeViewProps) {
     const frame = useRef<HTMLDialogElement>(null), item = items[at], {width = 16, height = 9} = item.file.metadata;
-    useLayoutEffect(() => frame.current!.showModal(), []);
+    const film = () => frame.current!.querySelector('video');
+    useLayoutEffect(() => {
+        frame.current!.showModal();
+        film()?.focus();
+    }, []);
     useEffect(() => void lookAt(item), [item.file.sha256]);
     const turn = (by: number) => () => items[at + by] && show(at + by);
     const pressed = (event: KeyboardEvent) => {
         if (event.target instanceof HTMLVideoElement) return;
         if (event.key === 'ArrowLeft') turn(-1)();
         if (event.key === 'ArrowRight') turn(1)();
+        if (event.key === ' ' && film() && !(event.target as Element).closest('button')) playOrPause(film()!);
     };
+    useEffect(() => {
+        addEventListener('keydown', pressed);
+        return () => removeEventListener('keydown', pressed);
+    });
     return (
         <dialog ref={frame} class="large-view" aria-label={item.caption} tabIndex={-1} autofocus onClose={close}
-            onKeyDown={pressed} onClick={event => event.target === event.currentTarget && event.currentTarget.close()}>
+            onClick={event => event.target === event.currentTarget && event.currentTarget.close()}>
             <Button kind="quiet" icon="back" aria-label="Previous" disabled={at === 0} onClick={turn(-1)} />
             <figure key={item.id} style={{'--shape': width / height}}>
                 {item.kind === 'video' ? <FilmOf item={item} /> : <Picture item={item} />}
@@ -145,24 +176,30 @@ function LargeView({items, at, show, close}: LargeViewProps) {
                         {item.creator !== item.credit && `, published by ${item.creator}`}
                     </small>
                 </div>
-                <Copy key={item.id} item={item} />
+                <Copy key={item.id} item={item} gallery={items} />
             </footer>
         </dialog>
     );
 }
 
 /// What there is to see of a game: the first item large, the others beside it.
-export function Gallery({pages, more}: {pages: MediaPage[]; more: () => Promise<void>}) {
-    const items = itemsOf(pages), opened = useSignal<number | null>(null);
-    const warning = pages[0]?.transport.warning;
-    if (!items.length) return null;
+export function Gallery({pages, refusal, more}: {pages: MediaPage[]; refusal: string; more: () => Promise<void>}) {
+    const items = itemsOf(pages), opened = useSignal<number | null>(null), list = useRef<HTMLUListElement>(null);
+    const warning = refusal || pages[0]?.transport.warning;
+    useEffect(() => void lookAtKept(items).catch(() => {}), [pages]);
+    if (!items.length) return refusal && <p class="soft">{refusal}</p>;
+    const showMore = async () => {
+        await more();
+        await nextFrame();
+        list.current?.querySelectorAll<HTMLElement>('.tile')[items.length]?.focus();
+    };
     return (
         <section class="gallery" aria-label="Pictures and videos">
-            <ul>
+            <ul ref={list}>
                 {items.map((item, at) => (
                     <Tile key={item.id} item={item} isLarge={at === 0} open={() => (opened.value = at)} />
                 ))}
-                {pages.at(-1)?.nextCursor && <li><Button act={more}>Show more</Button></li>}
+                {pages.at(-1)?.nextCursor && <li class="more"><Button act={showMore}>Show more</Button></li>}
             </ul>
             {warning && <small>{warning} This is what was seen last.</small>}
             {opened.value !== null && (

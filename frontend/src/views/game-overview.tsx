@@ -57,10 +57,10 @@ function Sessions({sessions}: {sessions: PlaySession[]}) {
 
 /// What is below waits a moment for the gallery, so that it need not move.
 function Overview({game}: {game: Game}) {
-    const {pages, more} = useGallery(game);
+    const {pages, ...rest} = useGallery(game);
     return pages && (
         <>
-            <Gallery pages={pages} more={more} />
+            <Gallery pages={pages} {...rest} />
             <About game={game} />
         </>
     );
