@@ -42,6 +42,13 @@ constexpr char jump[] = R"(
     await until(() => !video.seeking && video.currentTime > place && video.currentTime < place + 3);
     return performance.now() - start)";
 
+double figure(WebKitWebView* view, const char* script) {
+    const std::string answer = run_script(view, script);
+    if (!answer.starts_with("! ")) return std::stod(answer);
+    fmt::print(stderr, "The film gives no figure: {}\n", answer.substr(2));
+    _exit(1);
+}
+
 double private_megabytes() {
     const std::string status = text_in("/proc/self/status");
     return std::stod(status.substr(status.find("RssAnon:") + 8)) / 1024;
@@ -52,11 +59,11 @@ int watch_film() {
     g_timeout_add(500, [](gpointer) -> gboolean {
         WebKitWebView* view = find_view(shell::main_window.title);
         if (!view || run_script(view, "return !!document.querySelector('main')") != "true") return G_SOURCE_CONTINUE;
-        const double before = private_megabytes(), first = std::stod(run_script(view, start_film));
+        const double before = private_megabytes(), first = figure(view, start_film);
         double most = 0;
         std::vector<double> jumps;
         for (int i = 0; i < 100; ++i) {
-            jumps.push_back(std::stod(run_script(view, jump)));
+            jumps.push_back(figure(view, jump));
             most = std::max(most, private_megabytes());
         }
         std::ranges::sort(jumps);
