@@ -46,20 +46,19 @@ const std::string Overlay::window = overlay_window.label;
 
 Overlay::Overlay(shell::Shell& shell, Store& store, community::Account& account, const files::Path& data_folder)
     : shell(shell), store(store), account(account), file(data_folder / file_rule.name) {
-    desktop.when_pressed([this](std::string_view keys) { pressed(keys); });
     auto now = state.lock().value();
     if (const auto loaded = load(file)) now->config = *loaded;
     else now->error = loaded.error().text;
     if (!take_shortcut(*now, now->config)) now->error = shortcut_taken;
 }
 
-Overlay::~Overlay() { desktop.when_pressed({}); }
+Overlay::~Overlay() { for (auto& keys : json::names<Shortcut>) desktop.forget(keys.text); }
 
 // ---- opening and closing
 
 // Presses while it is at work count for nothing: a player who is impatient does not close what has just opened.
-void Overlay::pressed(std::string_view keys) {
-    if (keys != keys_of(shortcut) || is_busy.exchange(true)) return;
+void Overlay::pressed() {
+    if (is_busy.exchange(true)) return;
     presses.run([this] {
         const Turn turn{is_busy};
         const auto done = toggle(false);
@@ -211,9 +210,8 @@ Result<Context> Overlay::context() {
 // ---- settings
 
 bool Overlay::take_shortcut(State& now, const Config& wanted) {
-    desktop.forget(keys_of(shortcut));
-    shortcut = wanted.shortcut;
-    now.registered = wanted.enabled && desktop.listen_for(keys_of(wanted.shortcut), platform::Desktop::Use::own);
+    for (auto& keys : json::names<Shortcut>) desktop.forget(keys.text);
+    now.registered = wanted.enabled && desktop.listen_for(keys_of(wanted.shortcut), platform::Desktop::Use::own, [this] { pressed(); });
     return now.registered == wanted.enabled;
 }
 

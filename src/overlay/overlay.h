@@ -42,7 +42,7 @@ private:
 
     struct Turn { std::atomic<bool>& is_taken; ~Turn() { is_taken = false; } };
 
-    void pressed(std::string_view keys);
+    void pressed();
     Result<> toggle(bool preview);
     Result<> check_online(const char* otherwise);
     Result<> open_preview();
@@ -65,7 +65,6 @@ private:
     community::Account& account;
     const files::Path file;
     Guarded<State> state{Rank::window, "Overlay busy."};
-    std::atomic<Shortcut> shortcut = Shortcut::ctrl_shift_k;  // that is awaited, if any
     std::atomic<bool> is_busy = false;                        // opening or closing
     Workers presses{1};
 };

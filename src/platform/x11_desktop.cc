@@ -31,6 +31,7 @@ struct Combination {
     xcb_keysym_t symbol = 0;
     xcb_keycode_t code = 0;                                   // of this keyboard; 0: it has no such key
     Desktop::Use use = Desktop::Use::own;
+    std::function<void()> pressed = {};
 };
 
 Combination parse(std::string_view keys) {
@@ -44,6 +45,8 @@ Combination parse(std::string_view keys) {
     }
     return parsed;
 }
+
+using Keys = std::bitset<256>;                                // by the keyboard's codes
 
 class X11Desktop final : public Desktop {
 public:
@@ -74,12 +77,8 @@ public:
     std::optional<ForeignWindow> find(std::uint64_t window) override;
     std::vector<ForeignWindow> windows() override;
     void focus(std::uint64_t window) override;
-    bool listen_for(std::string_view keys, Use use) override;
+    bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) override;
     void forget(std::string_view keys) override;
-    void when_pressed(std::function<void(std::string_view)> theirs) override {
-        std::lock_guard lock(mutex);
-        pressed = std::move(theirs);
-    }
 
 private:
     std::vector<std::uint32_t> numbers(xcb_window_t window, std::string_view property);
@@ -92,7 +91,8 @@ private:
     void hear();
     void heard(const xcb_input_raw_key_press_event_t& event);
     void read_keyboard();
-    bool are_held(const Combination& wanted) const;
+    Keys ask_for_keys();
+    bool are_held(const Combination& wanted, const Keys& keys) const;
     bool grab(const Combination& keys);
     void let_go(const Combination& keys);
     void select_events();
@@ -103,10 +103,9 @@ private:
     std::atomic<xcb_timestamp_t> last_press = XCB_CURRENT_TIME;
     std::mutex mutex;                                         // over all that follows
     std::map<std::string, xcb_atom_t, std::less<>> atoms;
-    std::function<void(std::string_view)> pressed;
     std::map<std::string, Combination, std::less<>> awaited;
-    std::bitset<256> down;                                    // by the keyboard's codes
-    std::array<std::bitset<256>, 8> modifier_keys;
+    Keys down;                                                // as the events tell
+    std::array<Keys, 8> modifier_keys;
     bool has_events = false;
     Worker listener;
 };
@@ -220,13 +219,10 @@ void X11Desktop::read_keyboard() {
     const std::uint8_t first = setup->min_keycode, count = std::uint8_t(setup->max_keycode - first + 1);
     const auto asked_symbols = xcb_get_keyboard_mapping(x, first, count);
     const auto asked_modifiers = xcb_get_modifier_mapping(x);
-    const auto asked_down = xcb_query_keymap(x);
     const Answer<xcb_get_keyboard_mapping_reply_t> symbols(xcb_get_keyboard_mapping_reply(x, asked_symbols, nullptr));
     const Answer<xcb_get_modifier_mapping_reply_t> held(xcb_get_modifier_mapping_reply(x, asked_modifiers, nullptr));
-    const Answer<xcb_query_keymap_reply_t> keys(xcb_query_keymap_reply(x, asked_down, nullptr));
-    if (!symbols || !held || !keys) return;
+    if (!symbols || !held) return;
 
-    for (std::size_t code = 0; code < down.size(); ++code) down[code] = keys->keys[code / 8] >> code % 8 & 1;
     for (std::size_t modifier = 0; modifier < modifier_keys.size(); ++modifier) {
         modifier_keys[modifier].reset();
         const auto* codes = xcb_get_modifier_mapping_keycodes(held.get()) + modifier * held->keycodes_per_modifier;
@@ -237,6 +233,13 @@ void X11Desktop::read_keyboard() {
         const auto found = std::ranges::find(all, keys.symbol);
         keys.code = found == all.end() ? 0 : xcb_keycode_t(first + (found - all.begin()) / symbols->keysyms_per_keycode);
     }
+}
+
+Keys X11Desktop::ask_for_keys() {
+    const Answer<xcb_query_keymap_reply_t> answer(xcb_query_keymap_reply(x, xcb_query_keymap(x), nullptr));
+    Keys keys;
+    for (std::size_t code = 0; answer && code < keys.size(); ++code) keys[code] = answer->keys[code / 8] >> code % 8 & 1;
+    return keys;
 }
 
 // For the locks the server would take a combination as another one.
@@ -265,12 +268,13 @@ void X11Desktop::select_events() {
     xcb_flush(x);
 }
 
-bool X11Desktop::listen_for(std::string_view keys, Use use) {
+bool X11Desktop::listen_for(std::string_view keys, Use use, std::function<void()> pressed) {
     if (!is_available()) return false;
     std::lock_guard lock(mutex);
     auto [added, is_new] = awaited.try_emplace(std::string(keys), parse(keys));
-    if (!is_new) return true;
+    if (!is_new) return false;
     added->second.use = use;
+    added->second.pressed = std::move(pressed);
     read_keyboard();
     if (!added->second.code || !grab(added->second)) return awaited.erase(added), false;
     select_events();
@@ -286,10 +290,10 @@ void X11Desktop::forget(std::string_view keys) {
     select_events();
 }
 
-bool X11Desktop::are_held(const Combination& wanted) const {
+bool X11Desktop::are_held(const Combination& wanted, const Keys& keys) const {
     return std::ranges::all_of(modifiers, [&](const Modifier& modifier) {
-        const auto& keys = modifier_keys[std::size_t(std::countr_zero(modifier.mask))];
-        return (keys & down).any() == bool(wanted.held & modifier.mask);
+        const Keys& its = modifier_keys[std::size_t(std::countr_zero(modifier.mask))];
+        return (its & keys).any() == bool(wanted.held & modifier.mask);
     });
 }
 
@@ -301,11 +305,14 @@ void X11Desktop::heard(const xcb_input_raw_key_press_event_t& event) {
     if (event.event_type != XCB_INPUT_RAW_KEY_PRESS) return;
     for (auto& [name, keys] : awaited) {
         if (keys.code != event.detail) continue;
-        if (!are_held(keys)) read_keyboard();                 // releases are lost when the player changes the console
-        if (!are_held(keys)) continue;
+        if (!are_held(keys, down)) {
+            // Releases are lost when the player changes the console. Quick presses may be over when the server is asked.
+            const Keys now = ask_for_keys();
+            if (!are_held(keys, now)) continue;
+            down = now;
+        }
         last_press = event.time;
-        if (pressed) pressed(name);
-        return;
+        return keys.pressed();
     }
 }
 

@@ -39,7 +39,7 @@ void ScriptedDesktop::press(std::string keys) {
     std::lock_guard lock(mutex);
     const bool is_new = keys != down;
     down = std::move(keys);
-    if (is_new && pressed && awaited.contains(down)) pressed(down);
+    if (const auto found = awaited.find(down); is_new && found != awaited.end()) found->second();
 }
 
 void ScriptedDesktop::take(std::vector<std::string> keys) {
@@ -56,7 +56,9 @@ json::Object ScriptedDesktop::state() {
     std::lock_guard lock(mutex);
     json::Object now;
     now["front"] = in_front ? json::Value(in_front) : json::Value(nullptr);
-    now["keys"] = json::Array(awaited.begin(), awaited.end());
+    json::Array keys;
+    for (auto& [name, pressed] : awaited) keys.emplace_back(name);
+    now["keys"] = std::move(keys);
     return now;
 }
 
@@ -87,21 +89,15 @@ void ScriptedDesktop::focus(std::uint64_t window) {
     lose_focus();
 }
 
-bool ScriptedDesktop::listen_for(std::string_view keys, Use use) {
+bool ScriptedDesktop::listen_for(std::string_view keys, Use use, std::function<void()> pressed) {
     std::lock_guard lock(mutex);
     if (use == Use::own && taken.contains(keys)) return false;
-    awaited.emplace(keys);
-    return true;
+    return awaited.emplace(keys, std::move(pressed)).second;
 }
 
 void ScriptedDesktop::forget(std::string_view keys) {
     std::lock_guard lock(mutex);
     if (const auto found = awaited.find(keys); found != awaited.end()) awaited.erase(found);
-}
-
-void ScriptedDesktop::when_pressed(std::function<void(std::string_view)> theirs) {
-    std::lock_guard lock(mutex);
-    pressed = std::move(theirs);
 }
 
 }

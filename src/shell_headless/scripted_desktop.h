@@ -40,18 +40,17 @@ public:
     std::optional<platform::ForeignWindow> find(std::uint64_t window) override;
     std::vector<platform::ForeignWindow> windows() override;
     void focus(std::uint64_t window) override;
-    bool listen_for(std::string_view keys, Use use) override;
+    bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) override;
     void forget(std::string_view keys) override;
-    void when_pressed(std::function<void(std::string_view)> theirs) override;
 
 private:
     const std::function<void()> lose_focus;
     std::mutex mutex;                                         // over all that follows
     std::vector<platform::ForeignWindow> all;
     std::uint64_t in_front = 0;                               // 0: a window of the launcher's, or none
-    std::set<std::string, std::less<>> taken, awaited;
+    std::set<std::string, std::less<>> taken;
+    std::map<std::string, std::function<void()>, std::less<>> awaited;
     std::string down;
-    std::function<void(std::string_view)> pressed;
 };
 
 }

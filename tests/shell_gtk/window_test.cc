@@ -356,7 +356,7 @@ TEST_CASE("a window lies over a game that fills the screen, and has the keyboard
     CHECK(comes([&] { return run_script(find_view("Over"), "return document.hasFocus()") == "true"; }));
 
     // A key that the launcher listens for everywhere takes the keyboard while it is down.
-    REQUIRE(shell.desktop().listen_for("f9", platform::Desktop::Use::own));
+    REQUIRE(shell.desktop().listen_for("f9", platform::Desktop::Use::own, [] {}));
     type({"keydown", "F9"});
     CHECK(comes([&] { return !gtk_window_is_active(GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(find_view("Over"))))); }));
     CHECK(shell.window("over")->focused);

@@ -43,9 +43,11 @@ TEST_CASE("other programs' windows are found, with the program that has them, an
 TEST_CASE("a combination is heard once for each press, also while a game has the keyboard for itself") {
     Screen screen;
     std::vector<std::string> heard;                           // read after the presses only
-    screen.desktop->when_pressed([&](std::string_view keys) { heard.emplace_back(keys), ++screen.presses; });
-    REQUIRE(screen.desktop->listen_for("ctrl-shift-k", Desktop::Use::own));
-    REQUIRE(screen.desktop->listen_for("f12", Desktop::Use::shared));
+    const auto listen_for = [&](const char* keys, Desktop::Use use) {
+        return screen.desktop->listen_for(keys, use, [&, keys] { heard.emplace_back(keys), ++screen.presses; });
+    };
+    REQUIRE(listen_for("ctrl-shift-k", Desktop::Use::own));
+    REQUIRE(listen_for("f12", Desktop::Use::shared));
 
     type({"key", "ctrl+shift+k"});
     CHECK(comes([&] { return screen.presses == 1; }));
@@ -68,16 +70,16 @@ gtk.gtk_window_set_title(window, b'Has the keyboard')
     screen.desktop->forget("ctrl-shift-k");
     type({"key", "ctrl+shift+k", "F12"});
     CHECK(comes([&] { return screen.presses == 4; }));
-    screen.desktop->when_pressed({});
+    screen.desktop->forget("f12");
     CHECK(heard == std::vector<std::string>{"ctrl-shift-k", "f12", "ctrl-shift-k", "f12"});
 }
 
 TEST_CASE("a combination belongs to one program") {
     const auto one = x11_desktop(), other = x11_desktop();
-    REQUIRE(one->listen_for("alt-shift-k", Desktop::Use::own));
-    CHECK_FALSE(other->listen_for("alt-shift-k", Desktop::Use::own));
-    CHECK(other->listen_for("alt-shift-k", Desktop::Use::shared));
+    REQUIRE(one->listen_for("alt-shift-k", Desktop::Use::own, [] {}));
+    CHECK_FALSE(other->listen_for("alt-shift-k", Desktop::Use::own, [] {}));
+    CHECK(other->listen_for("alt-shift-k", Desktop::Use::shared, [] {}));
     other->forget("alt-shift-k");
     one->forget("alt-shift-k");
-    CHECK(comes([&] { return other->listen_for("alt-shift-k", Desktop::Use::own); }));
+    CHECK(comes([&] { return other->listen_for("alt-shift-k", Desktop::Use::own, [] {}); }));
 }
