@@ -3,7 +3,7 @@
 //
 //   ninja -C build overlay-benchmarks && xvfb-run sh -c 'openbox & build/overlay-benchmarks'
 #include "platform/desktop.h"
-#include "platform/processes.h"
+#include "shell_gtk/programs.h"
 #include "support/player.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -28,9 +28,11 @@ double milliseconds_until(const std::function<bool()>& holds) {
 bool has_text(const Rectangle& place) {
     static xcb_connection_t* const screen = xcb_connect(nullptr, nullptr);
     const auto root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
-    const auto asked = xcb_get_image(screen, XCB_IMAGE_FORMAT_Z_PIXMAP, root, std::int16_t(place.x), std::int16_t(place.y),
-                                     std::uint16_t(place.width), std::uint16_t(place.height), ~0u);
-    const std::unique_ptr<xcb_get_image_reply_t, decltype(&std::free)> picture(xcb_get_image_reply(screen, asked, nullptr), std::free);
+    const auto asked =
+        xcb_get_image(screen, XCB_IMAGE_FORMAT_Z_PIXMAP, root, std::int16_t(place.x), std::int16_t(place.y),
+                      std::uint16_t(place.width), std::uint16_t(place.height), ~0u);
+    const std::unique_ptr<xcb_get_image_reply_t, decltype(&std::free)> picture(
+        xcb_get_image_reply(screen, asked, nullptr), std::free);
     if (!picture) return false;
     const std::span bytes(xcb_get_image_data(picture.get()), std::size_t(xcb_get_image_data_length(picture.get())));
     bool is_light = false, is_dark = false;
@@ -38,19 +40,11 @@ bool has_text(const Rectangle& place) {
     return is_light && is_dark;
 }
 
-platform::Process run(std::filesystem::path program, std::vector<std::string> arguments) {
-    return platform::Process::start({.program = std::move(program), .arguments = std::move(arguments), .folder = "/"}).value();
-}
-
-void press(const char* keys) {
-    auto pressing = run("xdotool", {"key", keys});
-    milliseconds_until([&] { return pressing.has_ended(); });
-}
-
 // Of the launcher's thread that hears the keys, in seconds.
 double time_for_keys(std::uint32_t launcher) {
     for (auto& thread : std::filesystem::directory_iterator(fmt::format("/proc/{}/task", launcher)))
-        if (text_in(thread.path() / "comm") == "tolvu-keys\n") return std::stod(text_in(thread.path() / "schedstat")) / 1e9;
+        if (text_in(thread.path() / "comm") == "tolvu-keys\n")
+            return std::stod(text_in(thread.path() / "schedstat")) / 1e9;
     return 0;
 }
 
@@ -81,28 +75,17 @@ int main() {
     milliseconds_until([&] { return is_in_front("Tolvu"); });
     std::this_thread::sleep_for(std::chrono::seconds(4));     // it signs in, and its first page is painted
 
-    // Its program is known by the last word, as one of the game's folder.
-    auto game = run("python3", {"-c", R"(
-from ctypes import CDLL, c_void_p
-gtk = CDLL('libgtk-3.so.0')
-gtk.gtk_window_new.restype = c_void_p
-gtk.gtk_init(None, None)
-window = c_void_p(gtk.gtk_window_new(0))
-gtk.gtk_window_set_title(window, b'Game')
-gtk.gtk_window_set_default_size(window, 1280, 720)
-gtk.gtk_widget_show(window)
-gtk.gtk_main()
-)", program});
+    const Program game = open_window("Game", "", program);    // the launcher knows it by this word
     milliseconds_until([&] { return is_in_front("Game"); });
     std::this_thread::sleep_for(std::chrono::seconds(1));
     const Rectangle inside = desktop->front()->place, title = {inside.x + 16, inside.y + 8, 90, 24};
 
     std::vector<double> times;
     for (int i = 0; i < 12; ++i) {
-        press("ctrl+shift+k");
+        type({"key", "ctrl+shift+k"});
         times.push_back(milliseconds_until([&] { return has_text(title); }));
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
-        press("ctrl+shift+k");
+        type({"key", "ctrl+shift+k"});
         milliseconds_until([&] { return is_in_front("Game"); });
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
     }
@@ -112,9 +95,9 @@ gtk.gtk_main()
 
     const double before = time_for_keys(launcher.id().pid);
     const auto start = Clock::now();
-    for (int i = 0; i < 100; ++i) press("w"), std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    for (int i = 0; i < 100; ++i) type({"key", "w"}), std::this_thread::sleep_for(std::chrono::milliseconds(100));
     const double passed = std::chrono::duration<double>(Clock::now() - start).count();
-    fmt::print("Listening while the player types     {:>8.3f} % of a core\n", (time_for_keys(launcher.id().pid) - before) / passed * 100);
-    game.stop();
+    fmt::print("Listening while the player types     {:>8.3f} % of a core\n",
+               (time_for_keys(launcher.id().pid) - before) / passed * 100);
     launcher.stop();
 }

@@ -13,7 +13,9 @@ Result<> overlay_close(Overlay& overlay) { return overlay.close(); }
 Result<overlay::Status> overlay_status(Overlay& overlay) { return overlay.status(); }
 Result<overlay::Status> overlay_arm_window(Overlay& overlay) { return overlay.arm_window(); }
 Result<overlay::Context> overlay_context(Overlay& overlay) { return overlay.context(); }
-Result<overlay::Status> overlay_configure(Overlay& overlay, overlay::Config config) { return overlay.configure(config); }
+Result<overlay::Status> overlay_configure(Overlay& overlay, overlay::Config config) {
+    return overlay.configure(config);
+}
 Result<> overlay_preview(Overlay& overlay) { return overlay.toggle_overlay(true); }
 
 Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core& core) {
@@ -23,18 +25,21 @@ Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core
     if (!game) return json::Object{{"preview", true}};
     const auto now = overlay::refresh_game_target(*game, core, shell.desktop());
     if (!now) return json::Object{{"ended", true}};
-    if (now->kind == overlay::GameTarget::Kind::attached) return json::Object{{"attached", true}, {"title", now->title}};
+    if (now->kind == overlay::GameTarget::Kind::attached)
+        return json::Object{{"attached", true}, {"title", now->title}};
     return json::free(overlay::game_overview(core, *now));
 }
 
 constexpr Command rows[] = {
-    command<overlay_arm_window>("overlay_arm_window", Run::at_once).only("main", "Attach a game from your library settings."),
+    command<overlay_arm_window>("overlay_arm_window", Run::at_once)
+        .only("main", "Attach a game from your library settings."),
     command<overlay_close>("overlay_close", Run::at_once)
         .only("game-overlay", "Close the overlay from its own controls."),
     command<overlay_configure>("overlay_configure", Run::task, "config")
         .only("main", "Change overlay settings in your library.")
         .when_interrupted("Overlay settings were interrupted."),
-    command<overlay_context>("overlay_context", Run::at_once).only("game-overlay", "This context belongs to the overlay."),
+    command<overlay_context>("overlay_context", Run::at_once)
+        .only("game-overlay", "This context belongs to the overlay."),
     command<overlay_overview>("overlay_overview", Run::at_once)
         .only("game-overlay", "Open your game overview in the overlay."),
     command<overlay_preview>("overlay_preview", Run::task)

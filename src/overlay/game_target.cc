@@ -34,7 +34,8 @@ const library::Entry* find_game_around(const Core& core, const files::Path& prog
     const files::Path wanted = ascii_lower(program.native());
     for (auto& [game, entry] : core.library->stored->entries) {
         const auto root = library::executable_scan_root(entry->executable);
-        if (!root || root->native().size() <= longest || !files::path_inside(ascii_lower(root->native()), wanted)) continue;
+        if (!root || root->native().size() <= longest) continue;
+        if (!files::path_inside(ascii_lower(root->native()), wanted)) continue;
         found = entry.get();
         longest = root->native().size();
     }
@@ -138,7 +139,8 @@ std::optional<GameTarget> identify_window_game(const Core& core, Desktop& deskto
         break;
     }
     if (auto found = recognise(core, window.pid)) return found;
-    if (!attached || attached->program.pid != window.pid || !platform::is_running(attached->program)) return std::nullopt;
+    const bool is_attached = attached && attached->program.pid == window.pid && platform::is_running(attached->program);
+    if (!is_attached) return std::nullopt;
     attached->window = window.id;
     return refresh_game_target(*attached, core, desktop);
 }

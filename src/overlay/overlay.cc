@@ -91,8 +91,8 @@ Result<> Overlay::check_online(const char* otherwise) {
 
 Result<> Overlay::open_preview() {
     const auto main = shell.window(shell::main_window.label);
-    const auto monitor = main ? shell.monitor_at(main->place.x + main->place.width / 2., main->place.y + main->place.height / 2.)
-                              : shell.primary_monitor();
+    const auto middle = main ? main->place : Rectangle();
+    const auto monitor = shell.monitor_at(middle.x + middle.width / 2., middle.y + middle.height / 2.);
     const auto place = monitor ? std::optional(TRY(place_preview(*monitor))) : std::nullopt;
     {
         auto now = TRY(state.lock());
@@ -203,7 +203,8 @@ Result<Context> Overlay::context() {
     Context shown{.shortcut = now->config.shortcut, .preview = !now->game_window.id};
     shown.ended = !shown.preview && !playing;
     if (playing)
-        shown.playing = {playing->game_id, playing->title, playing->seconds, playing->kind == GameTarget::Kind::attached};
+        shown.playing = {playing->game_id, playing->title, playing->seconds,
+                         playing->kind == GameTarget::Kind::attached};
     return shown;
 }
 
@@ -211,7 +212,8 @@ Result<Context> Overlay::context() {
 
 bool Overlay::take_shortcut(State& now, const Config& wanted) {
     for (auto& keys : json::names<Shortcut>) desktop.forget(keys.text);
-    now.registered = wanted.enabled && desktop.listen_for(keys_of(wanted.shortcut), platform::Desktop::Use::own, [this] { pressed(); });
+    using enum platform::Desktop::Use;
+    now.registered = wanted.enabled && desktop.listen_for(keys_of(wanted.shortcut), own, [this] { pressed(); });
     return now.registered == wanted.enabled;
 }
 

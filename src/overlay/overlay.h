@@ -9,7 +9,7 @@ namespace overlay {
 // A window over the game that is played. A key opens it wherever the focus is; another press gives the game back.
 class Overlay {
 public:
-    // Reads the settings; what is wrong with them stands in the status. The key works from now on, if the player wants it.
+    // Reads the settings; what is wrong with them stands in the status. The key works from now on, if it is wanted.
     Overlay(shell::Shell& shell, Store& store, community::Account& account, const files::Path& data_folder);
     ~Overlay();
     static const std::string window;
@@ -22,7 +22,7 @@ public:
 
     Result<Status> status();
     Result<Status> configure(Config config);                  // changes nothing when it fails
-    Result<Status> arm_window();                              // the next press within 15 seconds attaches the window in front
+    Result<Status> arm_window();                              // the next press attaches the window in front, for 15 s
     Result<Context> context();                                // for the overlay's page
 
     // The game below it: none after a preview.

@@ -26,6 +26,8 @@ constexpr Modifier modifiers[] = {
     {"shift", XCB_MOD_MASK_SHIFT}, {"ctrl", XCB_MOD_MASK_CONTROL}, {"alt", XCB_MOD_MASK_1}, {"super", XCB_MOD_MASK_4}};
 constexpr std::uint16_t caps_lock = XCB_MOD_MASK_LOCK, num_lock = XCB_MOD_MASK_2;
 
+constexpr xcb_keysym_t first_function_key = 0xffbe;
+
 struct Combination {
     std::uint16_t held = 0;                                   // the modifiers
     xcb_keysym_t symbol = 0;
@@ -41,12 +43,14 @@ Combination parse(std::string_view keys) {
         int number = 0;
         if (modifier != std::end(modifiers)) parsed.held |= modifier->mask;
         else if (part.size() == 1) parsed.symbol = xcb_keysym_t(part[0]);
-        else if (std::from_chars(part.begin() + 1, part.end(), number); number) parsed.symbol = 0xffbe + number - 1;  // F1
+        else if (std::from_chars(part.begin() + 1, part.end(), number); number) parsed.symbol = first_function_key + number - 1;
     }
     return parsed;
 }
 
 using Keys = std::bitset<256>;                                // by the keyboard's codes
+
+bool is_ours(const ForeignWindow& window) { return window.pid == std::uint32_t(::getpid()); }
 
 class X11Desktop final : public Desktop {
 public:
@@ -187,7 +191,7 @@ std::optional<ForeignWindow> X11Desktop::front() {
     if (!is_available()) return std::nullopt;
     const auto active = numbers(root, "_NET_ACTIVE_WINDOW");
     auto found = active.empty() ? std::nullopt : find(active[0]);
-    return found && found->pid != std::uint32_t(::getpid()) ? found : std::nullopt;
+    return found && !is_ours(*found) ? found : std::nullopt;
 }
 
 std::vector<ForeignWindow> X11Desktop::windows() {
@@ -196,7 +200,7 @@ std::vector<ForeignWindow> X11Desktop::windows() {
     auto stack = numbers(root, "_NET_CLIENT_LIST_STACKING");  // the uppermost last
     std::ranges::reverse(stack);
     for (const auto window : stack)
-        if (auto found = find(window); found && found->pid != std::uint32_t(::getpid())) all.push_back(std::move(*found));
+        if (auto found = find(window); found && !is_ours(*found)) all.push_back(std::move(*found));
     return all;
 }
 
@@ -204,8 +208,9 @@ std::vector<ForeignWindow> X11Desktop::windows() {
 void X11Desktop::focus(std::uint64_t window) {
     if (!is_available()) return;
     constexpr std::uint32_t as_pager = 2;
-    xcb_client_message_event_t wish = {.response_type = XCB_CLIENT_MESSAGE, .format = 32, .window = xcb_window_t(window),
-                                       .type = atom("_NET_ACTIVE_WINDOW")};
+    xcb_client_message_event_t wish = {.response_type = XCB_CLIENT_MESSAGE, .format = 32};
+    wish.window = xcb_window_t(window);
+    wish.type = atom("_NET_ACTIVE_WINDOW");
     wish.data.data32[0] = as_pager;
     wish.data.data32[1] = last_press;
     constexpr auto to_manager = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT;
@@ -226,19 +231,22 @@ void X11Desktop::read_keyboard() {
     for (std::size_t modifier = 0; modifier < modifier_keys.size(); ++modifier) {
         modifier_keys[modifier].reset();
         const auto* codes = xcb_get_modifier_mapping_keycodes(held.get()) + modifier * held->keycodes_per_modifier;
-        for (const auto code : std::span(codes, held->keycodes_per_modifier)) if (code) modifier_keys[modifier].set(code);
+        for (const auto code : std::span(codes, held->keycodes_per_modifier))
+            if (code) modifier_keys[modifier].set(code);
     }
-    const std::span all(xcb_get_keyboard_mapping_keysyms(symbols.get()), std::size_t(count) * symbols->keysyms_per_keycode);
+    const std::size_t columns = symbols->keysyms_per_keycode;
+    const std::span all(xcb_get_keyboard_mapping_keysyms(symbols.get()), count * columns);
     for (auto& [name, keys] : awaited) {
         const auto found = std::ranges::find(all, keys.symbol);
-        keys.code = found == all.end() ? 0 : xcb_keycode_t(first + (found - all.begin()) / symbols->keysyms_per_keycode);
+        keys.code = found == all.end() ? 0 : xcb_keycode_t(first + std::size_t(found - all.begin()) / columns);
     }
 }
 
 Keys X11Desktop::ask_for_keys() {
     const Answer<xcb_query_keymap_reply_t> answer(xcb_query_keymap_reply(x, xcb_query_keymap(x), nullptr));
     Keys keys;
-    for (std::size_t code = 0; answer && code < keys.size(); ++code) keys[code] = answer->keys[code / 8] >> code % 8 & 1;
+    for (std::size_t code = 0; answer && code < keys.size(); ++code)
+        keys[code] = answer->keys[code / 8] >> code % 8 & 1;
     return keys;
 }
 
@@ -306,7 +314,8 @@ void X11Desktop::heard(const xcb_input_raw_key_press_event_t& event) {
     for (auto& [name, keys] : awaited) {
         if (keys.code != event.detail) continue;
         if (!are_held(keys, down)) {
-            // Releases are lost when the player changes the console. Quick presses may be over when the server is asked.
+            // Releases are lost when the player changes the console. The events come first, for a quick press may be
+            // over when the server is asked.
             const Keys now = ask_for_keys();
             if (!are_held(keys, now)) continue;
             down = now;

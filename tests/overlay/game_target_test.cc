@@ -25,7 +25,8 @@ struct Screen : Profile {
     std::optional<GameTarget> attached;
 
     // The only window, and in front.
-    ForeignWindow show(std::uint32_t pid, std::uint64_t id = 1, std::string kind = "ordinary", std::string title = "Boats") {
+    ForeignWindow show(std::uint32_t pid, std::uint64_t id = 1, std::string kind = "ordinary",
+                       std::string title = "Boats") {
         desktop.show({.front = id, .windows = {{.id = id, .pid = pid, .title = title, .kind = kind}}});
         return *desktop.front();
     }

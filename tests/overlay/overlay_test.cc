@@ -15,8 +15,8 @@ struct Gamer : Player {
         write_text(Launcher::configuration(home) / "runner.json", R"({"command":["sh","-c","exec sleep 60"]})");
     }
     void show(std::string_view pid, int window = 1, std::string_view place = "[100,60,1280,720]") {
-        launcher->look(fmt::format(R"("desktop":{{"front":{0},"windows":[{{"id":{0},"pid":{1},"title":"Boats","place":{2}}}]}})",
-                                window, pid, place));
+        const auto shown = fmt::format(R"({{"id":{},"pid":{},"title":"Boats","place":{}}})", window, pid, place);
+        launcher->look(fmt::format(R"("desktop":{{"front":{},"windows":[{}]}})", window, shown));
     }
     void press(std::string_view keys = "ctrl-shift-k") {
         launcher->look(fmt::format(R"("keys":"{}")", keys));
@@ -65,7 +65,8 @@ TEST_CASE("a key opens the overlay over the game, and another press gives the ga
     REQUIRE(gamer.comes([&] { return gamer.overlay() == "100,60 1280x720 focused"; }));
     CHECK(gamer.front() == "null");
     CHECK(gamer.context().starts_with(R"({"playing":{"gameId":"paper-boats","title":"Paper Boats","seconds":)"));
-    CHECK(gamer("overlay_overview", "{}", over_game).contains(R"("planGame":{"id":"paper-boats","title":"Paper Boats"})"));
+    CHECK(gamer("overlay_overview", "{}", over_game)
+              .contains(R"("planGame":{"id":"paper-boats","title":"Paper Boats"})"));
 
     gamer.press();
     CHECK(gamer.comes([&] { return gamer.overlay().empty(); }));
@@ -80,7 +81,8 @@ TEST_CASE("a key opens the overlay over the game, and another press gives the ga
     CHECK(gamer.comes([&] { return gamer.overlay() == "0,0 400x600 focused"; }));
 
     gamer("stop_game", R"({"gameId":"paper-boats"})");
-    CHECK(gamer.comes([&] { return gamer.context() == R"({"playing":null,"shortcut":"ctrl-shift-k","preview":false,"ended":true})"; }));
+    constexpr std::string_view ended = R"({"playing":null,"shortcut":"ctrl-shift-k","preview":false,"ended":true})";
+    CHECK(gamer.comes([&] { return gamer.context() == ended; }));
     CHECK(gamer("overlay_overview", "{}", over_game) == R"({"ended":true})");
     CHECK(gamer("overlay_close", "{}", over_game) == "null");
     CHECK(gamer.overlay().empty());
@@ -94,7 +96,9 @@ TEST_CASE("a game that the launcher does not know is attached by the next press,
     gamer.configure(R"({"enabled":true,"shortcut":"alt-shift-k"})");
     gamer.show(pid);
     gamer.press("alt-shift-k");
-    CHECK(gamer.comes([&] { return gamer.error() == "Launch a game through Tolvu or attach its running window in Overlay settings."; }));
+    constexpr std::string_view unknown =
+        "Launch a game through Tolvu or attach its running window in Overlay settings.";
+    CHECK(gamer.comes([&] { return gamer.error() == unknown; }));
 
     CHECK(gamer("overlay_arm_window").contains(R"("error":null,"supported":true,"awaitingWindow":true)"));
     gamer.press("alt-shift-k");
@@ -135,7 +139,8 @@ TEST_CASE("a change of the overlay's settings that fails leaves the old ones at 
         gamer.start();
         return gamer("overlay_status");
     };
-    CHECK(after_start(R"([true,"ctrl-shift-o"])").starts_with(R"({"config":{"enabled":true,"shortcut":"ctrl-shift-o"},"registered":true,"error":null)"));
+    CHECK(after_start(R"([true,"ctrl-shift-o"])")
+              .starts_with(R"({"config":{"enabled":true,"shortcut":"ctrl-shift-o"},"registered":true,"error":null)"));
     CHECK(after_start(R"({"enabled":true,"shortcut":"k"})").contains(
         R"("registered":false,"error":"Local data could not be read. Keep a copy before repairing it.")"));
 }
@@ -147,7 +152,8 @@ TEST_CASE("the overlay lies over what shows of the game, and a preview in the mi
     CHECK(*place_over_game({0, 0, 1920, 1080}, monitors) == Rectangle{0, 0, 1920, 1080});
     CHECK(*place_over_game({0, 500, 1000, 580}, monitors) == Rectangle{0, 500, 1000, 540});
     CHECK(*place_over_game({1800, 0, 1000, 600}, monitors) == Rectangle{1920, 0, 880, 600});
-    CHECK(place_over_game({5000, 0, 800, 600}, monitors).error().text == "Bring the game onto the display to open the overlay.");
+    CHECK(place_over_game({5000, 0, 800, 600}, monitors).error().text ==
+          "Bring the game onto the display to open the overlay.");
     CHECK_FALSE(place_over_game({0, 0, 800, 600}, {}));
     CHECK(*place_preview(monitors[1]) == Rectangle{1920 + 220, 12, 840, 696});
     CHECK_FALSE(place_preview({{0, 0, 560, 1000}, {0, 0, 560, 1000}, 1.5}));

@@ -1,6 +1,7 @@
 #include "platform/desktop.h"
 #include "shell_gtk/programs.h"
 #include <atomic>
+#include <doctest/doctest.h>
 
 using namespace platform;
 

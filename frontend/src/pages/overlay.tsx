@@ -85,5 +85,6 @@ addEventListener('keydown', onKey);
 void loadProjects();
 follow();
 effect(keepDrafts);
-effect(() => (accountKey.value ? watch(1, async () => void (context.value = await invoke('overlay_context'))) : undefined));
+const look = async () => void (context.value = await invoke('overlay_context'));
+effect(() => (accountKey.value ? watch(1, look) : undefined));
 render(<App />, document.body);

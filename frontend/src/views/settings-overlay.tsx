@@ -30,24 +30,28 @@ export function OverlaySettings() {
     const now = status.value;
     if (!now) return null;
     const {config, error, registered, supported} = now;
+    if (!supported) {
+        return (
+            <section class="settings">
+                <h2>In-game overlay</h2>
+                <p class="soft">Your desktop lets no program lie over another. Sign in to one that uses X11.</p>
+            </section>
+        );
+    }
     return (
         <section class="settings">
             <h2>In-game overlay</h2>
-            {!supported ? <p class="soft">Your desktop lets no program lie over another. Sign in to one that uses X11.</p> : (
-                <>
-                    <Setting label="Open it over games" hint="Your friends and how far you are, without leaving the game.">
-                        <Switch isOn={config.enabled} change={enabled => configure({enabled})} />
-                    </Setting>
-                    <Setting label="Keys" hint="Another press gives the game back.">
-                        <Select value={config.shortcut} options={shortcuts} change={shortcut => configure({shortcut})} />
-                    </Setting>
-                    {registered && <Attach now={now} />}
-                    <Row label="How it looks">
-                        <Button act={() => invoke('overlay_preview')}>Show it</Button>
-                    </Row>
-                    {error && <p class="warning" role="status">{error}</p>}
-                </>
-            )}
+            <Setting label="Open it over games" hint="Your friends and how far you are, without leaving the game.">
+                <Switch isOn={config.enabled} change={enabled => configure({enabled})} />
+            </Setting>
+            <Setting label="Keys" hint="Another press gives the game back.">
+                <Select value={config.shortcut} options={shortcuts} change={shortcut => configure({shortcut})} />
+            </Setting>
+            {registered && <Attach now={now} />}
+            <Row label="How it looks">
+                <Button act={() => invoke('overlay_preview')}>Show it</Button>
+            </Row>
+            {error && <p class="warning" role="status">{error}</p>}
         </section>
     );
 }
