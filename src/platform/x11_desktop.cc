@@ -43,7 +43,8 @@ Combination parse(std::string_view keys) {
         int number = 0;
         if (modifier != std::end(modifiers)) parsed.held |= modifier->mask;
         else if (part.size() == 1) parsed.symbol = xcb_keysym_t(part[0]);
-        else if (std::from_chars(part.begin() + 1, part.end(), number); number) parsed.symbol = first_function_key + number - 1;
+        else if (std::from_chars(part.begin() + 1, part.end(), number); number)
+            parsed.symbol = first_function_key + xcb_keysym_t(number - 1);
     }
     return parsed;
 }
@@ -57,12 +58,16 @@ public:
     X11Desktop() {
         const char* session = std::getenv("XDG_SESSION_TYPE");
         if (xcb_connection_has_error(x) || (session && std::string_view(session) == "wayland")) return;
+        if (!has(xcb_input_id)) return;
         root = xcb_setup_roots_iterator(xcb_get_setup(x)).data->root;
         xcb_create_window(x, 0, bell, root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY, 0, 0, nullptr);
         // Later versions tell of keys even while another program has the keyboard for itself.
         Answer<xcb_input_xi_query_version_reply_t>(
             xcb_input_xi_query_version_reply(x, xcb_input_xi_query_version(x, 2, 2), nullptr));
-        Answer<xcb_res_query_version_reply_t>(xcb_res_query_version_reply(x, xcb_res_query_version(x, 1, 2), nullptr));
+        knows_programs = has(xcb_res_id);
+        if (knows_programs)
+            Answer<xcb_res_query_version_reply_t>(
+                xcb_res_query_version_reply(x, xcb_res_query_version(x, 1, 2), nullptr));
         read_keyboard();
         has_events = listener.start("tolvu-keys", [this](std::stop_token) { hear(); });
     }
@@ -85,6 +90,11 @@ public:
     void forget(std::string_view keys) override;
 
 private:
+    // A request of an extension that the server lacks would end the connection.
+    bool has(xcb_extension_t& extension) const {
+        const auto* known = xcb_get_extension_data(x, &extension);
+        return known && known->present;
+    }
     std::vector<std::uint32_t> numbers(xcb_window_t window, std::string_view property);
     std::string text(xcb_window_t window, std::string_view property);
     Answer<xcb_get_property_reply_t> read(xcb_window_t window, std::string_view property);
@@ -104,6 +114,7 @@ private:
     xcb_connection_t* const x = xcb_connect(nullptr, nullptr);          // any thread may use it
     const xcb_window_t bell = xcb_generate_id(x);             // takes the message that ends the thread
     xcb_window_t root = 0;
+    bool knows_programs = false;                              // the server tells whose windows are whose
     std::atomic<xcb_timestamp_t> last_press = XCB_CURRENT_TIME;
     std::mutex mutex;                                         // over all that follows
     std::map<std::string, xcb_atom_t, std::less<>> atoms;
@@ -143,8 +154,9 @@ std::string X11Desktop::text(xcb_window_t window, std::string_view property) {
 // The server knows it of every program on this computer. What a window says itself may be wrong.
 std::uint32_t X11Desktop::pid_of(xcb_window_t window) {
     const xcb_res_client_id_spec_t wanted = {window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
-    const Answer<xcb_res_query_client_ids_reply_t> answer(
-        xcb_res_query_client_ids_reply(x, xcb_res_query_client_ids(x, 1, &wanted), nullptr));
+    Answer<xcb_res_query_client_ids_reply_t> answer;
+    if (knows_programs)
+        answer.reset(xcb_res_query_client_ids_reply(x, xcb_res_query_client_ids(x, 1, &wanted), nullptr));
     if (answer)
         for (auto id = xcb_res_query_client_ids_ids_iterator(answer.get()); id.rem; xcb_res_client_id_value_next(&id))
             if (xcb_res_client_id_value_value_length(id.data)) return *xcb_res_client_id_value_value(id.data);
