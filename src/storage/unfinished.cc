@@ -48,13 +48,16 @@ void strike_off(Store& store, const Leftovers& items) {
 
 // ---- whether something may go
 
-// The library folder that the path lies in, when its disk is there.
+// The library folder that the path lies in, or else the one that holds it, when its disk is there.
 Result<Path> disk_of(const Locations& locations, const Path& path) {
     if (files::path_inside(locations.main_root, path)) return resolve_location(locations, main_library);
     if (!locations.stored) return std::unexpected(locations.stored.error());
     for (auto& [id, root] : (*locations.stored)->folders)
         if (files::path_inside(root, path)) return resolve_location(locations, id);
-    return TRY(files::validate_local_folder(path.parent_path()));
+    files::Failure away;
+    Path folder = std::filesystem::canonical(path.parent_path(), away);
+    if (away) return fail("The folder is not there.");
+    return folder;
 }
 
 bool is_needed(const Core& core, const Path& version) {

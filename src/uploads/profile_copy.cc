@@ -6,6 +6,7 @@
 #include "net/endpoints.h"
 #include "platform/folders.h"
 #include "preferences/document.h"
+#include "storage/unfinished.h"
 #include <algorithm>
 #include <set>
 
@@ -26,15 +27,15 @@ constexpr const char* other_account = "Reconnect the same account and reopen you
 // ---- Whose profile it is
 
 struct Session {
-    std::string account_key, token;
-    std::uint64_t identity = 0;
+    std::string account_key;
+    community::Caller caller;
     bool operator==(const Session&) const = default;
 };
 
 std::optional<Session> current_session(const Core& core) {
     const auto* account = core.sessions->signed_in();
     if (!account || core.preferences->is_offline()) return std::nullopt;
-    return Session{account->account_key, account->token, core.sessions->identity};
+    return Session{account->account_key, {account->token, core.sessions->identity}};
 }
 
 // ---- What the service may send
@@ -110,7 +111,7 @@ Result<std::string> fetch(net::Client& client, const ProfileMedia& item, const S
     const net::Profile profile{.connect = {}, .head = {}, .read = {}, .whole = net::Seconds(90),
                                .largest_answer = source.largest};
     auto stream = client.open(profile, {.address = client.endpoints().community + "/api/hub/" + source.question,
-                                        .headers = {{"X-Quellspire-Session", session.token}}});
+                                        .headers = {{"X-Quellspire-Session", *session.caller.token}}});
     if (!stream) return fail("Could not download the profile file. Check your connection.");
     const net::Head& head = stream->head();
     if (head.status == 429) return fail("Please wait a minute before downloading again.");
@@ -127,22 +128,21 @@ Result<std::string> fetch(net::Client& client, const ProfileMedia& item, const S
 // ---- Where it goes
 
 // The file gets its name only while the same account is still signed in.
-Result<> place(Store& store, const Session& session, const files::Path& path, std::string_view content) {
-    const files::Path temporary = path.parent_path() / (".tmp" + random_hex_token().substr(0, 6));
-    if (files::make_folders(path.parent_path())) return fail(unsaved);        // a new account may have none yet
-    auto made = files::create(temporary, true);
-    if (!made) return fail(unsaved);
-    const auto put = [&]() -> Result<> {
-        if (made->write(bytes_of(content)) || made->flush()) return fail(unsaved);
+Result<> place(Store& store, const Session& session, const std::string& name, std::string_view content) {
+    files::Path folder = platform::folder(platform::Folder::downloads);
+    files::Failure unavailable = files::make_folders(folder);                 // a new account may have none yet
+    if (!unavailable) folder = std::filesystem::canonical(folder, unavailable);
+    if (unavailable) return fail(unsaved);
+    const auto temporary = storage::Scratch::reserve(store, folder, ".tmp");
+    auto made = temporary ? files::create(temporary->path, true) : std::unexpected(files::Failure());
+    if (!made || made->write(bytes_of(content)) || made->flush()) return fail(unsaved);
+    {
         auto core = TRY(store.lock());
         if (current_session(*core) != session) return fail(other_account);
-        if (files::rename_without_replace(temporary, path)) return fail(unsaved);
-        return {};
-    };
-    auto placed = put();
-    if (!placed) (void)files::remove(temporary);
-    else (void)files::flush_folder(path.parent_path());
-    return placed;
+        if (files::rename_without_replace(temporary->path, folder / name)) return fail(unsaved);
+    }
+    (void)files::flush_folder(folder);
+    return {};
 }
 
 }
@@ -158,7 +158,7 @@ Result<std::string> save_profile_media_copy(Store& store, net::Client& client, P
     const Source source = std::visit([](auto& kind) { return source_of(kind); }, item);
     const std::string content = TRY(fetch(client, item, source, *session));
     const std::string name = "Tolvu-profile-" + Uuid::random().text() + std::string(source.extension);
-    TRY(place(store, *session, platform::folder(platform::Folder::downloads) / name, content));
+    TRY(place(store, *session, name, content));
     return name;
 }
 

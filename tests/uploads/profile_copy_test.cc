@@ -1,6 +1,8 @@
 #include "base/digest.h"
 #include "json/read.h"
 #include "preferences/document.h"
+#include "storage/unfinished.h"
+#include "support/killed.h"
 #include "support/local_service.h"
 #include "support/profile.h"
 #include "support/zip.h"
@@ -64,6 +66,24 @@ TEST_CASE("pictures and videos of the own profile are saved as they came") {
     me.offers("gallery-video-copy", film, "video/mp4", '"' + sha256_hex(film) + '"');
     CHECK(me.video().ends_with(".mp4\""));
     CHECK(me.saved() == 2);
+}
+
+TEST_CASE("killed at any step, a profile's copy is whole or gone after the next start") {
+    int step = 1;
+    for (bool was_killed = true; was_killed; ++step) {
+        CAPTURE(step);
+        OwnProfile me;
+        me.offers("gallery-video-copy", film, "video/mp4", '"' + sha256_hex(film) + '"');
+        was_killed = killed_at(step, [&] { me.video(); });
+        Store next{Rank::core, "Library busy.", app::load(me.folder.path).value()};
+        storage::finish_leftovers(next);
+        if (me.saved() == 0) continue;
+        for (auto& file : std::filesystem::directory_iterator(me.home / "Downloads")) {
+            CHECK(file.path().filename().native().starts_with("Tolvu-profile-"));
+            CHECK(text_in(file.path()) == film);
+        }
+    }
+    CHECK(step > 5);
 }
 
 TEST_CASE("whatever is wrong with a profile's copy, nothing of it is saved") {
