@@ -26,7 +26,8 @@ Result<net::Request> write_request(const net::Client& client, const Area& area, 
 
     const Special& special = route.special;
     net::Request request{.method = route.method_for(asked.data),
-                         .address = address_of(client, area, special.path ? special.path : asked.action)};
+                         .address = address_of(client, area, special.path ? special.path : asked.action),
+                         .stop = asked.stop};
     if (request.method == "GET") {
         TRY(append_allowed_query(request.address, area, asked.action, asked.data));
     } else {

@@ -11,6 +11,7 @@ struct Request {
     json::Value data = json::Object();
     std::optional<std::string> session = {};                  // none: asked by nobody in particular
     std::optional<net::Seconds> patience = {};                // in place of the route's own
+    std::stop_token stop = {};                                // ends the request at any moment
 };
 
 // The service's answer. A picture becomes {"dataUrl": …}.

@@ -1,28 +1,33 @@
 #include "uploads/account.h"
 #include "base/text.h"
-#include "community/requests.h"
 
 namespace uploads {
 
-Result<std::string> session_token(Store& store) {
+Result<community::Caller> current_uploader(Store& store) {
     auto caller = TRY(community::community_caller(store));
     if (!caller.token) return fail("Connect an account with Project media access before choosing or uploading media.");
     if (!is_sha256_text(*caller.token)) return fail("Reconnect with a current desktop account code.");
-    return std::move(*caller.token);
+    return caller;
 }
 
-Result<> ensure_same_account(Store& store, const std::string& token) {
-    if (session_token(store) == token) return {};
+Result<std::string> token_of(Store& store, std::uint64_t owner) {
+    auto caller = current_uploader(store);
+    if (caller && caller->identity == owner) return std::move(*caller->token);
     return fail("Upload paused because the account or connection changed. Your original reservation is kept.");
 }
 
-Result<json::Value> send_service_request(Store& store, net::Client& client, std::string action, json::Value data,
-                                         const std::string& token) {
-    TRY(ensure_same_account(store, token));
-    auto answer =
-        TRY(community::send_community_request(client, community::project_media, {std::move(action), std::move(data), token}));
-    TRY(ensure_same_account(store, token));
-    return answer;
+Result<> ensure_same_account(Store& store, std::uint64_t owner) {
+    TRY(token_of(store, owner));
+    return {};
+}
+
+Result<json::Value> send_service_request(Store& store, net::Client& client, std::uint64_t owner, std::string action,
+                                         json::Value data, std::stop_token stop) {
+    community::Request request{.action = std::move(action), .data = std::move(data), .stop = std::move(stop)};
+    return for_owner(store, owner, [&](const std::string& token) {
+        request.session = token;
+        return community::send_community_request(client, community::project_media, request);
+    });
 }
 
 }

@@ -1,16 +1,30 @@
 #pragma once
-#include "community/session.h"
-#include "json/value.h"
-#include "net/client.h"
+#include "community/requests.h"
 
-// Uploads belong to the session in which they were begun: with another one, or none, they stop.
+// Uploads belong to the account under which they were begun, as `Caller::identity` tells it: a renewal of its session
+// changes nothing for them. With another account, or none, they stop.
 namespace uploads {
 
-Result<std::string> session_token(Store& store);
-Result<> ensure_same_account(Store& store, const std::string& token);
+// Who may upload now: never without a token.
+Result<community::Caller> current_uploader(Store& store);
 
-// Asks the service for project media. The answer counts only while the session is still the same.
-Result<json::Value> send_service_request(Store& store, net::Client& client, std::string action, json::Value data,
-                                         const std::string& token);
+// The newest token of the account, as long as it is signed in.
+Result<std::string> token_of(Store& store, std::uint64_t owner);
+Result<> ensure_same_account(Store& store, std::uint64_t owner);
+
+// Does `work` with that token. Its result counts only while the account is still the same, and a refusal only if no
+// renewal has made the token worthless meanwhile: then all is done anew.
+template <class F>
+auto for_owner(Store& store, std::uint64_t owner, F&& work) -> std::invoke_result_t<F, const std::string&> {
+    while (true) {
+        const std::string token = TRY(token_of(store, owner));
+        auto result = work(token);
+        if (TRY(token_of(store, owner)) == token || result) return result;
+    }
+}
+
+// Asks the service for project media, in the owner's name.
+Result<json::Value> send_service_request(Store& store, net::Client& client, std::uint64_t owner, std::string action,
+                                         json::Value data, std::stop_token stop = {});
 
 }

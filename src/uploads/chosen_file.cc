@@ -157,7 +157,7 @@ Result<Opened> open_chosen(const files::Path& path, const Wording& wording, cons
 
 }
 
-Result<Selection> inspect_media_file(const files::Path& path, std::string owner, const Check& check) {
+Result<Selection> inspect_media_file(const files::Path& path, std::uint64_t owner, const Check& check) {
     auto [file, size] = TRY(open_chosen(path, media_wording, check));
     std::string name = TRY(display_name(path));
     std::array<char, 32> start;
@@ -178,7 +178,7 @@ Result<Selection> inspect_media_file(const files::Path& path, std::string owner,
     if (!is_valid(info)) return fail("This media file has invalid metadata.");
     auto preview = is_image ? make_preview(image) : std::nullopt;
     TRY(check());
-    return Selection{Uuid::random().text(), std::move(owner), std::move(info), std::move(preview), std::move(file)};
+    return Selection{Uuid::random().text(), owner, std::move(info), std::move(preview), std::move(file)};
 }
 
 Result<files::File> copy_selected_file(const Selection& selection, const files::Path& folder, const Check& check) {

@@ -10,14 +10,14 @@ using Check = std::function<Result<>()>;
 
 struct Selection {
     std::string id;
-    std::string owner;                                        // tag of the session in which it was chosen
+    std::uint64_t owner;                                      // identity of the account that chose it
     FileInfo info;
     std::optional<std::string> preview;                       // a small picture, as a `data:` address
     files::File file;                                         // open for as long as somebody holds the selection
 };
 
 // An image, a film or captions.
-Result<Selection> inspect_media_file(const files::Path& path, std::string owner, const Check& check);
+Result<Selection> inspect_media_file(const files::Path& path, std::uint64_t owner, const Check& check);
 
 // The selection as it was when it was chosen, in a private file on the disk of `folder`: what is sent from it is what
 // was described, whatever happens to the player's own file meanwhile.

@@ -30,7 +30,7 @@ template <class T> json::Value or_null(const std::optional<T>& value) {
 }
 
 json::Value operation_view(const State& state, const Operation& one) {
-    const bool has_file = state.selection(one.selection_id, state.account->session_tag);
+    const bool has_file = state.selection(one.selection_id, state.account->identity);
     return json::Object{{"id", one.id},
                         {"selectionId", has_file ? json::Value(one.selection_id) : json::Value(nullptr)},
                         {"spaceId", one.space_id},
@@ -54,17 +54,17 @@ constinit const json::Record SelectionView::table = {"UploadSelection", json::st
 
 SelectionView view_of(const Selection& selection) { return {selection.id, selection.info, selection.preview}; }
 
-json::Value status_of(const State& state) {
+json::Value status_of(const State& state, std::string session_tag) {
     json::Array operations, selections;
     if (!state.account)
         return json::Object{{"needsIdentity", true}, {"selections", selections}, {"operations", operations}};
     for (auto& one : state.operations)
         if (one.account_key == state.account->key) operations.push_back(operation_view(state, one));
     for (auto& [id, selection] : state.selections)
-        if (selection->owner == state.account->session_tag)
+        if (selection->owner == state.account->identity)
             selections.push_back(json::free(view_of(*selection)));
     return json::Object{{"needsIdentity", false},
-                        {"sessionTag", state.account->session_tag},
+                        {"sessionTag", std::move(session_tag)},
                         {"operations", std::move(operations)},
                         {"selections", std::move(selections)},
                         {"storageProblem", or_null(state.storage_problem)}};

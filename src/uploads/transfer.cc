@@ -41,6 +41,7 @@ private:
     Result<json::Value> ask(std::string action, json::Object data) const;
     Result<BlobCredentials> credentials(const Blob& blob) const;
     Sending sending(std::uint64_t base = 0) const;
+    template <class F> Result<json::Value> ask_storage(std::uint64_t base, F&& ask) const;
     Result<> note() const { return with.note(operation); }
 
     const Transfer& with;
@@ -72,7 +73,6 @@ Result<> Run::send() {
     TRY(note());
     TRY(may_go_on());
     TRY(confirm());
-    TRY(may_go_on());
     return finish();
 }
 
@@ -87,7 +87,6 @@ Result<json::Value> Run::reserve() {
                                              {"sizeBytes", info.size_bytes},
                                              {"sha256", info.sha256},
                                              {"transport", raw_storage}}));
-    TRY(may_go_on());
     const auto* asset_id = answer.find<std::string>("assetId");
     if (!asset_id || !is_canonical_uuid(*asset_id))
         return fail("The upload reservation was not confirmed. Retry this original transfer.");
@@ -158,7 +157,6 @@ Result<BlobCredentials> Run::credentials(const Blob& blob) const {
                                                  {"payload", json::Object{{"pathname", blob.pathname},
                                                                           {"multipart", operation.file.kind == "video"},
                                                                           {"clientPayload", client_payload}}}}));
-    TRY(may_go_on());
     const auto* token = answer.find<std::string>("clientToken");
     if (!token) return fail("The server did not confirm a private upload token.");
     return check_client_token(*token, blob);
@@ -166,11 +164,17 @@ Result<BlobCredentials> Run::credentials(const Blob& blob) const {
 
 // ---- The service's own storage
 
+template <class F> Result<json::Value> Run::ask_storage(std::uint64_t base, F&& ask) const {
+    const Sending asking = sending(base);
+    return for_owner(with.store, with.owner, [&](const std::string& token) {
+        return ask(RawStorage{asking, operation.account_key, token});
+    });
+}
+
 Result<> Run::send_to_raw_storage() {
     const std::uint64_t size = operation.file.size_bytes, all = part_count(size);
     const std::string& asset_id = *operation.asset_id;
-    const auto asking = sending();
-    const auto held = TRY(RawStorage{asking, operation.account_key, with.token}.request_parts(asset_id));
+    const auto held = TRY(ask_storage(0, [&](const RawStorage& storage) { return storage.request_parts(asset_id); }));
     if (whole(held, "partCount") != all || whole(held, "partBytes") != part_size)
         return fail("The VPS reported a different part size for the original transfer.");
     std::uint64_t done = TRY(confirmed_parts(held, 0, all));
@@ -178,9 +182,9 @@ Result<> Run::send_to_raw_storage() {
     TRY(note_raw_parts(done));
     if (done < all) TRY(ensure_file("Reselect the original file to continue sending its bytes."));
     while (done < all) {
-        const auto part_sending = sending(done * part_size);
-        const RawStorage storage{part_sending, operation.account_key, with.token};
-        const auto answer = TRY(storage.send_part(asset_id, done + 1, file, size));
+        const auto answer = TRY(ask_storage(done * part_size, [&](const RawStorage& storage) {
+            return storage.send_part(asset_id, done + 1, file, size);
+        }));
         if (whole(answer, "part") != done + 1) return fail("The VPS did not confirm the original upload part.");
         done = TRY(confirmed_parts(answer, done + 1, all));
         TRY(note_raw_parts(done));
@@ -202,7 +206,7 @@ Result<> Run::note_raw_parts(std::uint64_t count) {
 
 Result<> Run::may_go_on() const {
     if (with.stop.stop_requested()) return fail("Upload paused. Retry the original transfer when ready.");
-    return ensure_same_account(with.store, with.token);
+    return ensure_same_account(with.store, with.owner);
 }
 
 Result<> Run::ensure_file(const char* without_selection) {
@@ -213,7 +217,9 @@ Result<> Run::ensure_file(const char* without_selection) {
 }
 
 Result<json::Value> Run::ask(std::string action, json::Object data) const {
-    return send_service_request(with.store, with.client, std::move(action), std::move(data), with.token);
+    auto answer = send_service_request(with.store, with.client, with.owner, std::move(action), std::move(data), with.stop);
+    TRY(may_go_on());
+    return answer;
 }
 
 Sending Run::sending(std::uint64_t base) const {
@@ -226,7 +232,7 @@ Sending Run::sending(std::uint64_t base) const {
 void run_transfer(Transfer& transfer) {
     const auto sent = Run(transfer).send();
     if (sent) return;
-    const bool is_paused = transfer.stop.stop_requested() || !ensure_same_account(transfer.store, transfer.token);
+    const bool is_paused = transfer.stop.stop_requested() || !ensure_same_account(transfer.store, transfer.owner);
     transfer.operation.phase = is_paused ? "paused" : "error";
     transfer.operation.fail_with(sent.error().text);
     (void)transfer.note(transfer.operation);                  // a journal that cannot be written says so by itself

@@ -12,7 +12,7 @@ struct Transfer {
     files::Path folder;                                       // for the private copy of the file
     Operation operation;
     std::shared_ptr<const Selection> selection;               // none: it may still end without the file
-    std::string token;                                        // of the session that sends
+    std::uint64_t owner;                                      // identity of the account that sends
     std::stop_token stop;
     std::function<Result<>(const Operation&)> note;           // in the journal
     std::function<void(std::uint64_t bytes)> progress;        // that the storage has

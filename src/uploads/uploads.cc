@@ -14,7 +14,7 @@ auto find_operation(std::vector<Operation>& operations, std::string_view id, std
 
 }
 
-const Selection* State::selection(const std::string& id, std::string_view owner) const {
+const Selection* State::selection(const std::string& id, std::uint64_t owner) const {
     const auto found = selections.find(id);
     return found != selections.end() && found->second->owner == owner ? found->second.get() : nullptr;
 }
@@ -32,8 +32,8 @@ void Uploads::pause_all() {
 
 // ---- The account
 
-Result<State::MediaAccount> Uploads::ask_account(const std::string& token) {
-    const auto answer = TRY(send_service_request(store, client, "account", json::Object(), token));
+Result<State::MediaAccount> Uploads::ask_account(std::uint64_t identity) {
+    const auto answer = TRY(send_service_request(store, client, identity, "account", json::Object()));
     const auto* key = answer.find<std::string>("accountKey");
     if (!key || !is_visible(*key, 1, 128)) return fail("Confirm the connected uploading account.");
     const auto says = [&](const char* pointer, const json::Value& expected) {
@@ -42,14 +42,14 @@ Result<State::MediaAccount> Uploads::ask_account(const std::string& token) {
     };
     if (!says("/connected", true) || says("/needsCommunityGrant", true) || !says("/profile/status", "active"))
         return fail("Reconnect with Project media access and an active profile before uploading.");
-    return State::MediaAccount{community::session_tag(token), *key};
+    return State::MediaAccount{identity, *key};
 }
 
 Result<> Uploads::confirm_account() {
-    const auto token = session_token(store);
-    auto account = token ? ask_account(*token) : std::unexpected(token.error());
+    const auto who = current_uploader(store);
+    auto account = who ? ask_account(who->identity) : std::unexpected(who.error());
     auto now = TRY(state.lock());
-    if (!account || (now->account && now->account->session_tag != account->session_tag)) now->selections.clear();
+    if (!account || (now->account && now->account->identity != account->identity)) now->selections.clear();
     if (account) {
         now->account = std::move(*account);
         return {};
@@ -60,17 +60,17 @@ Result<> Uploads::confirm_account() {
 }
 
 Result<Uploads::Context> Uploads::context() {
-    std::string token = TRY(session_token(store)), tag = community::session_tag(token);
+    const auto who = TRY(current_uploader(store));
     const auto account = TRY(state.read([](const State& now) { return now.account; }));
-    if (!account || account->session_tag != tag) return fail("Refresh the current media account before continuing.");
-    return Context{std::move(token), std::move(tag), account->key};
+    if (!account || account->identity != who.identity) return fail("Refresh the current media account before continuing.");
+    return Context{who.identity, community::session_tag(*who.token), account->key};
 }
 
-Result<std::string> Uploads::session_tag() { return TRY(context()).session_tag; }
+Result<std::uint64_t> Uploads::owner() { return TRY(context()).owner; }
 
 Result<json::Value> Uploads::status() {
     const auto who = context();
-    return state.read([&](const State& now) { return who ? status_of(now) : status_of({}); });
+    return state.read([&](const State& now) { return who ? status_of(now, who->session_tag) : status_of({}, {}); });
 }
 
 // ---- What was chosen
@@ -79,9 +79,9 @@ Result<SelectionView> Uploads::add_selection(const files::Path& path) {
     const auto who = TRY(context());
     if (TRY(state.read([](const State& now) { return now.selections.size(); })) >= most_selections)
         return fail("Remove an unused selected file before choosing another (up to eight at once).");
-    const Check same_account = [&] { return ensure_same_account(store, who.token); };
+    const Check same_account = [&] { return ensure_same_account(store, who.owner); };
     const auto selection =
-        std::make_shared<const Selection>(TRY(inspect_media_file(path, who.session_tag, same_account)));
+        std::make_shared<const Selection>(TRY(inspect_media_file(path, who.owner, same_account)));
     auto now = TRY(state.lock());
     TRY(same_account());
     if (now->selections.size() >= most_selections)
@@ -96,7 +96,7 @@ Result<> Uploads::release_selection(const std::string& id) {
     if (std::ranges::any_of(now->operations,
                             [&](auto& one) { return now->is_active(one.id) && one.selection_id == id; }))
         return fail("Pause the active upload before releasing its selected file.");
-    if (now->selection(id, who.session_tag)) now->selections.erase(id);
+    if (now->selection(id, who.owner)) now->selections.erase(id);
     return {};
 }
 
@@ -123,7 +123,7 @@ Result<std::string> Uploads::begin(const std::string& selection_id, const std::s
         if (now->active) return fail("Wait for or pause the current upload first.");
         if (operations.size() >= most_operations)
             return fail("Clear completed local transfer records before starting another upload.");
-        const auto* selection = now->selection(selection_id, who.session_tag);
+        const auto* selection = now->selection(selection_id, who.owner);
         if (!selection) return fail("Choose this file again for the current account.");
         operations.push_back({.id = id,
                               .selection_id = selection_id,
@@ -155,7 +155,7 @@ Result<> Uploads::resume(const std::string& id, const std::optional<std::string>
 
     const std::string chosen = selection_id.value_or(found->selection_id);
     std::shared_ptr<const Selection> selection;
-    if (now->selection(chosen, who.session_tag)) selection = now->selections[chosen];
+    if (now->selection(chosen, who.owner)) selection = now->selections[chosen];
     if (!selection && (selection_id || !found->asset_id))
         return fail("Reselect the original file to resume this private upload.");
     if (selection && !selection->info.same_content(found->file)) {
@@ -176,18 +176,18 @@ Result<> Uploads::resume(const std::string& id, const std::optional<std::string>
         *found = std::move(before);
         return std::unexpected(std::move(saved.error()));
     }
-    return start(*now, *found, std::move(selection), who.token);
+    return start(*now, *found, std::move(selection), who.owner);
 }
 
 // Under the lock, which the transfer before it needs no more: freeing its place was the last that it did there.
 Result<> Uploads::start(State& now, const Operation& operation, std::shared_ptr<const Selection> selection,
-                        const std::string& token) {
+                        std::uint64_t owner) {
     std::stop_source stop;
     auto run = [=, this, selection = std::move(selection)](std::stop_token exit) {
         std::stop_callback at_exit(exit, [stop] { std::stop_source(stop).request_stop(); });
         Transfer transfer{
             .store = store, .client = client, .folder = folder, .operation = operation, .selection = selection,
-            .token = token, .stop = stop.get_token(),
+            .owner = owner, .stop = stop.get_token(),
             .note = [this](const Operation& operation) { return note(operation); },
             .progress = [this](std::uint64_t bytes) { if (auto now = state.lock()) (*now)->transferred = bytes; }};
         try {

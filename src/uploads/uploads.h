@@ -8,7 +8,7 @@
 namespace uploads {
 
 struct State {
-    struct MediaAccount { std::string session_tag, key; };    // as the service confirmed it last
+    struct MediaAccount { std::uint64_t identity; std::string key; };          // as the service confirmed it last
     struct Active { std::string id; std::stop_source stop; };
 
     std::vector<Operation> operations;                        // of all accounts; the same as in the journal
@@ -18,12 +18,12 @@ struct State {
     std::map<std::string, std::shared_ptr<const Selection>> selections;         // by id
     std::uint64_t transferred = 0;                            // bytes of the active one that the storage has
 
-    const Selection* selection(const std::string& id, std::string_view owner) const;
+    const Selection* selection(const std::string& id, std::uint64_t owner) const;
     bool is_active(const std::string& id) const { return active && active->id == id; }
 };
 
 // What pages see of the state, for the account that is signed in.
-json::Value status_of(const State& state);
+json::Value status_of(const State& state, std::string session_tag);
 
 // And of a chosen file.
 struct SelectionView {
@@ -46,7 +46,7 @@ public:
     Result<> confirm_account();
     Result<json::Value> status();                             // asks nobody
 
-    Result<std::string> session_tag();                        // of the confirmed account
+    Result<std::uint64_t> owner();                            // identity of the confirmed account
     Result<SelectionView> add_selection(const files::Path& path);
     Result<> release_selection(const std::string& id);
 
@@ -58,11 +58,11 @@ public:
     Result<> forget(const std::string& id);                   // on this computer only
 
 private:
-    struct Context { std::string token, session_tag, account_key; };
+    struct Context { std::uint64_t owner; std::string session_tag, account_key; };
     Result<Context> context();
-    Result<State::MediaAccount> ask_account(const std::string& token);
+    Result<State::MediaAccount> ask_account(std::uint64_t identity);
     Result<> start(State& state, const Operation& operation, std::shared_ptr<const Selection> selection,
-                   const std::string& token);
+                   std::uint64_t owner);
     Result<> note(const Operation& operation);
     void end(const Operation& operation);
 

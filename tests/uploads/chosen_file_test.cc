@@ -41,7 +41,7 @@ TEST_CASE("a file is what its first bytes say, whatever its name") {
         CAPTURE(size);
         write_text(folder / "a.mp4", content);
         if (size) std::filesystem::resize_file(folder / "a.mp4", size);
-        const auto selection = inspect_media_file(folder / "a.mp4", "me", always);
+        const auto selection = inspect_media_file(folder / "a.mp4", 1, always);
         CHECK((selection ? selection->info.mime : selection.error().text) == expected);
         if (selection && !size) CHECK(selection->info.sha256 == sha256_hex(content));
     }
@@ -64,7 +64,7 @@ TEST_CASE("only files on this computer, and not through links") {
         {folder / "inside", wrong_size}};
     for (auto& [path, sentence] : paths) {
         CAPTURE(path.native());
-        const auto selection = inspect_media_file(path, "me", always);
+        const auto selection = inspect_media_file(path, 1, always);
         REQUIRE_FALSE(selection);
         CHECK(selection.error() == sentence);
     }
@@ -76,12 +76,12 @@ TEST_CASE("names lose what pages cannot show, and previews lie on the page's gro
     for (int i = 0; i < 100; ++i) long_name += "é";
     const std::string shown = long_name + "b";
     write_text(folder.path / (long_name + "\x01\\b"), png(100, 50));
-    const auto selection = inspect_media_file(folder.path / (long_name + "\x01\\b"), "me", always).value();
+    const auto selection = inspect_media_file(folder.path / (long_name + "\x01\\b"), 1, always).value();
     CHECK(selection.info.name == shown);
 
     const auto preview = [&](const images::Image& image) {
         write_text(folder / "a", images::encode_png(image).value());
-        const std::string address = inspect_media_file(folder / "a", "me", always).value().preview.value();
+        const std::string address = inspect_media_file(folder / "a", 1, always).value().preview.value();
         const std::string_view start = "data:image/jpeg;base64,";
         REQUIRE(address.starts_with(start));
         return images::decode(from_base64(address.substr(start.size())).value(), {1'000, 1'000'000}).value();
@@ -91,7 +91,7 @@ TEST_CASE("names lose what pages cannot show, and previews lie on the page's gro
     for (int colour = 0; colour < 3; ++colour) CHECK(std::abs(clear.pixels[colour] - std::array{16, 23, 25}[colour]) <= 2);
 
     write_text(folder / "a", png(8'193, 10));
-    CHECK_FALSE(inspect_media_file(folder / "a", "me", always).value().preview);
+    CHECK_FALSE(inspect_media_file(folder / "a", 1, always).value().preview);
 }
 
 TEST_CASE("what is sent is what was chosen") {
@@ -103,14 +103,14 @@ TEST_CASE("what is sent is what was chosen") {
         {"x" + content.substr(1), "The selected file changed. Choose the original file again before uploading."}};
     for (auto& [changed, sentence] : later) {
         write_text(folder / "a", content);
-        const auto selection = inspect_media_file(folder / "a", "me", always).value();
+        const auto selection = inspect_media_file(folder / "a", 1, always).value();
         const auto copy = copy_selected_file(selection, folder.path, always).value();
         write_text(folder / "a", changed);
         CHECK(copy.size() == content.size());
         CHECK(copy_selected_file(selection, folder.path, always).error() == sentence);
     }
     int asked = 0;
-    const auto stopped = inspect_media_file(folder / "a", "me", [&]() -> Result<> {
+    const auto stopped = inspect_media_file(folder / "a", 1, [&]() -> Result<> {
         if (++asked == 3) return fail("enough");
         return {};
     });

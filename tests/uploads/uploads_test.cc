@@ -1,6 +1,10 @@
 #include "json/read.h"
+#include "preferences/document.h"
 #include "support/pictures.h"
 #include "support/player.h"
+#include "support/profile.h"
+#include "support/project_media.h"
+#include "uploads/uploads.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <thread>
@@ -151,19 +155,23 @@ TEST_CASE("a killed launcher goes on with the same film behind the last confirme
 TEST_CASE("a transfer is paused at once, also by the end of the launcher, and goes on") {
     Creator creator;
     const std::string content = png(64, 64);
-    const std::string put = "PUT https://vercel.com/api/blob/";
-    creator.service.script(put, support::Reply{.fault = support::Reply::Fault::silent});
+    std::string silent = "PUT https://vercel.com/api/blob/";
+    SUBCASE("while bytes are sent") {}
+    SUBCASE("while the service is asked") { silent = "POST /api/project-media/upload-token"; }
+    creator.service.script(silent, support::Reply{.fault = support::Reply::Fault::silent});
     creator.begin(content);
-    while (creator.service.asked(put).empty()) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    while (creator.service.asked(silent).empty()) std::this_thread::sleep_for(std::chrono::milliseconds(2));
     const std::string id = creator.said("id"), selection = creator.said("selectionId");
     CHECK(creator.act("forget", {{"id", id}}) == "! Pause this transfer before clearing its local record.");
     CHECK(creator.act("release", {{"id", selection}}) ==
           "! Pause the active upload before releasing its selected file.");
+    const auto before = std::chrono::steady_clock::now();
     SUBCASE("by the player") {
         CHECK(creator.act("pause", {{"id", id}}) == R"({"paused":true})");
         CHECK(creator.end() == "paused");
+        CHECK(std::chrono::steady_clock::now() - before < std::chrono::seconds(5));
         CHECK(creator.act("pause", {{"id", id}}) == "! This transfer is not active.");
-        creator.service.unscript(put);
+        creator.service.unscript(silent);
         creator.act("resume", {{"id", id}});
         CHECK(creator.end() == "ready");
         CHECK(creator.arrived() == content);
@@ -171,7 +179,6 @@ TEST_CASE("a transfer is paused at once, also by the end of the launcher, and go
         CHECK(creator.status().find<json::Array>("operations")->empty());
     }
     SUBCASE("by the end") {
-        const auto before = std::chrono::steady_clock::now();
         CHECK(creator.launcher->finish() == 0);
         CHECK(std::chrono::steady_clock::now() - before < std::chrono::seconds(5));
         CHECK(text_in(creator.data() / "private-media-uploads-v1/transfers-v1.json").contains(R"("phase": "paused")"));
@@ -229,4 +236,64 @@ TEST_CASE("only who may upload can choose and send") {
     creator.service.unscript("GET /api/project-media/account");
     creator("project_media_upload_sync");
     CHECK(creator.status().find<json::Array>("selections")->empty());
+}
+
+TEST_CASE("a renewed session stops nothing, another account does") {
+    Profile player;
+    TemporaryFolder home;
+    support::LocalService service{{.folder = home.path}};
+    support::ProjectMedia media(home / "media");
+    net::Client client(service.endpoints());
+    REQUIRE((*player.store.lock())->preferences->change([](auto& next) { next.settings.offline = false; }));
+
+    // The service forgets the former token at once, also for what is just on its way.
+    std::string known(64, 'a');
+    std::function<void(community::Sessions&)> happens = [](auto&) {};
+    const auto answer = [&](const support::Asked& asked) -> support::Reply {
+        if (asked.path.ends_with("upload-part") && asked.field("part") == "2") {
+            auto core = player.store.lock();
+            std::exchange(happens, [](auto&) {})(*(*core)->sessions);
+            known = (*core)->sessions->account->token;
+        }
+        if (asked.header("x-quellspire-session") != known) return {401, R"({"error":"Sign in again."})"};
+        return media.answer(asked, std::string(32, 'b')).value();
+    };
+    for (auto* what : {"GET /api/project-media/account", "GET /api/project-media/upload-parts",
+                       "PUT /api/project-media/upload-part", "POST /api/project-media/upload-reserve",
+                       "POST /api/project-media/upload-complete"})
+        service.script(what, answer);
+
+    uploads::Uploads uploads(player.store, client, player.folder.path);
+    REQUIRE(uploads.confirm_account());
+    write_text(home / "film", film(2 * part));
+    write_text(home / "next", png(20, 20));
+    const std::string chosen = uploads.add_selection(home / "film").value().id;
+    REQUIRE(uploads.add_selection(home / "next"));
+    const auto end = [&] {
+        while (true) {
+            const json::Value status = uploads.status().value();
+            const auto* all = status.find<json::Array>("operations");
+            if (all->empty() || !*all->at(0).find<bool>("active")) return status;
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    };
+    SUBCASE("renewed") {
+        happens = [](auto& sessions) { sessions.account->token = std::string(64, 'c'); };
+        REQUIRE(uploads.begin(chosen, space, "paper-boats"));
+        const json::Value status = end();
+        CHECK(*status.find<json::Array>("operations")->at(0).find<std::string>("phase") == "ready");
+        CHECK(status.find<json::Array>("selections")->size() == 1);
+        CHECK(*status.find<std::string>("sessionTag") == community::session_tag(std::string(64, 'c')));
+    }
+    SUBCASE("another account") {
+        happens = [](auto& sessions) { ++sessions.identity; };
+        REQUIRE(uploads.begin(chosen, space, "paper-boats"));
+        CHECK(*end().find<bool>("needsIdentity"));
+        CHECK_FALSE(uploads.release_selection(chosen));
+        REQUIRE(uploads.confirm_account());
+        const json::Value status = end();
+        CHECK(status.find<json::Array>("selections")->empty());
+        CHECK(*status.find<json::Array>("operations")->at(0).find<std::string>("error") ==
+              "Upload paused because the account or connection changed. Your original reservation is kept.");
+    }
 }
