@@ -1,11 +1,11 @@
 import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 
-const file = {name: 'film.mp4', kind: 'video', mime: 'video/mp4', sizeBytes: 100, sha256: ''};
+const file = {name: 'film.mp4', kind: 'video', mime: 'video/mp4', sizeBytes: 100, sha256: 'a'};
 
 /// A core that sends one file, and writes down what it is asked to do.
 function standIn(refuses: string) {
-    const asked: string[] = [], upload = {id: 'a', file, active: true, transferredBytes: 50};
+    const asked: string[] = [], upload = {id: 'a', file, active: true, transferredBytes: 50, phase: ''};
     const fetch = async (address: string, {body}: {body: string}) => {
         const {data} = JSON.parse(body);
         if (address.endsWith('choose_project_media')) return Response.json({id: 'wrong', file, preview: null});
@@ -15,19 +15,23 @@ function standIn(refuses: string) {
         return data.action === refuses ? Response.json('Another file.', {status: 400}) : Response.json({});
     };
     Object.assign(globalThis, {fetch});
-    return asked;
+    return {asked, upload};
 }
 
-test('what is cancelled stops first, and a wrong file is let go of again', async () => {
+test('what is cancelled stops first, a wrong file is let go of again, and a half sent one goes on', async () => {
     Object.assign(globalThis, {
         window: {}, location: {hash: ''}, addEventListener() {},
         document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
     });
-    const {cancel, lookAtUploads, resumeWithFile} = await import('../src/library/uploads');
-    const asked = standIn('resume');
+    const {cancel, chooseFile, lookAtUploads, resumeWithFile} = await import('../src/library/uploads');
+    const {asked, upload} = standIn('resume');
     await lookAtUploads();
     await cancel('a');
     deepEqual(asked, ['pause a', 'forget a']);
     await rejects(() => resumeWithFile('a'), /Another file./);
     deepEqual(asked.slice(2), ['resume a', 'release wrong']);
+    await chooseFile();
+    upload.phase = 'needs-file';
+    await rejects(chooseFile, /Another file./);
+    deepEqual(asked.slice(4), ['resume a', 'release wrong']);
 });

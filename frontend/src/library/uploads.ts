@@ -18,25 +18,25 @@ export async function lookAtUploads() {
     uploads.value = keepEqual(uploads.value, await invoke('project_media_upload_state'));
 }
 
-/// Asks the service too whether this account may send something.
-export async function checkUploads() {
-    uploads.value = keepEqual(uploads.value, await invoke('project_media_upload_sync'));
-}
-
-/// Whatever is done to an upload shows at once.
-async function act(data: Parameters<typeof invoke<'project_media_upload_action'>>[1]['data']) {
+/// Whatever is done about uploads shows at once, also when it is refused.
+async function showing<Answer>(asked: Promise<Answer>) {
     try {
-        await invoke('project_media_upload_action', {data});
+        return await asked;
     } finally {
         await lookAtUploads();
     }
 }
 
-export async function chooseFile() {
-    const chosen = await invoke('choose_project_media');
+/// Shows what the core knows, and asks the service whether this account may send something.
+export async function checkUploads() {
     await lookAtUploads();
-    return chosen;
+    await showing(invoke('project_media_upload_sync'));
 }
+
+const act = (data: Parameters<typeof invoke<'project_media_upload_action'>>[1]['data']) =>
+    showing(invoke('project_media_upload_action', {data}));
+
+const pick = () => showing(invoke('choose_project_media'));
 
 export const release = (id: string) => act({action: 'release', id});
 export const begin = (selectionId: string, spaceId: string, projectId: string) =>
@@ -44,16 +44,28 @@ export const begin = (selectionId: string, spaceId: string, projectId: string) =
 export const pause = (id: string) => act({action: 'pause', id});
 export const resume = (id: string) => act({action: 'resume', id});
 
-/// After a restart the core asks for the file once more. One that is not the same is let go of again.
-export async function resumeWithFile(id: string) {
-    const chosen = await chooseFile();
-    if (!chosen) return;
+/// A file that is refused is let go of again.
+async function resumeWith(id: string, selectionId: string) {
     try {
-        await act({action: 'resume', id, selectionId: chosen.id});
+        await act({action: 'resume', id, selectionId});
     } catch (refusal) {
-        await release(chosen.id);
+        await release(selectionId);
         throw refusal;
     }
+}
+
+/// After a restart the core asks for the file once more.
+export async function resumeWithFile(id: string) {
+    const chosen = await pick();
+    if (chosen) await resumeWith(id, chosen.id);
+}
+
+/// One that was half sent before a restart goes on.
+export async function chooseFile() {
+    const chosen = await pick();
+    const begun = chosen && uploads.value!.operations.find(
+        ({phase, file}) => phase === 'needs-file' && file.sha256 === chosen.file.sha256);
+    if (begun) await resumeWith(begun.id, chosen.id);
 }
 
 /// One that runs is paused first, which takes it a moment.
@@ -87,9 +99,10 @@ const request = (action: string) => invoke('project_media_request', {action, dat
 export const workspaces = async () => received<{spaces: Workspace[]}>(
     await request('workspaces'), {spaces: list(record<Workspace>({id: text, title: text}))}).spaces;
 
+/// Those that have wholly arrived: what was given up on the way stays at the service for ever.
 export const drafts = async () => received<{assets: Draft[]}>(await request('assets'), {
     assets: list(record<Draft>({id: text, spaceId: text, projectId: text, kind: text as never, name: text, state: text})),
-}).assets;
+}).assets.filter(({state}) => state === 'ready');
 
 /// What the player shows on the own profile, of which copies can be had.
 export const ownProfile = async () => received<OwnProfile>(

@@ -76,7 +76,7 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
     };
     return (
         <>
-            <video ref={frame} src={mediaSource(address, true)} poster={mediaSource(poster)} preload="none" controls
+            <video ref={frame} src={mediaSource(address, true)} poster={poster && mediaSource(poster)} preload="none" controls
                 aria-label={label} onKeyDown={pressed} onError={() => (hasFailed.value = true)} />
             {hasFailed.value && (
                 <p role="alert">

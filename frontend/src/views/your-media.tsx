@@ -1,10 +1,10 @@
-import {signal, useSignal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
+import {useSignal, type Signal} from '@preact/signals';
+import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {invoke, mediaSource} from '../core/api';
+import {invoke, listen, mediaSource} from '../core/api';
 import type {Draft, Upload, UploadFile, UploadSelection, Workspace} from '../core/records';
 import {account} from '../core/state';
-import {count, joined, size} from '../core/words';
+import {count, size} from '../core/words';
 import {projectOf, projects, search} from '../library/catalogue';
 import * as media from '../library/uploads';
 import {Button} from '../parts/button';
@@ -18,25 +18,30 @@ import './your-media.css';
 const titleOf = (projectId: string) => projectOf.value.get(projectId)?.title ?? projectId;
 
 /// Where the last file went: the next one mostly goes there too.
-const target = {space: signal(''), project: signal('')};
+let target = {space: '', project: ''};
 
-/// Finds a project by its title. What was chosen stands in the field until something else is typed.
-function ProjectField() {
-    const query = useSignal<string | null>(null), chosen = target.project.value;
+/// Finds a project by its title. While something else is typed none is chosen; Escape brings the last one back.
+function ProjectField({chosen}: {chosen: Signal<string>}) {
+    const query = useSignal<string | null>(null), last = useRef(chosen.value), input = useRef<HTMLInputElement>(null);
     const found = query.value ? search(projects.value, query.value).slice(0, 5) : [];
     const choose = (id: string) => {
-        target.project.value = id;
+        chosen.value = last.current = id;
         query.value = null;
+        input.current!.focus();
     };
     const pressed = (event: KeyboardEvent) => {
         if (event.key === 'Enter' && found[0]) choose(found[0].id);
-        if (event.key === 'Escape') query.value = null;
+        if (event.key === 'Escape') choose(last.current);
+    };
+    const typed = (text: string) => {
+        query.value = text;
+        chosen.value = '';
     };
     return (
         <div class="project-field">
-            <input type="text" aria-label="Project" placeholder="Project" spellcheck={false}
-                value={query.value ?? (chosen && titleOf(chosen))} onKeyDown={pressed}
-                onInput={({currentTarget: field}) => (query.value = field.value)} />
+            <input ref={input} type="text" aria-label="Project" placeholder="Project" spellcheck={false}
+                value={query.value ?? (chosen.value && titleOf(chosen.value))} onKeyDown={pressed}
+                onInput={event => typed(event.currentTarget.value)} />
             {found.length > 0 && (
                 <ul>
                     {found.map(({id, title}) => (
@@ -56,9 +61,14 @@ function Picture({preview, kind}: {preview?: string | null; kind: UploadFile['ki
     );
 }
 
-/// A file that was chosen and waits for its place.
-function Chosen({selection: {id, file, preview}, spaces}: {selection: UploadSelection; spaces: Workspace[]}) {
-    const space = spaces.some(one => one.id === target.space.value) ? target.space.value : spaces[0]?.id ?? '';
+/// A file that was chosen and waits for its place. As long as the workspaces are not known it can only be let go of.
+function Chosen({selection: {id, file, preview}, spaces}: {selection: UploadSelection; spaces: Workspace[] | null}) {
+    const wanted = useSignal(target.space), project = useSignal(target.project);
+    const space = (spaces?.find(one => one.id === wanted.value) ?? spaces?.[0])?.id ?? '';
+    const send = async () => {
+        await media.begin(id, space, project.value);
+        target = {space, project: project.value};
+    };
     return (
         <li>
             <Picture preview={preview} kind={file.kind} />
@@ -67,10 +77,14 @@ function Chosen({selection: {id, file, preview}, spaces}: {selection: UploadSele
                 <small>{size(file.sizeBytes)}</small>
             </div>
             <div class="buttons">
-                <Select label="Workspace" value={space} options={spaces.map(({id, title}) => [id, title] as const)}
-                    change={id => (target.space.value = id)} />
-                <ProjectField />
-                <Button kind="primary" act={() => media.begin(id, space, target.project.value)}>Send</Button>
+                {spaces && (
+                    <>
+                        <Select label="Workspace" value={space} change={id => (wanted.value = id)}
+                            options={spaces.map(({id, title}) => [id, title] as const)} />
+                        <ProjectField chosen={project} />
+                        <Button kind="primary" act={send}>Send</Button>
+                    </>
+                )}
                 <Button kind="quiet" icon="close" aria-label="Do not send" act={() => media.release(id)} />
             </div>
         </li>
@@ -84,26 +98,27 @@ const phases: Record<Upload['phase'], string> = {
 };
 
 function Sent({upload}: {upload: Upload}) {
-    const {id, file, projectId, phase, active, transferredBytes, error, selectionId} = upload;
-    const isOver = phase === 'ready', needsFile = phase === 'needs-file' || phase === 'error' && !selectionId;
+    const {id, file, projectId, phase, active, transferredBytes, error} = upload, isOver = phase === 'ready';
+    const state = phases[phase === 'error' && transferredBytes === file.sizeBytes ? 'confirmation' : phase];
     const reason = !active && !isOver && phase !== 'paused' && error;
     const drop = () => media.cancel(id);
     const askAndDrop = async () => confirm(
-        `Cancel ${file.name}?`, 'What has arrived so far is not used. You can send the file anew.', 'Cancel it', drop);
+        `Stop sending ${file.name}?`, 'What has arrived so far is not used. You can send the file anew.',
+        'Stop sending', drop);
     return (
         <li>
             <div>
                 {file.name} <small>{titleOf(projectId)}</small>
-                {!isOver && <Progress share={media.shareOf(upload)} label={`${file.name}: ${phases[phase]}`} />}
+                {!isOver && <Progress share={media.shareOf(upload)} label={`${file.name}: ${state}`} />}
                 <small>
-                    <strong>{phases[phase]}</strong>{' '}
+                    <strong>{state}</strong>{' '}
                     {isOver ? size(file.sizeBytes) : `${size(transferredBytes)} of ${size(file.sizeBytes)}`}
                     {reason && <span class={phase === 'error' ? 'reason' : ''}> · {reason}</span>}
                 </small>
             </div>
             <div class="buttons">
                 {active && <Button icon="pause" act={() => media.pause(id)}>Pause</Button>}
-                {!active && !isOver && (needsFile
+                {!active && !isOver && (phase === 'needs-file'
                     ? <Button icon="folder" act={() => media.resumeWithFile(id)}>Choose the file…</Button>
                     : <Button icon="play" act={() => media.resume(id)}>Go on</Button>)}
                 <Button kind="quiet" icon="close" aria-label={isOver ? 'Remove from this list' : 'Cancel'}
@@ -114,19 +129,17 @@ function Sent({upload}: {upload: Upload}) {
 }
 
 /// Drafts are private: their addresses hold for this session and this account only.
-function DraftTile({draft: {id, name, kind, projectId, state}, session}: {draft: Draft; session: string}) {
+function DraftTile({draft: {id, name, kind, projectId}, session}: {draft: Draft; session: string}) {
     const address = (size: 'full' | 'thumbnail') =>
         `raradu-private://localhost/${session}/${account.value!.accountKey}/${id}/draft/${size}`;
     const show = () => ask(name, kind === 'video' ? <Film address={address('full')} poster="" label={name} />
         : <img class="shown" src={mediaSource(address('full'))} alt={name} />);
-    const isShown = state === 'ready' && kind !== 'captions';
     return (
         <li>
-            <button type="button" disabled={!isShown} onClick={show}>
-                <Picture kind={kind}
-                    preview={isShown && kind === 'image' ? mediaSource(address('thumbnail')) : undefined} />
+            <button type="button" disabled={kind === 'captions'} onClick={show}>
+                <Picture kind={kind} preview={kind === 'image' ? mediaSource(address('thumbnail')) : undefined} />
                 {name}
-                <small>{joined(' · ', titleOf(projectId), state !== 'ready' && 'not complete')}</small>
+                <small>{titleOf(projectId)}</small>
             </button>
         </li>
     );
@@ -156,25 +169,25 @@ function OwnProfile() {
 }
 
 export function YourMedia() {
-    const check = useAnswer(media.checkUploads, []);
-    const spaces = useAnswer(media.workspaces, []);
     const now = media.uploads.value, operations = now?.operations ?? [];
+    // Asked again when the core has lost sight of the account, so that the page says why there is nothing.
+    const check = useAnswer(media.checkUploads, [now?.needsIdentity ?? true]);
+    const spaces = useAnswer(media.workspaces, []);
     const drafts = useAnswer(media.drafts, [operations.filter(({phase}) => phase === 'ready').length]);
-    useEffect(() => {
-        if (spaces.answer.value && !target.space.value) target.space.value = spaces.answer.value[0]?.id ?? '';
-    }, [spaces.answer.value]);
+    useEffect(() => listen('tolvu-native-account', media.lookAtUploads), []);    // drafts have new addresses then
 
-    const refusal = check.refusal.value || spaces.refusal.value;
-    if (refusal)
+    const lookAgain = <Button act={() => Promise.all([check, spaces, drafts].map(one => one.look()))}>Try again</Button>;
+    if (check.refusal.value)
         return (
             <Empty title="Your media cannot be shown">
-                <p role="alert">{refusal}</p>
-                <Button kind="primary" act={() => Promise.all([check.look(), spaces.look()])}>Try again</Button>
+                <p role="alert">{check.refusal}</p>
+                {lookAgain}
             </Empty>
         );
-    if (!now || !spaces.answer.value) return null;
+    if (!now) return null;
     const bound = new Set(operations.map(({selectionId}) => selectionId));
     const waiting = now.selections.filter(({id}) => !bound.has(id)), owned = drafts.answer.value ?? [];
+    const refusal = spaces.refusal.value || drafts.refusal.value;
     return (
         <div class="your-media">
             <section>
@@ -187,11 +200,12 @@ export function YourMedia() {
                 </p>
                 {now.storageProblem && <p class="reason" role="alert">{now.storageProblem}</p>}
                 <ul class="transfers">
-                    {waiting.map(one => <Chosen key={one.id} selection={one} spaces={spaces.answer.value!} />)}
+                    {waiting.map(one => <Chosen key={one.id} selection={one} spaces={spaces.answer.value} />)}
                     {[...operations].reverse().map(one => <Sent key={one.id} upload={one} />)}
                 </ul>
             </section>
-            {owned.length > 0 && spaces.answer.value.filter(({id}) => owned.some(one => one.spaceId === id))
+            {refusal && <Row label={<span role="alert">{refusal}</span>}>{lookAgain}</Row>}
+            {now.sessionTag && spaces.answer.value?.filter(({id}) => owned.some(one => one.spaceId === id))
                 .map(({id, title}) => (
                     <section key={id}>
                         <h2>{title}</h2>
