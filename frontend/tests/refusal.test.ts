@@ -4,7 +4,7 @@ import {test} from 'node:test';
 /// As much of a window as modules ask for while they load, and one page with a main button.
 let buttonTop = 200;
 const button = {isConnected: true, getBoundingClientRect: () => ({top: buttonTop})};
-const main = {querySelector: () => button, getBoundingClientRect: () => ({top: 44})};
+const main = {querySelector: () => button, getBoundingClientRect: () => ({top: 44}), close() {}};
 const window = Object.assign(new EventTarget(), {
     location: {hash: '#/game/enigma'}, innerWidth: 900, innerHeight: 640,
     document: {documentElement: {classList: new Set()}, querySelector: () => main},
@@ -37,6 +37,24 @@ test('a refusal that comes when the player has gone on, or scrolled on, is a mes
     buttonTop = -100;
     await refuse('/game/uzdoom');
     deepEqual(told.value.length, 1);
+});
+
+test('a question that comes after a wait opens only where the player still is, and over no other dialog', async () => {
+    const {path} = await import('../src/core/route');
+    const {ask, closeDialog, prepareQuestion} = await import('../src/parts/dialog');
+    const {told} = await import('../src/parts/toast');
+    const opened: string[] = [];
+    const afterWait = (question: string, meanwhile: () => void) => {
+        const pose = prepareQuestion();
+        meanwhile();
+        pose(question, () => opened.push(question));
+    };
+    told.value = [];
+    afterWait('Here?', () => {});
+    afterWait('Elsewhere?', () => (path.value = '/'));
+    afterWait('Over another?', () => ask('New collection', null));
+    closeDialog();
+    deepEqual([opened, told.value.map(({text}) => text)], [['Here?'], ['Elsewhere?', 'Over another?']]);
 });
 
 test('what floats stands beside its button where others lie above and below', async () => {

@@ -8,17 +8,18 @@ const answers: Record<string, unknown> = {
         {listingId: sails, storefrontPublicationId: 'a', title: 'Striped sails', about: '', author: ''},
         {listingId: 'without the rest'},
     ]},
-    workshop_subscriptions: [{listingId: sails, title: 'Sails'}, {listingId: gone, title: ''}],
+    workshop_subscriptions: [{listingId: sails, title: 'Sails', current: {}}, {listingId: gone, title: ''}],
 };
 const fetch = async (path: string) => Response.json(answers[path.slice('/ipc/'.length)]);
 Object.assign(globalThis, {window: {}, fetch});
 
-test('a pack shows once, also when the service no longer has it, and messages call it by its title', async () => {
+test('a pack shows once, also without a listing, and messages call installed ones by their titles', async () => {
     await lookAtListings();
     await lookAtSubscriptions();
     deepEqual(packs.value.map(({title, listing, mine}) => [title, !!listing, !!mine]),
         [['Striped sails', true, true], ['A texture pack', false, true]]);
-    equal(withTitles(`tolvu-${sails}.rtz and my.rtz differ.`), 'Striped sails and my.rtz differ.');
+    equal(withTitles(`tolvu-${sails}.rtz, tolvu-${gone}.rtz and my.rtz differ.`),
+        `Striped sails, tolvu-${gone}.rtz and my.rtz differ.`);
 });
 
 test('changes wait for each other, and a refusal stops none that follow', async () => {

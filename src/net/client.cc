@@ -285,6 +285,7 @@ Client::Client(std::shared_ptr<const Endpoints> endpoints) : lines(std::make_sha
 }
 Client::~Client() = default;
 void Client::end() { lines->ended = true; }
+bool Client::has_ended() const { return lines->ended; }
 const Endpoints& Client::endpoints() const { return *lines->endpoints; }
 
 std::expected<Stream, Failure> Client::open(const Profile& profile, Request request) {

@@ -105,6 +105,7 @@ public:
     std::expected<Answer, Failure> send(const Profile& profile, Request request);
     std::expected<Stream, Failure> open(const Profile& profile, Request request);
     void end();                                               // breaks off all requests, and those that come later
+    bool has_ended() const;
 
 private:
     friend class Stream;

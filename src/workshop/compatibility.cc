@@ -9,6 +9,7 @@
 #include "workshop/mods_folder.h"
 #include <algorithm>
 #include <fmt/format.h>
+#include <malloc.h>
 
 namespace workshop {
 namespace {
@@ -95,6 +96,7 @@ LocalMods read_mods(std::span<const Path> entries, const PackTextures* staged = 
         if (!found[i]) return std::unexpected(found[i].error());
         return {};
     }, threads);
+    malloc_trim(0);                                           // the largest packs leave up to 200 MB behind
 
     LocalMods read;
     for (std::size_t i = 0; i < found.size() && !read.unreadable; ++i)

@@ -16,8 +16,9 @@ Status classify_workshop_failure(Store& store, const Error& error) {
     return is_withheld ? Status::publication_held : Status::retry;
 }
 
-Result<> record_install_failure(LockedSubscriptions& state, Store& store, std::string_view listing_id,
-                                const Error& error) {
+Result<> record_install_failure(LockedSubscriptions& state, Store& store, const net::Client& client,
+                                std::string_view listing_id, const Error& error) {
+    if (client.has_ended()) return {};
     if (const auto held = read_held(error); held && held->code != removal_code)
         return record_check(state, listing_id, Status::compatibility_held, {}, held->message);
     return record_check(state, listing_id, classify_workshop_failure(store, error));

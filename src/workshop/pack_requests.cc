@@ -99,7 +99,7 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
     auto installed = install_pack_under_lock({store, client, stop, game, listing_id, std::move(*plan),
                                               std::move(accepted_overlap), restores});
     if (!installed) {
-        TRY(record_install_failure(state, store, listing_id, installed.error()));
+        TRY(record_install_failure(state, store, client, listing_id, installed.error()));
         return installed;
     }
     TRY(restores ? complete_pinned_install(state, listing_id, *installed)

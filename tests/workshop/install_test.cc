@@ -228,6 +228,7 @@ TEST_CASE("a store that falls silent keeps neither the player from his library n
     home.client.end();
     installing.join();
     CHECK(answer == unfinished);
+    CHECK(home.subscription().status == Status::pending);     // the next start goes on with it at once
 }
 
 TEST_CASE("killed at any moment of an install, update or removal, the game finds the old pack or the new one") {

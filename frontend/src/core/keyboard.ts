@@ -8,10 +8,15 @@ export const isTyping = () => !!document.activeElement?.matches('input, textarea
 
 export const nextFrame = () => new Promise(requestAnimationFrame);
 
+/// What had the focus when a dialog took it.
+const openers = new WeakMap<Element, Element>();
+
+export const rememberOpener = (dialog: Element) => void openers.set(dialog, document.activeElement!);
+
 /// For a button that may be gone once its work is done: the next Tab then leads to what took its place.
 export function placeOf(button: Element) {
     const around: HTMLElement[] = [];
-    for (let at = button.parentElement; at; at = at.parentElement) around.push(at);
+    for (let at = button.parentElement; at; at = (openers.get(at) ?? at).parentElement) around.push(at);
     return async () => {
         await nextFrame();
         if (button.isConnected || document.activeElement !== document.body) return;

@@ -96,6 +96,7 @@ export interface Overlap {
 
 export const overlapIn = (refusal: unknown) => (refusal as Refusal).details?.overlap as Overlap | undefined;
 
-/// A sentence of the core with packs called by their titles. Their files are named after the listings.
+/// A sentence of the core with the installed packs called by their titles. Their files are named after the listings; a
+/// file that the player has to look for keeps its name.
 export const withTitles = (sentence: string) => sentence.replace(/tolvu-([\da-f-]{36})\.rtz/g, (file, listingId) =>
-    packs.value.find(pack => pack.listingId === listingId)?.title ?? file);
+    packs.value.find(pack => pack.listingId === listingId && pack.mine?.current)?.title ?? file);

@@ -1,7 +1,10 @@
 import type {ComponentChildren} from 'preact';
-import {signal} from '@preact/signals';
+import {computed, signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
+import {rememberOpener} from '../core/keyboard';
+import {path} from '../core/route';
 import {Button} from './button';
+import {tell} from './toast';
 import './dialog.css';
 
 interface Open {
@@ -11,6 +14,7 @@ interface Open {
 }
 
 const open = signal<Open | null>(null);
+export const isAsking = computed(() => !!open.value);
 
 let asked = 0;
 
@@ -18,6 +22,16 @@ let asked = 0;
 export function ask(title: string, body: ComponentChildren) {
     closeDialog();
     open.value = {number: ++asked, title, body};
+}
+
+/// For a question that comes after a wait, which begins now. It opens only if the player is still here by then, and
+/// never in place of another dialog, whose text would be lost. Otherwise a message offers it.
+export function prepareQuestion() {
+    const from = path.peek();
+    return (question: string, show: () => void) => {
+        if (path.peek() === from && !isAsking.peek()) show();
+        else tell(question, {word: 'Answer…', act: show});
+    };
 }
 
 /// The element closes itself first: then whoever goes by the keyboard is back at what opened it.
@@ -30,7 +44,9 @@ export function Dialog() {
     const frame = useRef<HTMLDialogElement>(null);
     const now = open.value;
     useLayoutEffect(() => {
-        if (now) frame.current!.showModal();
+        if (!now) return;
+        rememberOpener(frame.current!);
+        frame.current!.showModal();
     }, [now]);
     /// Enter in a field does what the dialog is for.
     const entered = ({key, target}: KeyboardEvent) => {

@@ -11,7 +11,7 @@ import {importProgram} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
-import {confirm} from '../parts/dialog';
+import {confirm, prepareQuestion} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import {Backups} from './backups';
 import {ReleaseChannel} from './openttd-channel';
@@ -164,13 +164,15 @@ export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
 
 /// The ways back: to an earlier version, or out of the library.
 function Leave({game}: {game: Game}) {
-    const {id, entry} = game, earlier = entry!.earlierVersion, isHeld = entry!.updates.hold;
+    const {id, title, entry} = game, earlier = entry!.earlierVersion, isHeld = entry!.updates.hold;
     const goBack = async () => {
+        const pose = prepareQuestion();
         await invoke('rollback_game', {gameId: id});
         if (earlier === entry!.versionLabel) return;          // another copy of the same one
-        confirm(`Stay at ${earlier}?`,
+        const question = `Stay at ${earlier}?`;
+        pose(`${title}: ${question}`, () => confirm(question,
             'The newer version is not installed again until you turn off "Hold this version" in Update policy.', 'Stay',
-            () => changePolicy(id, {hold: true}));
+            () => changePolicy(id, {hold: true})));
     };
     return (
         <>

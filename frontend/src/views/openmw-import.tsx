@@ -5,7 +5,7 @@ import {count, joined} from '../core/words';
 import {dropImport, finishImport, modWork, planToChoose} from '../library/openmw';
 import {Button} from '../parts/button';
 import {Progress, Tick} from '../parts/controls';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, isAsking} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
 import './openmw-import.css';
 
@@ -62,11 +62,12 @@ function Choose({plan}: {plan: ImportPlan}) {
     );
 }
 
-/// Opens the choice whenever an archive offers one.
+/// Opens the choice whenever an archive offers one, once the player is done with any other dialog.
 export function ImportChoice() {
-    const plan = planToChoose.value;
+    const isFree = !isAsking.value;
     useEffect(() => {
-        if (plan) ask(`What to take from ${plan.title}`, <Choose plan={plan} />);
-    }, [plan]);
+        const plan = planToChoose.peek();
+        if (plan && isFree) ask(`What to take from ${plan.title}`, <Choose plan={plan} />);
+    }, [planToChoose.value, isFree]);
     return null;
 }

@@ -5,7 +5,7 @@ import {settings} from '../core/state';
 import {isSame, lookAtAccount, ownCollections, sync, syncStatus} from '../library/layout-sync';
 import {Button} from '../parts/button';
 import {Row, Switch} from '../parts/controls';
-import {confirm} from '../parts/dialog';
+import {confirm, prepareQuestion} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import {chooseLayout} from './choose-layout';
 
@@ -31,10 +31,11 @@ async function saveLayout() {
 
 /// Turns it on. Only where both sides have something to lose does the player choose.
 async function startSync() {
+    const pose = prepareQuestion();
     const {stamp, collections: there} = await lookAtAccount(), here = ownCollections.value;
     if (!syncStatus.value!.hasCloudLayout) await sync('use-device', stamp);
     else if (!here.length || isSame(here, there)) await sync('use-cloud', stamp);
-    else chooseLayout();
+    else pose('Your account has another library. Which one do you want to keep?', chooseLayout);
 }
 
 const hints: Partial<Record<SyncStatus['state'], string>> = {

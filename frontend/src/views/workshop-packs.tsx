@@ -10,7 +10,7 @@ import {
 } from '../library/workshop';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, prepareQuestion} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
 import './workshop-packs.css';
@@ -30,6 +30,7 @@ const getting = ({version, archiveBytes}: Pack, word = 'Getting') =>
 /// Where another pack replaces the same textures, the player decides.
 async function install(pack: ListedPack, version: Pack, how: How = {}) {
     const {listingId, title} = pack, {publicationId} = version;
+    const pose = prepareQuestion();
     const act = () =>
         invoke('install_workshop_pack', {listingId, publicationId, listingTitle: storable(title), ...how});
     try {
@@ -41,7 +42,8 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
             closeDialog();
             await install(pack, version, {...how, repair: undefined, overlapToken: overlap.token});
         };
-        ask(how.repair ? `Use the repaired ${title}?` : `Use ${title} too?`, (
+        const question = how.repair ? `Use the repaired ${title}?` : `Use ${title} too?`;
+        pose(question, () => ask(question, (
             <>
                 <p>{withTitles((refusal as Refusal).message)}</p>
                 {overlap.items.length > 1 && (
@@ -53,11 +55,11 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
                 )}
                 <p>Both can stay: the one higher up in your order shows, and you can change that at any time.</p>
                 <footer>
-                    <Button onClick={closeDialog}>Not now</Button>
-                    <Button kind="primary" autofocus act={accept}>Use both</Button>
+                    <Button autofocus onClick={closeDialog}>Not now</Button>
+                    <Button kind="primary" act={accept}>Use both</Button>
                 </footer>
             </>
-        ));
+        )));
     }
 }
 
@@ -74,7 +76,7 @@ async function leave(pack: ListedPack) {
 
 /// Where a subscription stands, in a sentence. What holds it back is the core's own.
 function standing(mine: PackSubscription, newest?: Pack): string {
-    const {current, status, conflict, removing, versionHeld, pendingPublicationId} = mine;
+    const {listingId, current, status, conflict, removing, versionHeld, pendingPublicationId, arrivedBytes} = mine;
     const version = !!current && `Version ${current.version}`;
     if (conflict) return joined(' ', version && `${version}.`, withTitles(conflict));
     if (removing && status !== 'removalHeld') return 'Leaves the game as soon as nobody uses it.';
@@ -89,9 +91,12 @@ function standing(mine: PackSubscription, newest?: Pack): string {
         publicationHeld: 'The Workshop offers no version of it now.',
         compatibilityHeld: 'Another mod is in its way.',
         gameBusy: 'Waits until the game is free.',
-        locationChanged: 'The game was updated, moved or removed. Unsubscribe and subscribe again to keep it current.',
+        locationChanged: 'The game was updated, moved or removed. Unsubscribe and subscribe again to have it there, ' +
+            'up to date.',
         downloadsPaused: 'Waits, as your download settings have it.',
-        retry: 'The last try failed. It is tried again by itself.',
+        retry: current ? 'Looked at again soon. If you changed its file, repair it.'
+            : joined(' ', 'The last try failed. It is tried again by itself.',
+                !arrivedBytes && `If you changed its file, move tolvu-${listingId}.rtz out of the mods folder.`),
         removing: '',
         removalHeld: 'Another mod needs it.',
     }[status];
@@ -129,10 +134,12 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
         );
     }
     if (current && versionHeld) return <Button act={hold(pack, current, false)}>Resume updates</Button>;
-    if (!newest || newest.publicationId === current?.publicationId) return null;
+    if (!newest) return null;
+    if (status === 'compatibilityHeld') return <Button act={get(newest)}>Try again</Button>;
+    if (newest.publicationId === current?.publicationId) return null;
     return (
         <Button icon="downloads" act={get(newest)}>
-            {current ? `Update to ${newest.version}` : status === 'compatibilityHeld' ? 'Try again' : 'Get it now'}
+            {current ? `Update to ${newest.version}` : 'Get it now'}
         </Button>
     );
 }
@@ -185,7 +192,7 @@ function useService<Value>(ask: () => Promise<Value>, about: unknown[]) {
 function PackRow({pack}: {pack: ListedPack}) {
     const {listingId, title, listing, mine} = pack, change = changes.value[listingId];
     const installed = mine?.current?.publicationId;
-    const {answer} = useService(async () => (listing ? versionsOf(listing) : []), [listing, installed]);
+    const {answer, refusal} = useService(async () => (listing ? versionsOf(listing) : []), [listing, installed]);
     const versions = answer.value ?? [], [newest] = versions;
     const isHeld = !!mine?.conflict || mine?.status === 'compatibilityHeld';
     const total = change ? change.bytes : newest?.archiveBytes, arrived = total && mine?.arrivedBytes;
@@ -204,7 +211,7 @@ function PackRow({pack}: {pack: ListedPack}) {
                     <small class={what ? '' : isHeld ? 'reason' : mine?.status === 'installed' ? 'good' : ''}>
                         {what ? `${what}${arrived ? `: ${size(arrived)} are here. Offline mode pauses it.` : '…'}`
                             : mine ? standing(mine, newest)
-                            : newest && `Version ${newest.version}, ${size(newest.archiveBytes)}`}
+                            : newest ? `Version ${newest.version}, ${size(newest.archiveBytes)}` : refusal}
                     </small>
                 </div>
             </div>
