@@ -33,9 +33,12 @@ struct Modder : Player {
         launcher->say(fmt::format(R"({{"dialog":{}}})", json::compact((home / "games" / name).native())));
         return (*this)(command, arguments);
     }
+    // A repair begins with the choice that the player once made.
     std::string import_lanterns(std::string_view mod) {
-        const auto plan = json::read<Value>(pick(
-            "Lanterns.zip", "mod_profile_prepare_import", fmt::format(R"({{"profileId":"night","modId":{}}})", mod)));
+        const std::string plan_text = pick(
+            "Lanterns.zip", "mod_profile_prepare_import", fmt::format(R"({{"profileId":"night","modId":{}}})", mod));
+        CHECK(plan_text.ends_with(R"("taken":["component-1","component-0"]})") == (mod != "null"));
+        const auto plan = json::read<Value>(plan_text);
         return (*this)("mod_profile_finish_import", fmt::format(
             R"({{"profileId":"night","modId":{},"token":"{}","components":["component-1","component-0"]}})", mod,
             *plan.value().find<std::string>("token")));

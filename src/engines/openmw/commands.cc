@@ -6,7 +6,7 @@
 #include "engines/openmw/profiles.h"
 #include "engines/openmw/snapshot.h"
 #include "engines/openmw/zip_import.h"
-#include "storage/progress.h"
+#include <ranges>
 
 using namespace commands;
 
@@ -52,14 +52,15 @@ Result<std::optional<Snapshot>> mod_profile_choose_data(Store& store, ModOperati
     return take_snapshot(operation.storage, std::move(registry));
 }
 
-// Also the files of mods that are switched off.
-Result<Snapshot> mod_profile_verify_files(Store& store, ModOperationsLock& operations, std::stop_token stop,
-                                          std::string id) {
+// Also the files of mods that are switched off. Each is read again: a disk may fail without a change.
+Result<Snapshot> mod_profile_verify_files(Store& store, ModOperationsLock& operations, shell::Shell& shell,
+                                          std::stop_token stop, std::string id) {
     const Operation operation = TRY(begin_operation(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
     const Profile* profile = find(registry.profiles, id);
     if (!profile) return fail("Choose a profile first.");
-    for (const Choice& mod : profile->mods) TRY(verify_mod(operation.storage, registry, mod, files::until(stop)));
+    const LongWork work = TRY(begin_long_work(store, shell, stop, check_stopped));
+    TRY(verify_mods(operation.storage, registry, profile->mods, work.progress, files::sha256_file));
     return take_snapshot(operation.storage, std::move(registry));
 }
 
@@ -67,19 +68,23 @@ Result<Snapshot> mod_profile_verify_files(Store& store, ModOperationsLock& opera
 
 using Mod = std::optional<std::string>;
 
-// Taking an archive apart may last minutes. Pages hear how far it is by "tolvu-mod-progress", and end it as they end a
-// move, by this name: the game itself is not busy.
-struct LongImport {
-    std::unique_ptr<storage::Operation> operation;
-    files::GoOn go_on;
-};
-Result<LongImport> begin_long_import(Store& store, shell::Shell& shell, const Path& archive, std::stop_token ending) {
-    auto operation = TRY(storage::Operation::begin(store, "openmw-mods"));
+constexpr char import_stopped[] = "The mod import was stopped.";
+
+std::uint64_t size_of_archive(const Path& archive) {
     files::Failure unknown;
     const auto size = std::filesystem::file_size(archive, unknown);
-    auto go_on = storage::reported(shell, *operation, unknown ? 0 : size, ending, "The mod import was stopped.",
-                                   "tolvu-mod-progress");
-    return LongImport{std::move(operation), std::move(go_on)};
+    return unknown ? 0 : size;
+}
+
+// Removes files that the registry names for no version of any mod.
+void discard_unrecorded(const Path& storage, const Package& package) {
+    const auto registry = load_mod_registry(storage);
+    const Path folder = package_folder(storage, package);
+    const auto is_there = [&](const Package& recorded) { return package_folder(storage, recorded) == folder; };
+    if (!registry || std::ranges::any_of(registry->packages | std::views::values, is_there)) return;
+    for (auto& [id, versions] : registry->history)
+        if (std::ranges::any_of(versions, is_there)) return;
+    (void)files::remove_tree(folder);
 }
 
 // From now on the profile uses the imported package, with all its plugins.
@@ -92,8 +97,17 @@ Result<> save_import(const Path& storage, Registry& registry, std::string_view p
     if (!choice) choice = &profile->mods.emplace_back(Choice{.id = package.id, .enabled = true});
     choice->version = package.version;
     choice->plugins.reset();
-    TRY(record_package_version(registry, std::move(package)));
-    return write_mod_registry(storage, registry);
+    auto recorded = record_package_version(registry, package);
+    if (recorded) recorded = write_mod_registry(storage, registry);
+    if (!recorded) discard_unrecorded(storage, package);
+    return recorded;
+}
+
+// What the profile has of the mod now, by its digest.
+std::string package_of(const Registry& registry, std::string_view profile, const Mod& mod) {
+    const Choice* choice = mod ? find(find(registry.profiles, profile)->mods, *mod) : nullptr;
+    const auto package = choice ? resolve_saved_package(registry, *choice) : fail("");
+    return package ? (*package)->archive_sha256 : "";
 }
 
 Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperationsLock& operations, shell::Shell& shell,
@@ -105,18 +119,21 @@ Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperatio
     const Operation operation = TRY(begin_operation(store, operations));
     const Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
-    const LongImport import = TRY(begin_long_import(store, shell, *archive, stop));
-    return prepare_pending_import(operation.storage, *archive, {profile, mod, registry.revision}, import.go_on);
+    const LongWork work = TRY(begin_long_work(store, shell, stop, import_stopped));
+    return prepare_pending_import(operation.storage, *archive,
+                                  {profile, mod, registry.revision, package_of(registry, profile, mod)},
+                                  work.progress(size_of_archive(*archive)));
 }
 
-Result<Snapshot> mod_profile_finish_import(Store& store, ModOperationsLock& operations, std::stop_token stop,
-                                           std::string profile, Mod mod, std::string token,
+Result<Snapshot> mod_profile_finish_import(Store& store, ModOperationsLock& operations, shell::Shell& shell,
+                                           std::stop_token stop, std::string profile, Mod mod, std::string token,
                                            std::vector<std::string> components) {
     const Operation operation = TRY(begin_operation(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
+    const LongWork work = TRY(begin_long_work(store, shell, stop, import_stopped));
     Package package = TRY(finish_pending_import(operation.storage, token, components, {profile, mod, registry.revision},
-                                                files::until(stop)));
+                                                work.progress));
     TRY(save_import(operation.storage, registry, profile, std::move(package)));
     (void)remove_pending_import(operation.storage, token);
     return take_snapshot(operation.storage, std::move(registry));
@@ -133,8 +150,8 @@ Result<std::optional<Snapshot>> mod_profile_import_archive(Store& store, ModOper
     const Operation operation = TRY(begin_operation(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
-    const LongImport import = TRY(begin_long_import(store, shell, *archive, stop));
-    Package package = TRY(import_mod_zip(operation.storage, *archive, import.go_on));
+    const LongWork work = TRY(begin_long_work(store, shell, stop, import_stopped));
+    Package package = TRY(import_mod_zip(operation.storage, *archive, work.progress(size_of_archive(*archive))));
     if (mod) package.id = *mod;                               // whatever the archive calls itself
     TRY(save_import(operation.storage, registry, profile, std::move(package)));
     return take_snapshot(operation.storage, std::move(registry));

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "engines/openmw/packages.h"
 #include "engines/openmw/pending_imports.h"
-#include "engines/openmw/unpacking.h"
+#include "engines/openmw/registry.h"
 #include "files/guards.h"
 #include "mod_formats/openmw_archive.h"
 #include "store/state_files.h"
@@ -98,11 +98,20 @@ std::string digest_of(const Pending& pending, const std::vector<std::string>& co
     return hex(digest.finish());
 }
 
+Path choice_file(const Path& storage, std::string_view package) { return storage / "choices" / package; }
+
+// Without it the player has to know himself what he took, so it may fail.
+void remember_choice(const Path& storage, const Package& package, const std::vector<std::string>& components) {
+    const Path file = choice_file(storage, package.archive_sha256);
+    if (ensure_mod_storage_folder(file.parent_path()))
+        (void)store::write_state_file(file, components, store::openmw_choice.limit);
+}
+
 // The prepared file gets a second name in the package, or a copy where the disk has no such names.
 Result<> take_over(const Path& from, const Path& to, const FileRecord& file, const files::GoOn& go_on) {
     const auto changed = fail("Prepared files changed. Cancel and choose the archive again.");
     const Fingerprint expected = {file.bytes, ascii_lower(file.sha256)};
-    if (!files::link(from, to)) return TRY(hash_mod_file(to, go_on)) == expected ? Result<>() : changed;
+    if (!files::link(from, to)) return TRY(hash_mod_file(to, go_on)) == expected ? go_on(file.bytes) : changed;
     Sha256 digest;
     const auto copied = files::copy(from, to, go_on, &digest);
     if (!copied)
@@ -116,7 +125,7 @@ Result<> take_over(const Path& from, const Path& to, const FileRecord& file, con
 
 Result<Package> finish_pending_import(const Path& storage, const std::string& token,
                                       const std::vector<std::string>& components, const ImportTarget& target,
-                                      const files::GoOn& go_on) {
+                                      const Progress& progress) {
     const Path import = TRY(pending_import_folder(storage, token));
     const Pending pending = TRY(read_pending(import, token, target));
     if (components.empty() || components.size() > 64 || !all_different(components))
@@ -125,6 +134,7 @@ Result<Package> finish_pending_import(const Path& storage, const std::string& to
 
     Package package = new_package(pending.plan.title, digest_of(pending, components), target.mod_id);
     for (auto& file : selected) package.files.push_back(file.file);
+    const files::GoOn go_on = progress(size_of(package.files));
     PackageStaging staging = TRY(PackageStaging::begin(storage));
     TRY(make_folders(staging.folder(), package.files));
     TRY(in_parallel(selected.size(), [&](std::size_t i) {
@@ -134,7 +144,15 @@ Result<Package> finish_pending_import(const Path& storage, const std::string& to
     if (files::flush_disk(staging.folder())) return fail("The selected files could not be saved.");
     TRY(staging.list_content(package, "Built-in engine scripts cannot be replaced by a mod import."));
     TRY(staging.activate(package, activation));
+    remember_choice(storage, package, components);
     return package;
+}
+
+std::vector<std::string> components_taken(const Path& storage, const Pending& pending, const std::string& package) {
+    auto components =
+        store::read_state_file<std::vector<std::string>>(choice_file(storage, package), store::openmw_choice.limit);
+    if (!components || digest_of(pending, *components) != package) return {};
+    return std::move(*components);
 }
 
 }

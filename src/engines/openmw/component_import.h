@@ -1,5 +1,6 @@
 #pragma once
 #include "engines/openmw/preparation.h"
+#include "engines/openmw/unpacking.h"
 
 namespace engines::openmw {
 
@@ -7,6 +8,10 @@ namespace engines::openmw {
 // several bring, those of the later component count.
 Result<Package> finish_pending_import(const Path& storage, const std::string& token,
                                       const std::vector<std::string>& components, const ImportTarget& target,
-                                      const files::GoOn& go_on = files::always);
+                                      const Progress& progress = unheard);
+
+// The components, in their order, of which the package with this digest was made. None when nobody remembers it, or when
+// it came from another archive.
+std::vector<std::string> components_taken(const Path& storage, const Pending& pending, const std::string& package);
 
 }

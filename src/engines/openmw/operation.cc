@@ -1,5 +1,5 @@
 #include "engines/openmw/operation.h"
-#include "storage/busy.h"
+#include "storage/progress.h"
 
 namespace engines::openmw {
 
@@ -9,6 +9,14 @@ Result<Operation> begin_operation(Store& store, ModOperationsLock& operations) {
     auto core = TRY(store.lock());
     TRY(storage::ensure_game_not_busy(*core, "openmw"));
     return Operation{std::move(*alone), TRY(mod_storage_folder(core->data_folder))};
+}
+
+Result<LongWork> begin_long_work(Store& store, shell::Shell& shell, std::stop_token ending, std::string_view stopped) {
+    auto operation = TRY(storage::Operation::begin(store, "openmw-mods"));
+    Progress progress = [&shell, &operation = *operation, ending, stopped](std::uint64_t bytes) {
+        return storage::reported(shell, operation, bytes, ending, stopped, "tolvu-mod-progress");
+    };
+    return LongWork{std::move(operation), std::move(progress)};
 }
 
 }

@@ -1,6 +1,9 @@
 #pragma once
-#include "core/core.h"
 #include "engines/openmw/registry.h"
+#include "engines/openmw/unpacking.h"
+#include "storage/busy.h"
+
+namespace shell { class Shell; }
 
 namespace engines::openmw {
 
@@ -10,5 +13,14 @@ struct Operation {
     Path storage;
 };
 Result<Operation> begin_operation(Store& store, ModOperationsLock& operations);
+
+// Reading or writing many files may last minutes. Pages hear how far it is by "tolvu-mod-progress", and end it as they
+// end a move, by this name: the game itself is not busy.
+struct LongWork {
+    std::unique_ptr<storage::Operation> operation;
+    Progress progress;
+};
+// `stopped` is the answer when the player or the program ends it.
+Result<LongWork> begin_long_work(Store& store, shell::Shell& shell, std::stop_token ending, std::string_view stopped);
 
 }

@@ -4,7 +4,6 @@
 #include "base/uuid.h"
 #include "engines/openmw/registry.h"
 #include "engines/openmw/unpacking.h"
-#include "files/guards.h"
 #include "files/ordinary_file.h"
 #include "mod_formats/tes3_plugin.h"
 #include <set>
@@ -63,10 +62,10 @@ Result<std::vector<std::string>> read_masters(const Path& plugin) {
 
 }
 
-Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on) {
+Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on, HashFile& hash) {
     const auto size = TRY(files::open_ordinary_file(path)).size();
     if (size && *size > largest_file) return fail("A mod file exceeds its budget.");
-    auto sha256 = files::sha256_of_program(path, [&](std::uint64_t) { return go_on(0); });
+    auto sha256 = hash(path, [&](std::uint64_t) { return go_on(0); });
     if (!size || !sha256) {
         TRY(go_on(0));                                        // whoever was told to stop says so himself
         return fail("A mod file could not be read.");
@@ -74,14 +73,20 @@ Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on) {
     return Fingerprint{*size, std::move(*sha256)};
 }
 
-Result<> verify_imported_package(const Path& storage, const Package& package, const files::GoOn& go_on) {
-    const Path folder = storage / "packages" / ascii_lower(package.archive_sha256);
+Path package_folder(const Path& storage, const Package& package) {
+    return storage / "packages" / ascii_lower(package.archive_sha256);
+}
+
+Result<> verify_imported_package(const Path& storage, const Package& package, const files::GoOn& go_on,
+                                 HashFile& hash) {
+    const Path folder = package_folder(storage, package);
     TRY(ensure_mod_storage_folder(folder));
     std::size_t count = 0;
     TRY(check_entries(folder, "", TRY(expected_content(package)), count));
     return in_parallel(package.files.size(), [&](std::size_t i) -> Result<> {
         const FileRecord& file = package.files[i];
-        if (TRY(hash_mod_file(folder / file.path, go_on)) == Fingerprint{file.bytes, file.sha256}) return {};
+        if (TRY(hash_mod_file(folder / file.path, go_on, hash)) == Fingerprint{file.bytes, file.sha256})
+            return go_on(file.bytes);
         return fail(package.title +
                     " has changed or is damaged. Reimport its original ZIP; your current files are preserved.");
     });
@@ -120,7 +125,7 @@ Result<> PackageStaging::list_content(Package& package, const char* built_in_ref
 }
 
 Result<> PackageStaging::activate(const Package& package, const Wording& wording) {
-    const Path packages = storage / "packages", place = packages / package.archive_sha256;
+    const Path packages = storage / "packages", place = package_folder(storage, package);
     if (files::kind_of(place) == files::Kind::missing) {
         if (files::rename_without_replace(staged, place)) return fail(wording.not_activated);
     } else if (files::is_link(place)) {

@@ -1,22 +1,29 @@
 #pragma once
 #include "engines/openmw/records.h"
+#include "files/guards.h"
 
 // Packages on the disk: folders below "packages" in the mod storage folder, each named by its digest. Their files are
 // never changed; a damaged package is replaced whole.
 namespace engines::openmw {
 
-// The size and SHA-256 of an ordinary file of at most 2 GiB. One that did not change since is not read again. This is
-// quick beside all other work on the file, so `go_on` hears of no progress.
+// How a file is read: wholly each time (`files::sha256_file`), or only after it changed (`files::sha256_of_program`).
+using HashFile = Result<std::string>(const Path& path, const files::GoOn& go_on);
+
+// The size and SHA-256 of an ordinary file of at most 2 GiB. This is quick beside all other work on the file, so `go_on`
+// hears of no progress.
 struct Fingerprint {
     std::uint64_t bytes;
     std::string sha256;
     bool operator==(const Fingerprint&) const = default;
 };
-Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on = files::always);
+Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on = files::always,
+                                  HashFile& hash = files::sha256_of_program);
 
-// Whether the package's folder holds its files as they were imported, and nothing else.
-Result<> verify_imported_package(const Path& storage, const Package& package,
-                                 const files::GoOn& go_on = files::always);
+Path package_folder(const Path& storage, const Package& package);
+
+// Whether the package's folder holds its files as they were imported, and nothing else. Tells `go_on` of each file.
+Result<> verify_imported_package(const Path& storage, const Package& package, const files::GoOn& go_on = files::always,
+                                 HashFile& hash = files::sha256_of_program);
 
 // The new folder in which a package is put together. What is not activated goes with the value.
 class PackageStaging {

@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "base/uuid.h"
+#include "engines/openmw/component_import.h"
 #include "engines/openmw/packages.h"
 #include "engines/openmw/pending_imports.h"
 #include "engines/openmw/registry.h"
@@ -156,7 +157,9 @@ Result<> write_7z(const archive::SevenZip& archive, Members& members, const Unpa
 
 Result<Members> unpack_7z(const archive::Input& input, const Path& folder, const files::GoOn& go_on) {
     constexpr std::size_t most_coders = 4;
-    const auto archive = archive::SevenZip::open(input, {32'768, 10'000, 2'097'152});
+    // 7-Zip gives large archives a dictionary of 32 MiB unless it is told otherwise; to undo LZMA2 takes 104 KiB more.
+    constexpr std::uint32_t decoder_kib = 32'768 + 104;
+    const auto archive = archive::SevenZip::open(input, {decoder_kib, 10'000, 2'097'152});
     if (!archive)
         return fail("This 7z archive is encrypted, damaged or exceeds the import limits. Try a smaller component "
                     "archive or a prepared ZIP.");
@@ -189,7 +192,7 @@ std::vector<std::string> warnings_about(const Members& members) {
     return warnings;
 }
 
-Result<Plan> prepare(const Path& archive, const Path& import, const Fingerprint& fingerprint,
+Result<Plan> prepare(const Path& storage, const Path& archive, const Path& import, const Fingerprint& fingerprint,
                      const ImportTarget& target, const files::GoOn& go_on) {
     const std::string format = ascii_lower(archive.extension().native());
     if (format != ".zip" && format != ".7z") return fail("Choose a ZIP or 7z mod archive.");
@@ -204,6 +207,7 @@ Result<Plan> prepare(const Path& archive, const Path& import, const Fingerprint&
     pending.plan = {.token = import.filename(), .title = title_of_archive(archive), .format = format.substr(1),
                     .components = std::move(members.components), .warnings = warnings_about(members),
                     .skipped_files = members.skipped, .profile_id = target.profile_id, .mod_id = target.mod_id};
+    pending.plan.taken = components_taken(storage, pending, target.package);
     pending.files = std::move(members.files);
     const auto& [name, limit] = store::openmw_import_plan;
     TRY(store::write_state_file(import / name, pending, limit));
@@ -230,7 +234,7 @@ Result<Plan> prepare_pending_import(const Path& storage, const Path& archive, co
     const std::string token = Uuid::random().text();
     const Path import = TRY(pending_import_folder(storage, token));
     TRY(ensure_mod_storage_folder(import / "files"));
-    auto plan = prepare(archive, import, fingerprint, target, go_on);
+    auto plan = prepare(storage, archive, import, fingerprint, target, go_on);
     if (!plan) (void)remove_pending_import(storage, token);
     return plan;
 }

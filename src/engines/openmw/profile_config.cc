@@ -1,5 +1,6 @@
 #include "engines/openmw/profile_config.h"
 #include "base/text.h"
+#include "engines/openmw/packages.h"
 #include "engines/openmw/profiles.h"
 #include "files/guards.h"
 #include "mod_formats/load_order.h"
@@ -68,7 +69,7 @@ Result<Content> collect(const Path& storage, const Registry& registry, const Pro
         if (!choice.enabled) continue;
         const Package& package = *TRY(resolve_saved_package(registry, choice));
         TRY(check_requirements(profile, choice));
-        const Path folder = storage / "packages" / package.archive_sha256;
+        const Path folder = package_folder(storage, package);
         content.folders.push_back(package.data_root.empty() ? folder : folder / package.data_root);
         TRY(add_plugins(content, package, choice));
         content.archives.insert(content.archives.end(), package.archives.begin(), package.archives.end());

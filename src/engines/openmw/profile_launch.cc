@@ -31,19 +31,26 @@ bool starts_the_same(const library::Entry& a, const library::Entry& b) {
 
 }
 
-Result<> verify_mod(const Path& storage, const Registry& registry, const Choice& mod,
-                   const files::GoOn& go_on) {
-    const auto package = resolve_saved_package(registry, mod);
-    if (!package) return fail(package.error().text, mod.id);
-    if (auto verified = verify_imported_package(storage, **package, go_on); !verified)
-        return fail(verified.error().text, mod.id);
+Result<> verify_mods(const Path& storage, const Registry& registry, const std::vector<Choice>& mods,
+                     const Progress& progress, HashFile& hash) {
+    std::uint64_t size = 0;
+    for (const Choice& mod : mods)
+        if (const auto package = resolve_saved_package(registry, mod)) size += size_of((*package)->files);
+    const files::GoOn go_on = progress(size);
+    for (const Choice& mod : mods) {
+        const auto package = resolve_saved_package(registry, mod);
+        if (!package) return fail(package.error().text, mod.id);
+        if (auto verified = verify_imported_package(storage, **package, go_on, hash); !verified)
+            return fail(verified.error().text, mod.id);
+    }
     return {};
 }
 
 Result<Path> write_profile_config(const Path& storage, const Registry& registry, const Profile& profile,
-                                  const Engine& engine, const files::GoOn& go_on) {
-    for (const Choice& choice : profile.mods)
-        if (choice.enabled) TRY(verify_mod(storage, registry, choice, go_on));
+                                  const Engine& engine, const Progress& progress) {
+    std::vector<Choice> enabled = profile.mods;
+    std::erase_if(enabled, [](const Choice& mod) { return !mod.enabled; });
+    TRY(verify_mods(storage, registry, enabled, progress));
     const ProfileConfig config = TRY(build_profile_config(storage, registry, profile, &engine));
     const Path folder = storage / "profiles" / profile.id, file = folder / "openmw.cfg", fresh = file.native() + ".tmp";
     if (files::is_link(file) || files::is_link(fresh)) return fail("The profile configuration path is a link.");
@@ -54,8 +61,8 @@ Result<Path> write_profile_config(const Path& storage, const Registry& registry,
     return folder;
 }
 
-Result<std::uint32_t> launch_profile(Store& store, ModOperationsLock& operations, std::stop_token stop,
-                                     std::string id) {
+Result<std::uint32_t> launch_profile(Store& store, ModOperationsLock& operations, shell::Shell& shell,
+                                     std::stop_token stop, std::string id) {
     const Operation operation = TRY(begin_operation(store, operations));
     auto core = TRY(store.lock());
     const auto entry = core->library->share("openmw");
@@ -67,8 +74,9 @@ Result<std::uint32_t> launch_profile(Store& store, ModOperationsLock& operations
     const Registry registry = TRY(load_mod_registry(operation.storage));
     const Profile* profile = find(registry.profiles, id);
     if (!profile) return fail("The selected profile is unavailable.");
-    const Path folder = TRY(write_profile_config(operation.storage, registry, *profile, engine,
-                                                 files::until(std::move(stop))));
+    std::optional work = TRY(begin_long_work(store, shell, std::move(stop), check_stopped));
+    const Path folder = TRY(write_profile_config(operation.storage, registry, *profile, engine, work->progress));
+    work.reset();                                             // which takes the lock to end
     launch::read_program_ahead(store, "openmw");
 
     auto core_again = TRY(store.lock());

@@ -58,7 +58,8 @@ constinit const json::Record Plan::table = {"Plan", json::strict, {
     json::required("warnings", &Plan::warnings),
     json::required("skippedFiles", &Plan::skipped_files),
     json::required("profileId", &Plan::profile_id),
-    json::required("modId", &Plan::mod_id)}};
+    json::required("modId", &Plan::mod_id),
+    json::defaulted("taken", &Plan::taken).unless_empty()}};
 
 constinit const json::Record Pending::table = {"Pending", json::strict, {
     json::required("plan", &Pending::plan),

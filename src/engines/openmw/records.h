@@ -72,6 +72,7 @@ struct Plan {
     std::uint64_t skipped_files = 0;
     std::string profile_id;
     std::optional<std::string> mod_id;                        // that the import replaces or repairs
+    std::vector<std::string> taken;                           // components of which that mod was made, if it is known
     bool operator==(const Plan&) const = default;
     static const json::Record table;
 };

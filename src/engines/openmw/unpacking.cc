@@ -7,13 +7,10 @@
 #include <set>
 
 namespace engines::openmw {
-namespace {
 
 std::uint64_t size_of(std::span<const FileRecord> files) {
     const auto add = [](std::uint64_t sum, const FileRecord& file) { return sum + file.bytes; };
     return std::accumulate(files.begin(), files.end(), std::uint64_t(), add);
-}
-
 }
 
 Result<> make_folders(const Path& folder, std::span<const FileRecord> files) {

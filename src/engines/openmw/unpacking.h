@@ -6,6 +6,12 @@
 
 namespace engines::openmw {
 
+// Who works on so many bytes gets what he asks whether he may go on.
+using Progress = std::function<files::GoOn(std::uint64_t bytes)>;
+inline files::GoOn unheard(std::uint64_t) { return files::always; }
+
+std::uint64_t size_of(std::span<const FileRecord> files);
+
 // Makes the folders in which these files will lie.
 Result<> make_folders(const Path& folder, std::span<const FileRecord> files);
 

@@ -239,7 +239,13 @@ TEST_CASE("archives that could do harm become no plan") {
     CHECK(seven({{.name = "b", .content = "b", .attributes = 0x400}}) == unsafe_7z);
     CHECK(seven({{.name = "b", .content = "b", .crc = 1}}) == "The archive data is damaged.");
     CHECK(mods.plan_problem("mod.7z", "7z") == limits_7z);
-
+    const auto with_dictionary = [&](char form) {
+        return mods.plan_problem("mod.7z", make_7z({{"a.esp", "a"}}, [&](const std::string& contents) {
+            return SevenZipPacking{std::string("\1\x21\x21\1", 4) + form, lzma2(contents)};
+        }));
+    };
+    CHECK(with_dictionary(26) == "");                         // 32 MiB, as 7-Zip has it for large archives
+    CHECK(with_dictionary(27) == "The 7z data is damaged or exceeds its decoder budget.");
 }
 
 TEST_CASE("an archive must stay as it is while it is read, and be read in time") {
@@ -280,6 +286,12 @@ TEST_CASE("the chosen components become a package, the later ones on top") {
     CHECK(verify_imported_package(mods.storage, package));
 
     CHECK(finish({"component-1", "component-0"}, mods.target)->archive_sha256 != digest);
+    const auto taken_before = [&](std::string_view content) {
+        return prepare_pending_import(mods.storage, mods.archive("Lanterns.zip", content), {"evening", "a", 7, digest})
+            .value().taken;
+    };
+    CHECK(taken_before(archive) == std::vector<std::string>{"component-0", "component-1"});
+    CHECK(taken_before(make_zip({{"Core/a.esp", ""}, {"Dim/a.esp", ""}})).empty());
     constexpr char stale[] = "The profile changed during import. Cancel this plan and choose the archive again.";
     for (const ImportTarget& other : {ImportTarget{"morning", {}, 7}, {"evening", "lanterns", 7}, {"evening", {}, 8}})
         CHECK(sentence(finish({"component-0"}, other)) == stale);

@@ -1,9 +1,11 @@
+#include "engines/openmw/preparation.h"
 #include "engines/openmw/profile_launch.h"
 #include "engines/openmw/profiles.h"
 #include "engines/openmw/zip_import.h"
 #include "launch/state.h"
 #include "library/document.h"
 #include "library/launch_target.h"
+#include "support/desktop.h"
 #include "support/plugins.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -18,12 +20,14 @@ namespace {
 
 // A player with an engine, the game's data and a profile.
 struct Modder : ::Profile {
+    Desktop desktop;
     ModOperationsLock operations{Rank::feature, "Mod profiles are busy."};
     StubRunner runner{folder.path};
     const Path engine = folder / "engine/openmw.exe", storage = mod_storage_folder(folder.path).value();
 
     Modder() {
         states.add(operations);
+        states.add(*desktop.shell);
         write_program(engine);
         write_text(folder / "Morrowind.esm", "");
         std::filesystem::create_directories(folder / "engine/resources/vfs");
@@ -125,7 +129,7 @@ TEST_CASE("a file that was changed by hand is told and never played, until its a
     CHECK(modder.play() == damaged);
     CHECK_FALSE(std::filesystem::exists(configuration));
     const Registry registry = load_mod_registry(modder.storage).value();
-    CHECK(verify_mod(modder.storage, registry, registry.profiles[0].mods[0]).error().code == package.id);
+    CHECK(verify_mods(modder.storage, registry, registry.profiles[0].mods).error().code == package.id);
 
     modder.import_lanterns();
     CHECK(text_in(file) == "a light");
@@ -133,6 +137,44 @@ TEST_CASE("a file that was changed by hand is told and never played, until its a
     modder.runner.started();
     CHECK(text_in(configuration).contains("content=Morrowind.esm\ncontent=Lanterns.esp\n"));
     modder.runner.end();
+}
+
+TEST_CASE("whoever checks a profile's files hears how far he is, and may stop") {
+    Modder modder;
+    modder.save(evening, 0);
+    modder.import_lanterns();
+    const Registry registry = load_mod_registry(modder.storage).value();
+    std::uint64_t total = 0;
+    std::atomic<std::uint64_t> done = 0;
+    const auto check = [&](const files::GoOn& go_on) {
+        return verify_mods(modder.storage, registry, registry.profiles[0].mods, [&](std::uint64_t bytes) {
+            total = bytes;
+            return go_on;
+        });
+    };
+    CHECK(check([&](std::uint64_t more) { return done += more, Result<>(); }));
+    CHECK(total > 7);
+    CHECK(done == total);
+    CHECK(check([](std::uint64_t) { return fail("Stopped."); }).error().text == "Stopped.");
+}
+
+TEST_CASE("files that the registry has no room for do not stay") {
+    Modder modder;
+    modder.save(evening, 0);
+    const Package package = modder.import_lanterns();
+    Registry registry = load_mod_registry(modder.storage).value();
+    for (int i = 0; i < 8; ++i)
+        registry.history[package.id].emplace_back(package).version = std::to_string(i);
+    REQUIRE(write_mod_registry(modder.storage, registry));
+
+    write_text(modder.folder / "Newer.zip", make_zip({{"Lanterns.esp", make_plugin()}}));
+    const std::string token = prepare_pending_import(modder.storage, modder.folder / "Newer.zip",
+                                                     {"evening", package.id, registry.revision}).value().token;
+    CHECK(modder("mod_profile_finish_import", fmt::format(
+              R"({{"profileId":"evening","modId":"{}","token":"{}","components":["component-0"]}})", package.id,
+              token)).starts_with("! This mod has reached its retained-version limit."));
+    for (auto& folder : std::filesystem::directory_iterator(modder.storage / "packages"))
+        CHECK(folder.path().filename() == package.archive_sha256);
 }
 
 TEST_CASE("a configuration is replaced whole, and nothing else in the profile's folder is touched") {

@@ -47,6 +47,7 @@ TEST_CASE("a profile's configuration names the game's data, then that of its mod
     modder.add("off", {{"Off.esp", {"Gone.esm"}}});
     modder.profile.mods[1].plugins = {"Lanterns.esm"};
     modder.profile.mods[2].enabled = false;
+    modder.registry.packages["patch"].archive_sha256 = "PATCH-digest";
     const std::string storage = modder.storage;
     const std::string whole = fmt::format(R"(# Managed by Tolvu for this profile only.
 replace=data
