@@ -11,7 +11,13 @@ const core: ModProfiles = {
 const refuse = (text: string, code = '') =>
     new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code}});
 
+const asked: string[] = [];
+
 async function answer(command: string, {profiles, revision}: {profiles: ModProfile[]; revision: number}) {
+    asked.push(command);
+    if (command === 'mod_profile_finish_import')
+        return refuse('The profile changed during import. Cancel this plan and choose the archive again.');
+    if (command === 'mod_profile_prepare_import') return Response.json(null);
     if (command === 'mod_profile_verify_files') return refuse('local-1 has changed or is damaged.', 'local-1');
     if (command === 'mod_profiles_save') {
         if (revision !== core.revision) return refuse('Profiles changed. Reload them before saving.');
@@ -23,7 +29,7 @@ async function answer(command: string, {profiles, revision}: {profiles: ModProfi
 const fetch = (path: string, {body}: {body: string}) => answer(path.slice('/ipc/'.length), JSON.parse(body));
 Object.assign(globalThis, {
     fetch, window: {addEventListener() {}}, location: {hash: ''}, addEventListener() {},
-    document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
+    document: {hidden: false, querySelector() {}, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
 });
 const profiles = import('../src/library/openmw');
 
@@ -42,6 +48,18 @@ test('changes build on each other, and one that was overtaken by somebody else c
     await rejects(() => add('stones'), /Reload them/);
     await add('stones');
     deepEqual(mods(), ['local-1', 'maps', 'stones']);
+});
+
+test('an import that was overtaken by a change offers to begin again', async () => {
+    const {finishImport, modProfiles} = await profiles;
+    const [{id}] = modProfiles.value!.profiles;
+    const plan = {token: 't', title: 'Lanterns', components: [], warnings: [], profileId: id, modId: null};
+    asked.length = 0;
+    const {remedy}: Refusal = await finishImport(plan, ['component-0']).catch(refusal => refusal);
+    equal(remedy?.label, 'Choose the archive again…');
+    await remedy!.act();
+    deepEqual(asked.filter(command => command !== 'mod_profiles_snapshot'),
+        ['mod_profile_finish_import', 'mod_profile_cancel_import', 'mod_profile_prepare_import']);
 });
 
 test('a refusal about a mod calls it by its title and offers to import it again', async () => {

@@ -635,6 +635,8 @@ export interface ImportPlan {
     warnings: string[];
     profileId: string;
     modId: string | null;
+    /// The components of which that mod was made, if that is known.
+    taken?: string[];
 }
 
 export interface ModProfiles {

@@ -1,21 +1,28 @@
 // Mods for OpenMW: profiles, each a set of mods that is played with saves and settings of its own.
-import {signal} from '@preact/signals';
+import {computed, signal} from '@preact/signals';
 import {invoke, listen, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import type {ImportPlan, ModChoice, ModProfile, ModProfiles, StorageProgress} from '../core/records';
 import {reviewedMods, withModTitles} from './mods';
 import {started} from './play';
+import {closeDialog} from '../parts/dialog';
 import {tell} from '../parts/toast';
 
 export const openmw = 'openmw';
+/// Beside the field for the engine's version, by which the core tells what it can do.
+export const versionHint = 'The version that you have, such as 0.49.0.';
 
 export const modProfiles = signal<ModProfiles | null>(null);
 /// What takes a while now, in words.
 export const modWork = signal('');
-/// How far an archive is taken apart, which the player may stop.
-export const unpacking = signal<StorageProgress | null>(null);
-listen('tolvu-mod-progress', progress => (unpacking.value = progress));
-export const stopUnpacking = () => invoke('cancel_library_move', {gameId: unpacking.value!.gameId});
+/// How far that is, when the player may stop it.
+export const modProgress = signal<StorageProgress | null>(null);
+listen('tolvu-mod-progress', progress => (modProgress.value = progress));
+export const modShare = computed(() => {
+    const {done, total} = modProgress.value ?? {};
+    return total ? Math.min(done! / total, 1) : undefined;
+});
+export const stopModWork = () => invoke('cancel_library_move', {gameId: modProgress.value!.gameId});
 
 const show = (latest: ModProfiles | null) => {
     if (latest) modProfiles.value = keepEqual(modProfiles.value, latest);
@@ -25,9 +32,10 @@ export async function lookAtProfiles() {
     show(await invoke('mod_profiles_snapshot'));
 }
 
+/// A package is called like its archive, whose name may end with numbers.
 export const titleOf = (modId: string) =>
-    modProfiles.value?.packages.find(({id}) => id === modId)?.title
-        ?? reviewedMods.value.find(({id}) => id === modId)?.title ?? modId;
+    reviewedMods.value.find(({id}) => id === modId)?.title
+        ?? modProfiles.value?.packages.find(({id}) => id === modId)?.title ?? modId;
 
 /// A mod as a profile first takes it: with the files that were imported last, if any were.
 export const newChoice = (id: string): ModChoice =>
@@ -35,8 +43,9 @@ export const newChoice = (id: string): ModChoice =>
 
 /// A sentence of the core with mods called by their titles.
 export const named = (sentence: string) =>
-    (modProfiles.value?.packages ?? []).reduce((text, {id, title}) => text.replaceAll(id, title),
-        withModTitles(sentence));
+    (modProfiles.value?.packages ?? []).reduce((text, {id, title}) =>
+        (text.startsWith(`${title} `) ? titleOf(id) + text.slice(title.length) : text.replaceAll(id, titleOf(id))),
+    withModTitles(sentence));
 
 let turn: Promise<unknown> = Promise.resolve();
 
@@ -48,7 +57,7 @@ async function inTurn<Answer>(profileId: string, what: string, act: () => Promis
         return act();
     }).finally(() => {
         modWork.value = '';
-        unpacking.value = null;
+        modProgress.value = null;
     });
     turn = done.catch(() => {});
     try {
@@ -112,10 +121,24 @@ export async function importArchive(profileId: string, modId?: string) {
     }
 }
 
+/// The core never takes a plan that is older than the last change to any profile.
+const isOutdated = (refusal: Refusal) => refusal.message.startsWith('The profile changed during import.');
+
 export async function finishImport({profileId, modId, token, title}: ImportPlan, components: string[]) {
-    await inTurn(profileId, 'Putting the files in place', async () =>
-        show(await invoke('mod_profile_finish_import', {profileId, modId, token, components})));
-    tell(`${modId ? titleOf(modId) : title} is ready to play.`);
+    try {
+        await inTurn(profileId, 'Putting the files in place', async () =>
+            show(await invoke('mod_profile_finish_import', {profileId, modId, token, components})));
+    } catch (error) {
+        const refusal = error as Refusal;
+        if (isOutdated(refusal)) {
+            closeDialog();
+            await dropImport(token);
+            const again = () => importArchive(profileId, modId ?? undefined);
+            refusal.remedy = {label: 'Choose the archive again…', act: again};
+        }
+        throw refusal;
+    }
+    tell(`${modId ? titleOf(modId) : title} was imported.`);
 }
 
 export const dropImport = (token: string) => inTurn('', 'Cleaning up', async () => {

@@ -4,6 +4,7 @@ import {invoke} from '../core/api';
 import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../core/records';
 import {path} from '../core/words';
 import type {Game} from '../library/games';
+import {openmw, versionHint} from '../library/openmw';
 import {play, saveLaunchOptions, type LaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Text} from '../parts/controls';
@@ -102,7 +103,7 @@ export function GameLaunch({game}: {game: Game}) {
                         change={text => save({arguments: text})} />
                 </Setting>
                 {!managed && (
-                    <Setting label="Version" hint="As you like to call it">
+                    <Setting label="Version" hint={id === openmw ? versionHint : 'As you like to call it'}>
                         <Text label="Version" limit={80} value={versionLabel}
                             change={text => save({version: text})} />
                     </Setting>

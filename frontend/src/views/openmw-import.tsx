@@ -2,20 +2,34 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import type {ImportPlan} from '../core/records';
 import {count, joined} from '../core/words';
-import {dropImport, finishImport, modWork, planToChoose} from '../library/openmw';
+import {
+    dropImport, finishImport, modProfiles, modProgress, modShare, modWork, planToChoose, stopModWork, titleOf,
+} from '../library/openmw';
 import {Button} from '../parts/button';
 import {Progress, Tick} from '../parts/controls';
 import {ask, closeDialog, isAsking} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
 import './openmw-import.css';
 
+/// The components as the archive has them, but those that were taken before in the order that they had then.
+function asTaken({components, taken = []}: ImportPlan) {
+    const again = taken.map(taken => components.find(({id}) => id === taken)!).values();
+    return components.map(one => (taken.includes(one.id) ? again.next().value! : one));
+}
+
+const hasFiles = ({profileId, modId}: ImportPlan) => modProfiles.value!.profiles.some(({id, mods}) =>
+    id === profileId && mods.some(mod => mod.id === modId && mod.version));
+
 /// Which parts of an archive become the mod, and in which order. Closing without an import gives the archive up.
 function Choose({plan}: {plan: ImportPlan}) {
-    const order = useSignal(plan.components), chosen = useSignal(new Set([plan.components[0].id]));
+    const {components, taken} = plan;
+    const order = useSignal(asTaken(plan)), chosen = useSignal(new Set(taken ?? [components[0].id]));
     const isOver = useRef(false);
     useEffect(() => () => {
         planToChoose.value = null;
-        if (!isOver.current) void dropImport(plan.token).catch(() => {});
+        if (isOver.current) return;
+        if (modProgress.value) void stopModWork().catch(() => {});
+        void dropImport(plan.token).catch(() => {});
     }, []);
     const choose = (id: string) => (isOn: boolean) => {
         const others = [...chosen.value].filter(one => one !== id);
@@ -34,6 +48,12 @@ function Choose({plan}: {plan: ImportPlan}) {
     return (
         <div class="import-plan">
             {plan.warnings.map(warning => <p key={warning} class="soft">{warning}</p>)}
+            {!taken && hasFiles(plan) && (
+                <p>
+                    {titleOf(plan.modId!)} came from another archive before, or from other parts. Tick all that you want
+                    now.
+                </p>
+            )}
             <ol>
                 {order.value.map(({id, label, files, plugins}, at, {length}) => (
                     <li key={id}>
@@ -54,7 +74,7 @@ function Choose({plan}: {plan: ImportPlan}) {
                 ))}
             </ol>
             <footer>
-                <span role="status">{modWork.value && <Progress label={modWork.value} />}</span>
+                <span role="status">{modWork.value && <Progress label={modWork.value} share={modShare.value} />}</span>
                 <Button onClick={closeDialog}>Cancel</Button>
                 <Button kind="primary" disabled={!chosen.value.size} act={take}>Import</Button>
             </footer>

@@ -1,5 +1,5 @@
 import {invoke} from '../core/api';
-import type {ModChoice, ModProfile} from '../core/records';
+import type {ImportPlan, ModChoice, ModProfile} from '../core/records';
 import {count, joined} from '../core/words';
 import {reviewedMods} from '../library/mods';
 import {
@@ -78,8 +78,11 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
 }
 
 export function Mods({profile}: {profile: ModProfile}) {
-    const {id, mods} = profile, {pendingImports} = modProfiles.value!;
-    const left = pendingImports.filter(({token}) => token !== planToChoose.value?.token && !modWork.value);
+    const {id, mods} = profile, {pendingImports, profiles} = modProfiles.value!;
+    const isElsewhere = (plan: ImportPlan | null) =>
+        plan?.profileId !== id && profiles.some(one => one.id === plan?.profileId);
+    const left = pendingImports.filter(({token, plan}) =>
+        token !== planToChoose.value?.token && !isElsewhere(plan) && !modWork.value);
     return (
         <section class="profile-mods">
             <h2>
@@ -89,7 +92,9 @@ export function Mods({profile}: {profile: ModProfile}) {
             {left.map(({token, plan}) => (
                 <Row key={token} label={plan?.title ?? 'An archive'} hint="Its import was not finished.">
                     <span class="buttons">
-                        {plan && <Button act={async () => (planToChoose.value = plan)}>Go on…</Button>}
+                        {plan?.profileId === id && (
+                            <Button act={async () => (planToChoose.value = plan)}>Go on…</Button>
+                        )}
                         <Button act={() => dropImport(token)}>Give it up</Button>
                     </span>
                 </Row>
@@ -142,10 +147,10 @@ export function MoreMods({profile: {id, mods}}: {profile: ModProfile}) {
                 <section class="more-mods">
                     <h2>Imported already</h2>
                     <ul>
-                        {imported.map(({id, title}) => (
+                        {imported.map(({id}) => (
                             <li key={id}>
-                                <div>{title}</div>
-                                <Button icon="plus" aria-label={`Add ${title}`} title="Add" act={add(id)} />
+                                <div>{titleOf(id)}</div>
+                                <Button icon="plus" aria-label={`Add ${titleOf(id)}`} title="Add" act={add(id)} />
                             </li>
                         ))}
                     </ul>

@@ -7,8 +7,9 @@ import {count} from '../core/words';
 import type {Game} from '../library/games';
 import {loadMods} from '../library/mods';
 import {
-    changeMods, changeProfile, checkFiles, chooseGameData, importArchive, lookAtProfiles, modProfiles, modWork, named,
-    newChoice, newProfile, openmw, playProfile, saveProfiles, stopUnpacking, titleOf, unpacking,
+    changeMods, changeProfile, checkFiles, chooseGameData, importArchive, lookAtProfiles, modProfiles, modProgress,
+    modShare, modWork, named, newChoice, newProfile, openmw, playProfile, saveProfiles, stopModWork, titleOf,
+    versionHint,
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
@@ -102,23 +103,22 @@ function Standing({game, profile}: {game: Game; profile: ModProfile}) {
     const [issue] = modProfiles.value!.reviews[profile.id]?.issues ?? [];
     const mods = count(profile.mods.filter(mod => mod.enabled).length, 'mod');
     if (modWork.value) {
-        const {done, total} = unpacking.value ?? {};
         return (
             <div class="profile-standing" role="status">
-                <Progress label={modWork.value} share={total ? Math.min(done! / total, 1) : undefined} />
+                <Progress label={modWork.value} share={modShare.value} />
                 <span class="profile-work">
                     <small>{modWork.value}…</small>
-                    {unpacking.value && <Button kind="quiet" act={stopUnpacking}>Cancel</Button>}
+                    {modProgress.value && <Button kind="quiet" act={stopModWork}>Cancel</Button>}
                 </span>
             </div>
         );
     }
     if (issue) return <Issue profile={profile} issue={issue} />;
+    const lack = engineLack(game);
     return (
         <div class="profile-standing">
-            <small class={hasEngine(game) ? 'good' : 'news'}>
-                {!hasEngine(game) ? 'OpenMW itself is still to come: see “What it needs”.'
-                    : `Ready, with ${mods}. Its saves and settings are its own.`}
+            <small class={lack ? 'news' : 'good'}>
+                {lack ?? `Ready, with ${mods}. Its saves and settings are its own.`}
             </small>
         </div>
     );
@@ -145,8 +145,15 @@ function ProfileHead({game, profile}: {game: Game; profile: ModProfile}) {
     );
 }
 
-/// The core reads versions such as "0.49.0" only.
-const hasEngine = ({entry}: Game) => !!entry && /^v*\d+\.\d+\.\d+$/.test(entry.versionLabel);
+/// What the core will miss when it is to start the engine. It reads versions such as "0.49.0" only.
+function engineLack({entry}: Game): string | undefined {
+    if (!entry) return 'OpenMW itself is still to come: see “What it needs”.';
+    if (!/\/openmw(\.exe)?$/i.test(entry.executable))
+        return 'The program that you added is not OpenMW itself: choose openmw.exe under “What it needs”.';
+    const [, major, minor] = entry.versionLabel.match(/^v*(\d+)\.(\d+)\.\d+$/) ?? [];
+    if (!major) return 'Tell which version of OpenMW you have, under “What it needs”.';
+    return +major || +minor >= 48 ? undefined : 'Mods need OpenMW 0.48 or later.';
+}
 
 function Needs({game, profile}: {game: Game; profile: ModProfile}) {
     const [issue] = modProfiles.value!.reviews[profile.id]?.issues ?? [], lacksData = isAboutGameData(issue);
@@ -160,15 +167,16 @@ function Needs({game, profile}: {game: Game; profile: ModProfile}) {
                     {lacksData ? 'Choose…' : 'Change…'}
                 </Button>
             </Row>
-            <Row label={<><Mark isDone={hasEngine(game)} />OpenMW 0.48 or later</>}
-                hint={entry ? 'The version that you have, such as 0.49.0.'
-                    : 'Install it from its own page, then add openmw.exe.'}>
-                {entry ? (
-                    <Text label="Version of OpenMW" placeholder="0.49.0" limit={80} value={entry.versionLabel}
+            <Row label={<><Mark isDone={!engineLack(game)} />OpenMW 0.48 or later</>}
+                hint={entry ? versionHint : 'Install it from its own page, then add openmw.exe.'}>
+                {entry && (
+                    <Text label="Version of OpenMW" placeholder="Version" limit={80} value={entry.versionLabel}
                         change={version => saveLaunchOptions(openmw, {version})} />
-                ) : (
-                    <Button icon="folder" act={() => importProgram(openmw)}>Add it…</Button>
                 )}
+                <Button icon="folder" aria-label={entry && 'Choose another openmw.exe'}
+                    act={() => importProgram(openmw)}>
+                    {!entry && 'Add it…'}
+                </Button>
             </Row>
         </section>
     );
