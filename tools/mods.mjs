@@ -4,17 +4,24 @@
 //   game               the game's id
 //   category           "Textures"
 //   version            that was reviewed; mods that the player fetches have none here
+//   file               as which the launcher puts it among a game's mods
 //   installs           true: the launcher installs it
 //   restores           true: and can go back to what was there before its last change
 //   needs              ids of the mods that come with it
 //   requirements       what the player must have, in words
+import {createHash} from 'node:crypto';
 import {readFile} from 'node:fs/promises';
 import {join} from 'node:path';
+
+const fileOf = id => {
+    const digest = createHash('sha256').update(id).digest('hex');
+    return `tolvu-${digest.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '$1-$2-$3-$4-$5')}.nrm`;
+};
 
 const modForPages = ({
     id, title, author, summary, gameId, category, version, managed, managedNative, dependencies, requirements,
 }) => ({
-    id, title, author, text: summary, game: gameId, category, version,
+    id, title, author, text: summary, game: gameId, category, version, file: fileOf(id),
     installs: managed || managedNative ? true : undefined, restores: managedNative ? true : undefined,
     needs: dependencies ?? [], requirements,
 });

@@ -93,7 +93,7 @@ public:
         });
         mod_updates.start("tolvu-mods", [this](std::stop_token stop) {
             for (Bell bell; bell.wait(stop, std::chrono::minutes(1));)
-                mods::update_due_mod(store, client, mod_changes, stop);
+                mods::update_due_mods(store, client, mod_changes, stop);
         });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
             web_gaming::remove_abandoned_private_folders();
@@ -171,7 +171,7 @@ private:
     preferences::SyncLock sync;
     uploads::Uploads uploads;
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
-    mods::ChangeLock mod_changes{Rank::feature, "Another mod change is in progress. Retry shortly."};
+    mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
     community::Connection connection;
     community::Account account;

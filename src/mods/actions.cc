@@ -1,11 +1,13 @@
 #include "mods/actions.h"
 #include "base/clock.h"
 #include "base/text.h"
+#include "base/workers.h"
 #include "catalogue/mod_adapters.h"
 #include "library/document.h"
 #include "mods/download.h"
 #include "mods/installation.h"
 #include "mods/native_bundle.h"
+#include "mods/standing.h"
 #include "storage/busy.h"
 #include "workshop/held.h"
 #include "workshop/pack_removal.h"
@@ -43,28 +45,74 @@ template <class F> auto with_file(const ModChange& change, const Mod& mod, F&& a
     return act(slot);
 }
 
-// Installs the mod if it is subscribed to, and writes down how that went.
-Result<> run_queued_mod_download(ModChange& change, const std::string& id, bool repair = false) {
-    TRY(ensure_mod_downloads_allowed(*TRY(change.store.lock())));
+// Whether the player's settings and the game let the mod come now.
+Result<> ensure_may_come(const ModChange& change, const Mod& mod) {
+    const auto core = TRY(change.store.lock());
+    TRY(ensure_mod_downloads_allowed(*core));
+    return ensure_game_fits(change.reviewed, TRY(verify_managed_install(*core, mod.game_id)), mod);
+}
+
+bool is_given_up(const ModChange& change) {
+    return change.stop.stop_requested() || change.client.has_ended() || (change.gives_way && *change.gives_way);
+}
+
+// Breaks off when downloads may not go on: whoever is asked could be silent for an hour.
+Result<std::string> install_while_allowed(ModChange& change, const std::string& id, bool repair) {
+    std::stop_source end;
+    const std::stop_token outer = std::exchange(change.stop, end.get_token());
+    Worker watch;
+    watch.start("tolvu-mod-stop", [&](std::stop_token stop) {
+        for (Bell nobody; nobody.wait(stop, std::chrono::milliseconds(100));) {
+            const bool may_go_on = change.store.read(mod_downloads_allowed_now).value_or(false);
+            if (!may_go_on || outer.stop_requested() || is_given_up(change)) end.request_stop();
+        }
+    });
     auto installed = install_source_mod(change, id, repair);
+    watch.stop();
+    change.stop = outer;
+    return installed;
+}
+
+void record_failure(ModChange& change, const std::string& id, const std::string& message) {
     Subscription& entry = change.registry.entries[id];
     entry.checked_at = now_unix_ms();
-    entry.status = installed ? Status::installed : Status::needs_attention;
+    entry.status = Status::needs_attention;
+    entry.error = message;
+}
+
+// Installs the mod if that may be now, and writes down how it went. What was broken off or has to wait is no failure:
+// it is done as soon as it can be.
+Result<> run_queued_mod_download(ModChange& change, const Mod& mod, bool repair = false) {
+    TRY(ensure_may_come(change, mod));
+    auto installed = install_while_allowed(change, mod.id, repair);
+    if (!installed) {
+        const std::string message = workshop::held_message(installed.error());
+        if (is_given_up(change)) return fail(message);
+        TRY(ensure_may_come(change, mod));
+        record_failure(change, mod.id, message);
+        record_failure(change, change.installing, message);
+        TRY(save(change));
+        return fail(message);
+    }
+    Subscription& entry = change.registry.entries[mod.id];
+    entry.version = std::move(*installed);
+    entry.status = Status::installed;
+    entry.checked_at = now_unix_ms();
     entry.error.reset();
-    if (installed) entry.version = std::move(*installed);
-    else entry.error = workshop::held_message(installed.error());
-    TRY(save(change));
-    if (entry.error) return fail(*entry.error);
-    return {};
+    return save(change);
 }
 
 Result<> subscribe(ModChange& change, const Mod& mod, bool repair) {
     Subscription& entry = change.registry.entries[mod.id];
     entry.subscribed = true;
     entry.status = Status::queued;
+    entry.checked_at = 0;
     entry.error.reset();
     TRY(save(change));
-    return run_queued_mod_download(change, mod.id, repair);
+    TRY(run_queued_mod_download(change, mod, repair));
+    for (auto& [_, other] : change.registry.entries)
+        if (other.error) other.checked_at = 0;                // this may be what it waited for
+    return save(change);
 }
 
 Result<> roll_back(ModChange& change, const Mod& mod) {
@@ -102,8 +150,21 @@ Result<> unsubscribe(ModChange& change, const Mod& mod) {
     return save(change);
 }
 
+// They may need each other: one that cannot go yet is tried again after the others.
+void remove_left_over_mods(ModChange& change) {
+    const auto leaves = [&](auto& one) {
+        auto& [id, entry] = one;
+        if (!is_left_over(entry)) return false;
+        const auto mod = find_supported_managed_mod(change.reviewed, id);
+        if (!mod || !remove_files(change, *mod)) return false;
+        entry.version.reset();
+        return true;
+    };
+    while (std::ranges::any_of(change.registry.entries, leaves)) {}
+}
+
 // The mod that has waited longest. One that the player took back to an earlier version stays there.
-std::optional<std::string> find_due(const ModChange& change) {
+std::optional<Mod> find_due(const ModChange& change) {
     constexpr std::uint64_t between_checks = 3'600'000;
     std::vector<std::pair<std::uint64_t, std::string>> due;
     const std::uint64_t now = now_unix_ms();
@@ -112,9 +173,8 @@ std::optional<std::string> find_due(const ModChange& change) {
             due.emplace_back(entry.checked_at, id);
     std::ranges::sort(due);
     for (auto& [_, id] : due) {
-        const auto mod = find_supported_managed_mod(change.reviewed, id);
-        const auto core = change.store.lock();
-        if (mod && core && !storage::who_has_files(**core, mod->game_id)) return std::move(id);
+        auto mod = find_supported_managed_mod(change.reviewed, id);
+        if (mod && ensure_may_come(change, *mod)) return std::move(*mod);
     }
     return std::nullopt;
 }
@@ -132,16 +192,26 @@ Result<> run_source_mod_action(ModChange& change, const Mod& mod, std::string_vi
     return subscribe(change, mod, repair);
 }
 
-void update_due_mod(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop) {
-    const auto turn = lock.try_lock();
+Result<Guarded<std::monostate>::Locked> take_turn(ChangeLock& lock) {
+    lock.is_wanted = true;
+    auto turn = lock.change.lock();
+    lock.is_wanted = false;
+    return turn;
+}
+
+void update_due_mods(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop) {
+    const auto turn = lock.change.try_lock();
     const auto folder = store.read([](const Core& core) { return core.data_folder; });
-    auto registry = turn && folder ? load_subscription_registry(*folder) : fail("");
-    if (!registry || registry->entries.empty()) return;
-    const auto may_download = store.read([](const Core& core) { return mod_downloads_allowed_now(core); });
-    if (!may_download || !*may_download) return;
     const Reviewed reviewed;
-    ModChange change{store, client, reviewed, std::move(stop), *folder, std::move(*registry)};
-    if (const auto id = find_due(change)) (void)run_queued_mod_download(change, *id);
+    auto registry = turn && folder ? load_present_registry(store, reviewed) : fail("");
+    if (!registry || registry->entries.empty()) return;
+    ModChange change{store, client, reviewed, std::move(stop), *folder, std::move(*registry), &lock.is_wanted};
+    remove_left_over_mods(change);
+    for (bool comes_back = true; comes_back;) {
+        const auto due = find_due(change);
+        comes_back = due && change.registry.entries[due->id].checked_at == 0;
+        if (due && !run_queued_mod_download(change, *due)) return;
+    }
 }
 
 }

@@ -1,19 +1,28 @@
 #pragma once
 #include "base/guarded.h"
 #include "mods/install.h"
+#include <atomic>
 #include <variant>
 
 // What the player does with reviewed mods, and how they stay current without him.
 namespace mods {
 
-// One change of mods at a time: it is only tried, and held all along, downloads included.
-using ChangeLock = Guarded<std::monostate>;
+// One change of mods at a time, downloads included. What the schedule does makes way for the player.
+struct ChangeLock {
+    static constexpr char busy[] = "Another mod change is in progress. Retry shortly.";
+    Guarded<std::monostate> player{Rank::feature, busy};      // only tried: of two changes of his the second is refused
+    Guarded<std::monostate> change{Rank::feature, busy};      // held by whoever makes one
+    std::atomic<bool> is_wanted = false;                      // by the player
+};
+// Waits for the schedule at most.
+Result<Guarded<std::monostate>::Locked> take_turn(ChangeLock& lock);
 
 // The action is "subscribe", "update", "repair", "rollback" or "unsubscribe".
 Result<> run_source_mod_action(ModChange& change, const Mod& mod, std::string_view action);
 
-// Gets the subscribed mod whose last check is the oldest and more than an hour ago, if there is one and downloads may
-// run. How it went stands in the registry.
-void update_due_mod(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop);
+// Takes mods that the player left out of games that came back with them, and brings subscribed ones back into games that
+// came without them. Then gets the mod whose last check is the oldest and more than an hour ago, if there is one. How it
+// went stands in the registry.
+void update_due_mods(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop);
 
 }

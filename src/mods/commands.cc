@@ -1,7 +1,9 @@
 #include "core/core.h"
+#include "library/document.h"
 #include "mods/actions.h"
 #include "mods/community_catalogue.h"
 #include "mods/sources.h"
+#include "mods/standing.h"
 #include "preferences/document.h"
 #include "workshop/held.h"
 
@@ -36,18 +38,33 @@ Result<> open_mod_source(shell::Shell& shell, std::string id, bool evidence) {
     return {};
 }
 
+// What a game lacks for a mod is told as long as that is so, and never written down.
+Result<> ensure_can_come(Store& store, const Reviewed& reviewed, std::string_view id) {
+    const Mod mod = TRY(find_supported_managed_mod(reviewed, id));
+    const auto core = TRY(store.lock());
+    if (!core->library->find(mod.game_id)) return {};         // it comes with the game
+    return ensure_game_fits(reviewed, TRY(find_managed_install(*core, mod.game_id)), mod);
+}
+
 Result<Registry> source_mod_snapshot(Store& store) {
-    return load_subscription_registry(TRY(store.read([](const Core& core) { return core.data_folder; })));
+    const Reviewed reviewed;
+    Registry registry = TRY(load_present_registry(store, reviewed));
+    for (auto& [id, entry] : registry.entries) {
+        if (!entry.subscribed || entry.version || entry.error) continue;
+        if (auto comes = ensure_can_come(store, reviewed, id); !comes) entry.error = std::move(comes.error().text);
+    }
+    return registry;
 }
 
 Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop, std::string id,
                            std::string action) {
     const Reviewed reviewed;
     const Mod mod = TRY(find_supported_managed_mod(reviewed, id));
-    const auto turn = lock.try_lock();
-    if (!turn) return fail("Another mod change is in progress. Retry shortly.");
+    const auto alone = lock.player.try_lock();
+    if (!alone) return fail(ChangeLock::busy);
+    const auto turn = TRY(take_turn(lock));
     const files::Path folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
-    ModChange change{store, client, reviewed, std::move(stop), folder, TRY(load_subscription_registry(folder))};
+    ModChange change{store, client, reviewed, std::move(stop), folder, TRY(load_present_registry(store, reviewed))};
     if (auto done = run_source_mod_action(change, mod, action); !done) return fail(workshop::held_message(done.error()));
     return {};
 }

@@ -75,8 +75,7 @@ Result<std::string> install_package(const ModChange& change, const Mod& mod) {
     if (TRY(catalogue::adapter_for_kind(package.kind))->game_id != mod.game_id)
         return fail("This package targets a different game.");
     const VerifiedInstall install = TRY(look_at_game(change.store, mod));
-    if (is_older(install.version, package.minimum_game_version))
-        return fail("Update the game’s raradu build before installing this mod.");
+    TRY(ensure_new_enough(install, package));
     TRY(ensure_same_program(install, "The game executable changed. Verify or repair its managed install first."));
 
     const PackSlot slot = TRY(open_mod_slot(install.mods, mod.id));
@@ -107,9 +106,11 @@ Result<PackSlot> open_mod_slot(const files::Path& mods, std::string_view mod_id)
 }
 
 Result<std::string> install_source_mod(ModChange& change, std::string_view id, bool repair) {
+    change.installing = id;
     const auto mods = TRY(fetch_mod_updates(change.client, change.reviewed, change.stop));
     std::optional<std::string> installed;
     for (const std::string& next : TRY(plan_source_mod_install(change.reviewed, id, mods))) {
+        change.installing = next;
         const auto mod = std::ranges::find(mods, next, &Mod::id);
         if (mod == mods.end()) return fail("A planned package is no longer available.");
         auto version = mod->managed_native ? install_native_bundle(change, *mod, repair && next == id)

@@ -4,6 +4,7 @@
 #include "mods/subscriptions.h"
 #include "net/client.h"
 #include "workshop/pack_slot.h"
+#include <atomic>
 
 namespace mods {
 
@@ -14,7 +15,10 @@ struct ModChange {
     const Reviewed& reviewed;
     std::stop_token stop;
     files::Path data_folder;
-    Registry registry;                                        // as it is in its file
+    Registry registry;                                        // as `load_present_registry` answers it
+    // Whether the player waits for his turn: then this change makes way.
+    const std::atomic<bool>* gives_way = nullptr;
+    std::string installing = {};                              // the mod that is being looked after, also when that fails
 };
 
 // The mod's file among the game's mods.

@@ -11,9 +11,8 @@ namespace mods {
 
 using mod_formats::is_older, mod_formats::parse_version_triple;
 
-Result<VerifiedInstall> verify_managed_install(const Core& core, std::string_view game, bool create) {
+Result<VerifiedInstall> find_managed_install(const Core& core, std::string_view game, bool create) {
     const auto* adapter = TRY(catalogue::adapter_for_game(game));
-    TRY(storage::ensure_game_not_busy(core, game));
     const library::Entry* entry = core.library->find(game);
     if (!entry) return fail("Install this game’s verified raradu build in your library first.");
     if (!entry->managed)
@@ -32,11 +31,25 @@ Result<VerifiedInstall> verify_managed_install(const Core& core, std::string_vie
     return VerifiedInstall{std::move(mods), executable, version, entry->sha256};
 }
 
+Result<VerifiedInstall> verify_managed_install(const Core& core, std::string_view game, bool create) {
+    TRY(storage::ensure_game_not_busy(core, game));
+    return find_managed_install(core, game, create);
+}
+
+Result<> ensure_new_enough(const VerifiedInstall& install, const Package& package) {
+    if (!is_older(install.version, package.minimum_game_version)) return {};
+    return fail("Update the game’s raradu build before installing this mod.");
+}
+
+Result<> ensure_new_enough(const VerifiedInstall& install, const Policy& policy) {
+    if (!is_older(install.version, policy.minimum_game_version)) return {};
+    return fail("Update the managed raradu build before using this native mod.");
+}
+
 Result<> check_native_change_gate(const Core& core, const VerifiedInstall& earlier, const mod_formats::Policy& policy) {
     if (TRY(verify_managed_install(core, policy.game_id)) != earlier)
         return fail("The managed game changed. Retry the native mod change when the game is closed.");
-    if (is_older(earlier.version, policy.minimum_game_version))
-        return fail("Update the managed raradu build before using this native mod.");
+    TRY(ensure_new_enough(earlier, policy));
     if (TRY(files::validate_windows_executable(earlier.executable)).sha256 != earlier.executable_sha256)
         return fail("The managed game executable changed. Verify or repair it first.");
     return {};

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/core.h"
-#include "mod_formats/native_archive.h"
+#include "mods/reviewed.h"
 
 namespace mods {
 
@@ -13,11 +13,16 @@ struct VerifiedInstall {
     std::string version, executable_sha256;
     bool operator==(const VerifiedInstall&) const = default;
 };
-// Refuses while somebody is busy with the game. With `create` the mods folder exists afterwards.
+// With `create` the mods folder exists afterwards.
+Result<VerifiedInstall> find_managed_install(const Core& core, std::string_view game, bool create = false);
+// The same before a change: refuses while somebody is busy with the game.
 Result<VerifiedInstall> verify_managed_install(const Core& core, std::string_view game, bool create = false);
+
+Result<> ensure_new_enough(const VerifiedInstall& install, const Package& package);
+Result<> ensure_new_enough(const VerifiedInstall& install, const Policy& policy);
 
 // Asked right before files of a native mod change: whether the game is what it was, and new enough. Reads its program,
 // unless somebody did so since its last change: who holds the library should have done that before.
-Result<> check_native_change_gate(const Core& core, const VerifiedInstall& earlier, const mod_formats::Policy& policy);
+Result<> check_native_change_gate(const Core& core, const VerifiedInstall& earlier, const Policy& policy);
 
 }

@@ -107,7 +107,7 @@ bool is_possible(const NativeChange& change) {
 }
 
 NativeFiles::NativeFiles(const Path& mods, const Policy& policy, files::File lock)
-    : live{mods / fmt::format("tolvu-{}.nrm", uuid_of(policy.id)), mods / policy.library.path},
+    : live{workshop::pack_file(mods, uuid_of(policy.id), "nrm"), mods / policy.library.path},
       state(mods / ".tolvu-native-kv-v1"), store(state / ("generation-" + policy.archive_sha256)),
       generation{policy.archive_sha256, policy.version,
                  {Stamp{policy.payload.bytes, policy.payload.sha256},
@@ -122,6 +122,12 @@ Result<NativeFiles> NativeFiles::open(const Path& mods, const Policy& policy) {
     NativeFiles files(root, policy, TRY(workshop::lock_activation(root)));
     TRY(ensure_child_folder(root, files.state.filename()));
     return files;
+}
+
+std::optional<std::string> NativeFiles::find_version(const Path& mods, const Policy& policy) {
+    const NativeFiles files(mods, policy, files::File());
+    const auto current = files.load_receipt().value_or(NativeReceipt()).current;
+    return current && files.compare_live(*current) == Live::intact ? std::optional(current->version) : std::nullopt;
 }
 
 // ---- releases that are kept

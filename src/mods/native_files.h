@@ -18,6 +18,8 @@ class NativeFiles {
 public:
     // Keeps everybody else from changing the game's mods until it is destroyed.
     static Result<NativeFiles> open(const Path& mods, const mod_formats::Policy& policy);
+    // That is installed there, unless the player changed or took away one of its files. Keeps nobody from anything.
+    static std::optional<std::string> find_version(const Path& mods, const mod_formats::Policy& policy);
 
     // The one release that may be installed.
     const Generation& reviewed() const { return generation; }

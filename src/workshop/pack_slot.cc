@@ -21,6 +21,12 @@ Result<files::File> lock_file(const Path& path) {
 
 Result<bool> is_there(const Path& path) { return TRY(inspect_file(path)).has_value(); }
 
+// Without a lock: somebody may be about to write the next one.
+Result<Receipt> look_at_receipt(const Path& state) {
+    const auto& [name, limit] = store::workshop_receipt;
+    return store::read_state_file<Receipt>(state / name, limit);
+}
+
 Result<> check(const Receipt& receipt) {
     if (receipt.current) TRY(validate_recorded_pack(*receipt.current));
     if (!receipt.pending) return {};
@@ -29,6 +35,10 @@ Result<> check(const Receipt& receipt) {
     return next ? validate_pack(*next) : Result<>();
 }
 
+}
+
+Path pack_file(const Path& mods, std::string_view key, std::string_view extension) {
+    return mods / fmt::format("tolvu-{}.{}", key, extension);
 }
 
 Result<files::File> lock_activation(const Path& mods) {
@@ -41,7 +51,7 @@ Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::str
     const Path folder = TRY(local_game_folder(mods));
     const Path state = TRY(ensure_child_folder(TRY(ensure_child_folder(folder, bookkeeping)), key));
     auto lock = TRY(lock_file(state / "lock"));
-    return PackSlot(folder / fmt::format("tolvu-{}.{}", key, extension), state, std::move(lock));
+    return PackSlot(workshop::pack_file(folder, key, extension), state, std::move(lock));
 }
 
 Path PackSlot::incoming() const { return state / incoming_name; }
@@ -92,10 +102,16 @@ std::optional<std::uint64_t> arrived_bytes(const Path& mods, std::string_view ke
     const Path state = mods / bookkeeping / key;
     const auto bytes = inspect_file(state / incoming_name).value_or(std::nullopt);
     if (!bytes) return std::nullopt;
-    const auto& [name, limit] = store::workshop_receipt;
-    const auto receipt = store::read_state_file<Receipt>(state / name, limit);
+    const auto receipt = look_at_receipt(state);
     const bool is_whole = receipt && receipt->pending && receipt->pending->ready;
     return is_whole ? std::nullopt : bytes;
+}
+
+std::optional<Pack> find_own_pack(const Path& mods, std::string_view key, std::string_view extension) {
+    const auto receipt = look_at_receipt(mods / bookkeeping / key);
+    if (!receipt || !receipt->current || receipt->current->version == local_copy) return std::nullopt;
+    const bool is_there = file_matches_pack(pack_file(mods, key, extension), *receipt->current).value_or(false);
+    return is_there ? receipt->current : std::nullopt;
 }
 
 bool is_between_packs(const Path& mods, std::string_view key) {

@@ -7,6 +7,8 @@ namespace workshop {
 
 enum class PackState : std::uint8_t { installed, staged, missing };
 
+Path pack_file(const Path& mods, std::string_view key, std::string_view extension);
+
 // Held while packs of the folder come and go, or change their order. Taken after a pack's own lock; nobody waits.
 Result<files::File> lock_activation(const Path& mods);
 
@@ -67,6 +69,9 @@ bool is_between_packs(const Path& mods, std::string_view key);
 
 // The mods folder of which this file is a record, if it is one.
 std::optional<Path> mods_folder_recorded_by(const Path& file);
+
+// The pack that the launcher put there, unless the player changed or took away its file. Seen from outside, too.
+std::optional<Pack> find_own_pack(const Path& mods, std::string_view key, std::string_view extension);
 
 // A player's own file that made room for a repair. It stays where it is when the game moves on to another version.
 bool is_repair_backup(const Path& file);

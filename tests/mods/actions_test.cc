@@ -1,5 +1,6 @@
 #include "mods/actions.h"
 #include "base/clock.h"
+#include "json/read.h"
 #include "preferences/document.h"
 #include "support/installation.h"
 #include "support/local_service.h"
@@ -22,18 +23,25 @@ struct Player : Profile {
         {.folder = folder.path,
          .releases = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases"}};
     net::Client client{service.endpoints()};
-    ChangeLock lock{Rank::feature, "Mods are busy."};
-    const files::Path root = folder / "game", mods = root / "mods";
+    ChangeLock lock;
+    files::Path root, mods;
 
     Player() {
         states.add(client, lock);
         set_offline(false);
+        play_copy("game");
+    }
+    // Which an install, an update or "Go back" puts in the place of the one before.
+    void play_copy(const char* name, const char* version = "v1.2.2") {
+        root = folder / name, mods = root / "mods";
         const files::Path program = write_program(root / "Zelda64Raraduiled.exe");
         write_text(root / "portable.txt", "");
         REQUIRE(library::put_library_entry(*(*store.lock())->library, {
             .game_id = "zelda64", .title = "Zelda 64", .executable = program, .sha256 = sha256_hex(windows_program()),
-            .managed = {{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}}));
+            .managed = {{.current = {.root = root, .executable = program, .version = version}}}}));
     }
+    void uninstall() { REQUIRE(library::remove_game(*(*store.lock())->library, "zelda64")); }
+    void look(std::stop_token stop = {}) { update_due_mods(store, client, lock, stop); }
     void set_offline(bool offline) {
         CHECK((*store.lock())->preferences->change([&](auto& next) { next.settings.offline = offline; }));
     }
@@ -42,6 +50,12 @@ struct Player : Profile {
     }
     Subscription entry(const std::string& mod) const {
         return load_subscription_registry(folder.path).value().entries[mod];
+    }
+    // What the page is told, in short.
+    std::string standing(const std::string& mod) const {
+        const auto told = json::read<Registry>((*this)("source_mod_snapshot")).value().entries[mod];
+        return fmt::format("{} {} {} {}", told.subscribed ? "subscribed" : "left", told.version.value_or("-"),
+                           json::names<Status>[std::size_t(told.status)].text, told.error.value_or("-"));
     }
     std::vector<files::Path> files() const {
         std::vector<files::Path> found;
@@ -127,7 +141,7 @@ TEST_CASE("a mod's broken file that stayed can be repaired, also while what it n
 TEST_CASE("subscribed mods are looked after once an hour, one at a time, and only while downloads may run") {
     if (!has_samples()) return;
     Player player;
-    const auto look = [&] { update_due_mod(player.store, player.client, player.lock, {}); };
+    const auto look = [&] { player.look(); };
     look();
     CHECK(player.service.asked().empty());
     player.set_offline(true);
@@ -137,7 +151,7 @@ TEST_CASE("subscribed mods are looked after once an hour, one at a time, and onl
     CHECK(player.entry(sky).status == Status::queued);
     player.set_offline(false);
     {
-        const auto change = player.lock.try_lock();
+        const auto change = player.lock.change.try_lock(), own = player.lock.player.try_lock();
         look();
         CHECK(player.act(sky, "update") == "! Another mod change is in progress. Retry shortly.");
     }
@@ -150,4 +164,91 @@ TEST_CASE("subscribed mods are looked after once an hour, one at a time, and onl
     const ClocksAhead later(std::chrono::hours(1));
     look();
     CHECK(player.service.asked().size() == asked + 1);        // it has the newest version
+}
+
+TEST_CASE("mods follow the game's present copy, whichever that is") {
+    if (!has_samples()) return;
+    Player player;
+    REQUIRE(player.act(stars, "subscribe") == "null");
+    const std::string installed = "subscribed 1.0.0 installed -", comes = "subscribed - queued -";
+    CHECK(player.standing(stars) == installed);
+
+    player.uninstall();
+    CHECK(player.standing(stars) == comes);
+    player.look();
+    player.play_copy("other copy");
+    CHECK(player.standing(sky) == comes);
+    player.look();
+    CHECK(player.files().size() == 2);
+    CHECK(player.standing(sky) == installed);
+    CHECK(player.standing(stars) == installed);
+
+    REQUIRE(player.act(stars, "unsubscribe") == "null");
+    REQUIRE(player.act(sky, "unsubscribe") == "null");
+    CHECK(player.standing(sky) == "left - unsubscribed -");
+    player.play_copy("game");
+    CHECK(player.standing(sky) == "left 1.0.0 unsubscribed -");
+    player.set_offline(true);
+    player.look();
+    CHECK(player.files().empty());                            // the sky after the stars, which need it
+    CHECK(player.standing(sky) == "left - unsubscribed -");
+}
+
+TEST_CASE("a mod that only has to wait has not failed") {
+    if (!has_samples()) return;
+    Player player;
+    const std::string comes = "subscribed - queued -", old_game = "Update the game’s raradu build before installing this mod.";
+    player.uninstall();
+    CHECK(player.act(sky, "subscribe") == "! Install this game’s verified raradu build in your library first.");
+    CHECK(player.standing(sky) == comes);
+    player.play_copy("old game", "v1.1.9");
+    player.look();
+    CHECK(player.standing(sky) == "subscribed - queued " + old_game);
+    player.play_copy("game");
+    CHECK(player.standing(sky) == comes);
+    player.look();
+    CHECK(player.standing(sky) == "subscribed 1.0.0 installed -");
+
+    const ClocksAhead later(std::chrono::hours(1));
+    player.client.end();                                      // the launcher quits
+    player.look();
+    CHECK(player.standing(sky) == "subscribed 1.0.0 installed -");
+}
+
+TEST_CASE("a silent host holds up neither the player's next change nor offline mode") {
+    if (!has_samples()) return;
+    Player player;
+    const std::string address = "GET " + find_supported_managed_mod(Reviewed(), sky)->managed->archive_url;
+    player.set_offline(true);
+    CHECK(player.act(sky, "subscribe") == "! Mod downloads are paused by your launcher settings.");
+    player.set_offline(false);
+    player.service.script(address, Reply{.fault = Reply::Fault::silent});
+    const auto wait_for_question = [&](std::size_t count) {
+        while (player.service.asked(address).size() < count) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    };
+    {
+        const std::jthread schedule([&] { player.look(); });
+        wait_for_question(1);
+        CHECK(player.act(stars, "unsubscribe") == "null");
+    }
+    CHECK(player.standing(sky) == "subscribed - queued -");
+    {
+        const std::jthread settings([&] { wait_for_question(2), player.set_offline(true); });
+        CHECK(player.act(sky, "update") == "! Mod downloads are paused by your launcher settings.");
+    }
+    CHECK(player.standing(sky) == "subscribed - queued -");
+}
+
+TEST_CASE("what keeps a mod that is brought along out is told of that mod too") {
+    if (!has_samples()) return;
+    Player player;
+    REQUIRE(player.act(stars, "subscribe") == "null");
+    const files::Path file = workshop::pack_file(player.mods, uuid_of(sky), "nrm");
+    write_text(file, "changed");
+    const std::string conflict = std::string("! ") + workshop::files_conflict;
+    CHECK(player.act(stars, "update") == conflict);
+    CHECK(player.entry(sky).error == workshop::files_conflict);
+    CHECK(player.act(sky, "repair") == "null");
+    player.look();
+    CHECK(player.standing(stars) == "subscribed 1.0.0 installed -");
 }

@@ -12,6 +12,8 @@ export interface ReviewedMod {
     game: string;
     category: string;
     version?: string;
+    /// As which the launcher puts it among a game's mods.
+    file: string;
     /// The launcher installs it; else the player does.
     installs?: true;
     /// And can go back to what was there before its last change.
@@ -34,9 +36,9 @@ export async function loadMods() {
 export const withAdvice = (sentence: string) => sentence === "The game's local folder is unavailable."
     ? `${sentence} Start the game once, or reset its working folder in its launch options.` : sentence;
 
-/// A sentence of the core with mods called by their titles.
-export const withModTitles = (sentence: string) =>
-    reviewedMods.value.reduce((text, {id, title}) => text.replaceAll(id, title), withAdvice(sentence));
+/// A sentence of the core with mods called by their titles, not by their ids or files.
+export const withModTitles = (sentence: string) => reviewedMods.value.reduce(
+    (text, {id, file, title}) => text.replaceAll(file, title).replaceAll(id, title), withAdvice(sentence));
 
 /// By the mod's id.
 export const modSubscriptions = signal<Record<string, ModSubscription>>({});

@@ -54,7 +54,7 @@ async function browse(q: string): Promise<Found> {
 
 /// What the player typed, once there is a pause in it: each search is a question to the service.
 function useTyped(): string {
-    const typed = queries.mods.value.trim().slice(0, 80), settled = useSignal(typed);
+    const typed = [...queries.mods.value.trim()].slice(0, 80).join(''), settled = useSignal(typed);
     useEffect(() => {
         const pause = setTimeout(() => {
             if (settled.value === typed) return;
@@ -93,30 +93,34 @@ function Card({title, game, by, about, children}: CardProps) {
 const toGame = (id: string) => <a class="button plain" href={`#/game/${id}/mods`}><span>Open in the game</span></a>;
 
 const standing = (isHeld: boolean, version?: string | null) =>
-    ({state: isHeld ? 'Needs your attention' : version ? `Version ${version}` : 'On its way'});
+    ({state: version ? `Version ${version}` : isHeld ? 'Needs your attention' : 'On its way'});
+
+/// What the player's words are looked for in.
+const toldOf = ({title, author, text}: ReviewedMod) => joined(' ', title, author, text);
 
 /// All that the player follows, whichever way it comes into the game.
 const own = computed(() => [
-    ...packs.value.filter(({mine}) => mine).map(({listingId: id, title, mine}) => ({
-        id, title, game: gameWithPacks,
+    ...packs.value.filter(({mine}) => mine).map(({listingId: id, title, listing, mine}) => ({
+        id, title, game: gameWithPacks, told: joined(' ', title, listing?.author, listing?.about),
         ...standing(!!mine!.conflict, mine!.current?.version),
     })),
-    ...reviewedMods.value.filter(({id}) => modSubscriptions.value[id]?.subscribed).map(({id, title, game}) => {
-        const {error, version} = modSubscriptions.value[id];
-        return {id, title, game, ...standing(!!error, version)};
+    ...reviewedMods.value.filter(({id}) => modSubscriptions.value[id]?.subscribed).map(mod => {
+        const {id, title, game} = mod, {error, version} = modSubscriptions.value[id];
+        return {id, title, game, told: toldOf(mod), ...standing(!!error, version)};
     }),
 ]);
 
-function OwnMods() {
+function OwnMods({words}: {words: string}) {
     useEffect(() => {
         // What is wrong with either is told on the game's page.
         for (const look of [lookAtSubscriptions, lookAtMods]) look().catch(() => {});
     }, []);
-    return own.value.length > 0 && (
+    const fits = own.value.filter(({told}) => plain(told).includes(plain(words)));
+    return fits.length > 0 && (
         <section>
             <h2>Your mods</h2>
             <ul class="mods">
-                {own.value.map(({id, title, game, state}) => (
+                {fits.map(({id, title, game, state}) => (
                     <Card key={id} title={title} game={game} by={joined(' · ', gameOf(game).title, state)}>
                         {toGame(game)}
                     </Card>
@@ -143,7 +147,7 @@ function ReviewedMods({words}: {words: string}) {
     const wanted = plain(words);
     const fits = reviewedMods.value.filter(mod => (!game.value || mod.game === game.value) && !source.value
         && !modSubscriptions.value[mod.id]?.subscribed
-        && plain(joined(' ', mod.title, mod.author, mod.text)).includes(wanted));
+        && plain(toldOf(mod)).includes(wanted));
     return page.value === 1 && fits.length > 0 && (
         <section>
             <h2>Reviewed for Tolvu</h2>
@@ -198,7 +202,7 @@ export function ModCatalogue() {
     const found = answer.value;
     return (
         <div class={`mod-catalogue ${isAsking.value ? 'waiting' : ''}`}>
-            {!words && <OwnMods />}
+            <OwnMods words={words} />
             {found && <Filters {...found} />}
             <ReviewedMods words={words} />
             {refusal.value ? (

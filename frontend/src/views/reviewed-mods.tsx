@@ -37,17 +37,21 @@ async function change({id}: ReviewedMod, what: string, action: Action) {
     }
 }
 
+/// With what the player can do about a download that takes long.
+const getting = (what: string) => `${what}. Offline mode pauses it`;
+
 /// Where it stands, in a sentence. What went wrong is told in the core's own.
-function standing({subscribed, version, status, error}: ModSubscription) {
-    if (error) return withModTitles(error);
+function standing({subscribed, version, status, error}: ModSubscription, isInstalled: boolean) {
+    const what = !!version && `Version ${version}.`;
+    if (error) return joined(' ', what, withModTitles(error));
     if (status === 'unsubscribed-local-copy-kept') return 'Its file was changed on this PC and stays there.';
-    if (!subscribed) return '';
+    if (!subscribed) return joined(' ', what, !!version && 'It came back with the game, and leaves by itself.');
     return joined(
-        ' ', !!version && `Version ${version}.`, status === 'queued' && 'Comes by itself.',
+        ' ', what, !version && (isInstalled ? 'Comes by itself.' : 'Comes with the game.'),
         status === 'restored' && 'Stays as it is until you update it.');
 }
 
-function ModRow({mod}: {mod: ReviewedMod}) {
+function ModRow({mod, isInstalled}: {mod: ReviewedMod; isInstalled: boolean}) {
     const {id, title, author, text, needs} = mod, mine = modSubscriptions.value[id], what = changes.value[id];
     const others = reviewedMods.value.filter(one => needs.includes(one.id)).map(one => one.title);
     const act = (what: string, action: Action) => () => change(mod, what, action);
@@ -60,18 +64,18 @@ function ModRow({mod}: {mod: ReviewedMod}) {
                 {others.length > 0 && <small>Brings {others.join(' and ')} along.</small>}
                 <div class="pack-standing" role="status">
                     {what && <Progress label={what} />}
-                    <small class={mine?.error ? 'reason' : mine?.subscribed ? 'good' : ''}>
-                        {what ? `${what}…` : mine && standing(mine)}
+                    <small class={what ? '' : mine?.error ? 'reason' : mine?.subscribed && mine.version ? 'good' : ''}>
+                        {what ? `${what}…` : mine && standing(mine, isInstalled)}
                     </small>
                 </div>
             </div>
             <span class="buttons">
-                {!mine?.subscribed ? <Button icon="plus" act={act('Getting it', 'subscribe')}>Subscribe</Button> : (
+                {!mine?.subscribed ? <Button icon="plus" act={act(getting('Getting it'), 'subscribe')}>Subscribe</Button> : (
                     <>
-                        {mine.error && <Button act={act('Trying again', 'update')}>Try again</Button>}
+                        {mine.error && <Button act={act(getting('Trying again'), 'update')}>Try again</Button>}
                         <Menu label={`More for ${title}`} icon="more">
-                            <Button act={act('Looking for a newer version', 'update')}>Update now</Button>
-                            <Button act={act('Repairing', 'repair')}>Repair its file</Button>
+                            <Button act={act(getting('Looking for a newer version'), 'update')}>Update now</Button>
+                            <Button act={act(getting('Repairing'), 'repair')}>Repair its file</Button>
                             {mod.restores && (
                                 <Button act={act('Restoring', 'rollback')}>Restore its previous files</Button>
                             )}
@@ -94,7 +98,7 @@ export function ReviewedMods({game}: {game: Game}) {
             <h2>Mods</h2>
             <p class="soft">Each comes with all that it needs, and stays up to date.</p>
             {own.refusal.value && <p role="alert" class="soft">{own.refusal}</p>}
-            <ul>{mods.map(mod => <ModRow key={mod.id} mod={mod} />)}</ul>
+            <ul>{mods.map(mod => <ModRow key={mod.id} mod={mod} isInstalled={!!game.entry} />)}</ul>
         </section>
     );
 }

@@ -1,0 +1,55 @@
+#include "mods/standing.h"
+#include "mods/native_files.h"
+#include "workshop/pack_slot.h"
+#include <algorithm>
+
+namespace mods {
+namespace {
+
+std::optional<std::string> version_in(const Path& mods, const Reviewed& reviewed, const Mod& mod) {
+    if (mod.managed_native) {
+        const auto policy = load_native_policy(reviewed);
+        return policy ? NativeFiles::find_version(mods, *policy) : std::nullopt;
+    }
+    auto pack = workshop::find_own_pack(mods, uuid_of(mod.id), "nrm");
+    return pack ? std::optional(std::move(pack->version)) : std::nullopt;
+}
+
+void compare(Subscription& entry, const Reviewed& reviewed, const Mod& mod, const Result<VerifiedInstall>& install) {
+    const auto last_seen = std::exchange(entry.version, {});
+    if (install) entry.version = version_in(install->mods, reviewed, mod);
+    if (entry.subscribed && entry.version != last_seen) {
+        entry.status = Status::queued;
+        entry.checked_at = 0;
+        entry.error.reset();
+    }
+    if (entry.status != Status::unsubscribed_local_copy_kept || !install) return;
+    const Path copy = workshop::pack_file(install->mods, uuid_of(mod.id), "nrm");
+    if (files::kind_of(copy) == files::Kind::missing) entry.status = Status::unsubscribed;
+}
+
+}
+
+Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed) {
+    Registry registry =
+        TRY(load_subscription_registry(TRY(store.read([](const Core& core) { return core.data_folder; }))));
+    if (registry.entries.empty()) return registry;
+    const auto mods = TRY(reviewed_source_mods(reviewed));
+    for (auto& [id, entry] : registry.entries) {
+        const auto mod = std::ranges::find(mods, id, &Mod::id);
+        if (mod != mods.end())
+            compare(entry, reviewed, *mod, find_managed_install(*TRY(store.lock()), mod->game_id));
+    }
+    return registry;
+}
+
+bool is_left_over(const Subscription& entry) {
+    return !entry.subscribed && entry.version && entry.status != Status::restored;
+}
+
+Result<> ensure_game_fits(const Reviewed& reviewed, const VerifiedInstall& install, const Mod& mod) {
+    if (mod.managed_native) return ensure_new_enough(install, TRY(load_native_policy(reviewed)));
+    return mod.managed ? ensure_new_enough(install, *mod.managed) : Result<>();
+}
+
+}
