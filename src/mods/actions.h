@@ -20,9 +20,9 @@ Result<Guarded<std::monostate>::Locked> take_turn(ChangeLock& lock);
 // The action is "subscribe", "update", "repair", "rollback" or "unsubscribe".
 Result<> run_source_mod_action(ModChange& change, const Mod& mod, std::string_view action);
 
-// Takes mods that the player left out of games that came back with them, and brings subscribed ones back into games that
-// came without them. Then gets the mod whose last check is the oldest and more than an hour ago, if there is one. How it
-// went stands in the registry.
+// Where the player has another copy of a game than before, takes out the mods that he had left, and brings back those
+// that he keeps. Then gets the mod whose last check is the oldest and more than an hour ago, if there is one. How it went
+// stands in the registry.
 void update_due_mods(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop);
 
 }

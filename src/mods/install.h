@@ -18,7 +18,7 @@ struct ModChange {
     Registry registry;                                        // as `load_present_registry` answers it
     // Whether the player waits for his turn: then this change makes way.
     const std::atomic<bool>* gives_way = nullptr;
-    std::string installing = {};                              // the mod that is being looked after, also when that fails
+    std::string installing = {};                              // the mod that was last looked after
 };
 
 // The mod's file among the game's mods.

@@ -197,7 +197,8 @@ TEST_CASE("mods follow the game's present copy, whichever that is") {
 TEST_CASE("a mod that only has to wait has not failed") {
     if (!has_samples()) return;
     Player player;
-    const std::string comes = "subscribed - queued -", old_game = "Update the game’s raradu build before installing this mod.";
+    const std::string comes = "subscribed - queued -",
+                      old_game = "Update the game’s raradu build before installing this mod.";
     player.uninstall();
     CHECK(player.act(sky, "subscribe") == "! Install this game’s verified raradu build in your library first.");
     CHECK(player.standing(sky) == comes);

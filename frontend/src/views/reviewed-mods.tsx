@@ -37,9 +37,6 @@ async function change({id}: ReviewedMod, what: string, action: Action) {
     }
 }
 
-/// With what the player can do about a download that takes long.
-const getting = (what: string) => `${what}. Offline mode pauses it`;
-
 /// Where it stands, in a sentence. What went wrong is told in the core's own.
 function standing({subscribed, version, status, error}: ModSubscription, isInstalled: boolean) {
     const what = !!version && `Version ${version}.`;
@@ -53,8 +50,10 @@ function standing({subscribed, version, status, error}: ModSubscription, isInsta
 
 function ModRow({mod, isInstalled}: {mod: ReviewedMod; isInstalled: boolean}) {
     const {id, title, author, text, needs} = mod, mine = modSubscriptions.value[id], what = changes.value[id];
+    const isThere = mine?.subscribed && mine.version;
     const others = reviewedMods.value.filter(one => needs.includes(one.id)).map(one => one.title);
     const act = (what: string, action: Action) => () => change(mod, what, action);
+    const get = (what: string, action: Action) => act(`${what}. Offline mode pauses it`, action);
     return (
         <li>
             <div>
@@ -64,18 +63,18 @@ function ModRow({mod, isInstalled}: {mod: ReviewedMod; isInstalled: boolean}) {
                 {others.length > 0 && <small>Brings {others.join(' and ')} along.</small>}
                 <div class="pack-standing" role="status">
                     {what && <Progress label={what} />}
-                    <small class={what ? '' : mine?.error ? 'reason' : mine?.subscribed && mine.version ? 'good' : ''}>
+                    <small class={what || !mine ? '' : mine.error ? 'reason' : isThere ? 'good' : ''}>
                         {what ? `${what}…` : mine && standing(mine, isInstalled)}
                     </small>
                 </div>
             </div>
             <span class="buttons">
-                {!mine?.subscribed ? <Button icon="plus" act={act(getting('Getting it'), 'subscribe')}>Subscribe</Button> : (
+                {!mine?.subscribed ? <Button icon="plus" act={get('Getting it', 'subscribe')}>Subscribe</Button> : (
                     <>
-                        {mine.error && <Button act={act(getting('Trying again'), 'update')}>Try again</Button>}
+                        {mine.error && <Button act={get('Trying again', 'update')}>Try again</Button>}
                         <Menu label={`More for ${title}`} icon="more">
-                            <Button act={act(getting('Looking for a newer version'), 'update')}>Update now</Button>
-                            <Button act={act(getting('Repairing'), 'repair')}>Repair its file</Button>
+                            <Button act={get('Looking for a newer version', 'update')}>Update now</Button>
+                            <Button act={get('Repairing', 'repair')}>Repair its file</Button>
                             {mod.restores && (
                                 <Button act={act('Restoring', 'rollback')}>Restore its previous files</Button>
                             )}
