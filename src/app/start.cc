@@ -92,7 +92,7 @@ public:
             workshop::keep_packs_current(store, client, stop);
         });
         mod_updates.start("tolvu-mods", [this](std::stop_token stop) {
-            for (Bell bell; bell.wait(stop, std::chrono::minutes(1));)
+            for (Bell bell; bell.wait(stop, std::chrono::seconds(10));)          // soon after an install
                 mods::update_due_mods(store, client, mod_changes, stop);
         });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
