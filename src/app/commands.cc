@@ -3,6 +3,7 @@
 using Rows = const std::span<const commands::Command>;
 extern Rows
     achievement_commands,
+    capture_commands,
     catalogue_commands,
     chart_commands,
     community_commands,
@@ -32,6 +33,7 @@ namespace app {
 std::span<const std::span<const commands::Command>> all_commands() {
     static const std::span<const commands::Command> tables[] = {
         achievement_commands,
+        capture_commands,
         catalogue_commands,
         chart_commands,
         community_commands,

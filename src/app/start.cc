@@ -3,6 +3,7 @@
 #include "app/commands.h"
 #include "app/folders.h"
 #include "app/load.h"
+#include "capture/screenshots.h"
 #include "charts/cache.h"
 #include "commands/dispatcher.h"
 #include "commands/gate.h"
@@ -63,10 +64,11 @@ public:
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)),
           chat(shell, folders.data / "friends-chat-window-v1.json"),
-          overlay(shell, store, account, folders.data) {
+          overlay(shell, store, account, folders.data),
+          captures(shell, store, account, overlay, client, folders.data) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
-        states.add(pages, chat, shortcuts, tray, overlay);
+        states.add(pages, chat, shortcuts, tray, overlay, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    mod_changes, mod_operations, player);
         states.add<commands::Account>(account);
@@ -154,6 +156,7 @@ private:
             core->release();
             notifications::refresh_notification_history(store);
             tray.refresh();
+            capture::watch_screenshot_key(captures);
         }
     }
 
@@ -180,6 +183,7 @@ private:
     community::LibraryPages pages;
     community::ChatWindow chat;
     overlay::Overlay overlay;
+    capture::State captures;
     launch::ShortcutRequests shortcuts;
     windows::TrayMenu tray{{shell, store, pages, chat}};
     commands::States states;

@@ -29,26 +29,12 @@ constexpr Command rows[] = {
     upcoming<Text, Text, bool, Maybe<bool>, Maybe<Value>>(
         "export_game_capture", task, "id", "gameId", "videos", "includeDestination", "clip")
         .only("main", "Open the game in your library to export a capture."),
-    upcoming<Text, Maybe<Text>, Maybe<bool>>("overlay_capture_delete", task, "id", "gameId", "videos")
-        .only("main", "game-overlay", "Open captures from the game library."),
-    upcoming<Maybe<Text>, Maybe<bool>>("overlay_capture_list", task, "gameId", "videos")
-        .only("main", "game-overlay", "Open captures from the game library."),
-    upcoming<Text, Maybe<Text>, Maybe<bool>>("overlay_capture_open", at_once, "id", "gameId", "videos")
-        .only("main", "game-overlay", "Open captures from the game library."),
-    upcoming<Text, Maybe<Text>, Maybe<bool>, Maybe<bool>>(
-        "overlay_capture_preview", task, "id", "gameId", "enlarged", "thumbnail")
-        .only("main", "game-overlay", "Open captures from the game library."),
-    upcoming<>("overlay_record_folder", at_once).only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<Maybe<Value>>("overlay_record_start", task, "options")
         .only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<Maybe<bool>>("overlay_record_status", at_once, "shortcutTiming")
-        .only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<>("overlay_record_stop", at_once).only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<>("overlay_recorder_install", task).only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<>("overlay_replay_save", task).only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<Value>("overlay_replay_start", task, "options")
         .only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<>("overlay_screenshot", at_once).only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<Text, Text>("prepare_profile_capture", task, "id", "accountKey")
         .only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<Text, Text, Value>("preview_game_capture_clip", task, "gameId", "id", "clip")

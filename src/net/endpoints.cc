@@ -11,6 +11,7 @@ constinit const json::Record Endpoints::table = {"Endpoints", json::strict, {
     json::defaulted("packages", &Endpoints::packages),
     json::defaulted("packageStores", &Endpoints::package_stores),
     json::defaulted("blobs", &Endpoints::blobs),
+    json::defaulted("recorder", &Endpoints::recorder),
     json::defaulted("updateKey", &Endpoints::update_key),
     json::defaulted("certificateAuthority", &Endpoints::certificate_authority),
     json::defaulted("connect", &Endpoints::connect)}};
@@ -38,7 +39,7 @@ Result<std::shared_ptr<const Endpoints>> Endpoints::load(const files::Path& conf
     if (!text) return refuse("cannot be read");
     auto read = json::read<Endpoints>(*text);
     if (!read) return refuse(read.error().text);
-    for (auto* origin : {&read->community, &read->site, &read->updates, &read->packages, &read->blobs})
+    for (auto* origin : {&read->community, &read->site, &read->updates, &read->packages, &read->blobs, &read->recorder})
         if (!is_origin(*origin) || !(origin == &read->site ? may_be_site(*origin) : origin->starts_with("https://")))
             return refuse(fmt::format("\"{}\" is no address such as https://community.example", *origin));
     return std::make_shared<const Endpoints>(std::move(*read));

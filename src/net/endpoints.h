@@ -15,6 +15,7 @@ struct Endpoints {
     std::string packages = "https://packages.tolvu.example";          // private packages, by signed links
     std::string package_stores = ".packages.tolvu.example";           // what the hosts of large ones end with
     std::string blobs = "https://vercel.com";                         // what creators send, by tokens of the service
+    std::string recorder = "https://files.tolvu.example";             // the program that films games
     std::string update_key;                                           // Base64 of a minisign public-key file
     // Requests for a host, or for the addresses that begin with a host and a path, can be sent to an ADDRESS:PORT
     // instead. On those connections one more authority is trusted.

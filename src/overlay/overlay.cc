@@ -186,14 +186,26 @@ Result<GameTarget> Overlay::find_game(const std::optional<ForeignWindow>& front)
     return *game;
 }
 
-Result<std::optional<GameTarget>> Overlay::identify(const ForeignWindow& front) {
+Result<std::optional<GameTarget>> Overlay::identify(const ForeignWindow& seen) {
     const auto core = TRY(store.lock());
     auto now = TRY(state.lock());
-    return identify_window_game(*core, desktop, front, now->attached);
+    return identify_window_game(*core, desktop, seen, now->attached);
 }
 
 Result<std::optional<GameTarget>> Overlay::target() {
     return state.read([](const State& now) { return now.target; });
+}
+
+Result<Overlay::GameWindow> Overlay::game_window() {
+    return state.read([](const State& now) { return now.game_window; });
+}
+
+bool Overlay::is_enabled() { return state.read([](const State& now) { return now.config.enabled; }).value_or(false); }
+
+bool Overlay::covers(std::uint64_t below) {
+    const auto open = shell.window(window);
+    const auto game = game_window();
+    return open && open->visible && game && game->id == below;
 }
 
 Result<Context> Overlay::context() {

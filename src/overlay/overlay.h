@@ -28,8 +28,14 @@ public:
     // The game below it: none after a preview.
     Result<std::optional<GameTarget>> target();
 
-private:
+    // For what acts on the game without the overlay's page.
     struct GameWindow { std::uint64_t id = 0; std::uint32_t pid = 0; };
+    Result<GameWindow> game_window();                         // below it when it was last opened
+    Result<std::optional<GameTarget>> identify(const platform::ForeignWindow& window);
+    bool is_enabled();
+    bool covers(std::uint64_t window);                        // lies over it and shows
+
+private:
     struct State {
         Config config;
         bool registered = false;
@@ -53,7 +59,6 @@ private:
 
     Result<GameTarget> find_game(const std::optional<platform::ForeignWindow>& front);
     Result<GameTarget> attach(const std::optional<platform::ForeignWindow>& front);
-    Result<std::optional<GameTarget>> identify(const platform::ForeignWindow& front);
     Result<> remember(const platform::ForeignWindow& front, GameTarget game);
 
     bool take_shortcut(State& now, const Config& wanted);

@@ -35,6 +35,10 @@ public:
     virtual std::vector<ForeignWindow> windows() = 0;         // the uppermost first
     virtual void focus(std::uint64_t window) = 0;             // and to the front, whoever has it
 
+    // As long as the answer is kept, the window has a picture of its own: whole, whatever lies over it or however far it
+    // is off the screen. Without that its covered parts are black to who films it.
+    virtual std::shared_ptr<void> keep_whole(std::uint64_t window) = 0;
+
     // "ctrl-shift-k", "alt-shift-k", "f12". A combination of our own reaches no other program: false when somebody has
     // it already. A shared one goes on to whoever has the focus. `pressed` is called once for each press, on a thread
     // of the desktop's that must not wait.

@@ -6,6 +6,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <system_error>
 #include <thread>
@@ -43,7 +44,7 @@ struct Actions {
 
     explicit Actions(const Command& command) {
         posix_spawn_file_actions_init(&value);
-        for (int stream = 0; const int ours : {-1, command.output, command.errors}) {
+        for (int stream = 0; const int ours : {command.input, command.output, command.errors}) {
             if (ours < 0) posix_spawn_file_actions_addopen(&value, stream, "/dev/null", O_RDWR, 0);
             else posix_spawn_file_actions_adddup2(&value, ours, stream);
             ++stream;
@@ -197,6 +198,11 @@ bool Process::stop() {
     if (has_ended()) return true;
     is_stopped = ::kill(-pid_t(program.pid), SIGKILL) == 0;
     return is_stopped;
+}
+
+bool Process::limit_memory(std::uint64_t bytes) {
+    const rlimit most = {bytes, bytes};
+    return ::prlimit(pid_t(program.pid), RLIMIT_DATA, &most, nullptr) == 0;
 }
 
 std::optional<ProgramId> find_program_in(const files::Path& folder) {

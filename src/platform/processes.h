@@ -12,7 +12,8 @@ struct Command {
     std::vector<std::string> arguments;
     files::Path folder;                                       // it starts there
     std::map<std::string, std::optional<std::string>> environment;            // over the launcher's; none: taken away
-    int output = -1, errors = -1;                             // descriptors of ours that take what it says, if any
+    int input = -1;                                           // descriptor of ours that it reads, if any
+    int output = -1, errors = -1;                             // the same for what it says
     std::vector<int> descriptors;                             // of ours, which it finds as its own 3, 4 and so on
     bool shares_session = false;                              // with us; it has only a group of its own
 };
@@ -52,6 +53,8 @@ public:
     std::optional<int> exit_code();
     // Ends it now, with all that it started and that stayed in its group. Its exit code is 1 then.
     bool stop();
+    // How much memory it may have from now on, with what it starts. What it asks for beyond that is refused to it.
+    bool limit_memory(std::uint64_t bytes);
 
 private:
     ProgramId program;

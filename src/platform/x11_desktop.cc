@@ -11,6 +11,7 @@
 #include <mutex>
 #include <span>
 #include <unistd.h>
+#include <xcb/composite.h>
 #include <xcb/res.h>
 #include <xcb/xcb.h>
 #include <xcb/xinput.h>
@@ -86,6 +87,7 @@ public:
     std::optional<ForeignWindow> find(std::uint64_t window) override;
     std::vector<ForeignWindow> windows() override;
     void focus(std::uint64_t window) override;
+    std::shared_ptr<void> keep_whole(std::uint64_t window) override;
     bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) override;
     void forget(std::string_view keys) override;
 
@@ -228,6 +230,18 @@ void X11Desktop::focus(std::uint64_t window) {
     constexpr auto to_manager = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT;
     xcb_send_event(x, false, root, to_manager, reinterpret_cast<const char*>(&wish));
     xcb_flush(x);
+}
+
+// The server ends it with the connection, so each has one of its own.
+std::shared_ptr<void> X11Desktop::keep_whole(std::uint64_t window) {
+    if (!is_available()) return nullptr;
+    const std::shared_ptr<xcb_connection_t> own(xcb_connect(nullptr, nullptr), xcb_disconnect);
+    if (xcb_connection_has_error(own.get())) return nullptr;
+    const auto version = xcb_composite_query_version(own.get(), 0, 4);
+    Answer<xcb_composite_query_version_reply_t>(xcb_composite_query_version_reply(own.get(), version, nullptr));
+    const auto asked = xcb_composite_redirect_window_checked(own.get(), xcb_window_t(window), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+    const Answer<xcb_generic_error_t> refused(xcb_request_check(own.get(), asked));
+    return refused ? nullptr : own;
 }
 
 // Which keys there are depends on the layout, which the player may change at any time.

@@ -40,6 +40,7 @@ public:
     std::optional<platform::ForeignWindow> find(std::uint64_t window) override;
     std::vector<platform::ForeignWindow> windows() override;
     void focus(std::uint64_t window) override;
+    std::shared_ptr<void> keep_whole(std::uint64_t) override { return nullptr; }
     bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) override;
     void forget(std::string_view keys) override;
 

@@ -1,11 +1,11 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection, CollectionRules, Discovery,
+    Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection, CollectionRules, Discovery,
     Entry, ExecutableBinding, GameLanguages, GamePreferences, GameStorage, GpuProfile, ImportPlan, Integrity,
     JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange,
     MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles, ModSubscription, OfflineGame, OverlayContext,
     OverlayOverview, OverlayStatus, Pack,
-    PackSubscription, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus,
+    PackSubscription, RecordStatus, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus,
     Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy,
     UploadSelection, UploadStatus, WebGame, WebGaming,
 } from './records';
@@ -159,6 +159,17 @@ export type Commands = {
     overlay_context: () => OverlayContext;
     overlay_overview: () => OverlayOverview;
     overlay_close: () => null;
+
+    overlay_capture_list: (args: {gameId?: string; videos?: boolean}) => {items: Capture[]; limit: number};
+    overlay_capture_open: (args: {id: string; gameId?: string; videos?: boolean}) => null;
+    overlay_capture_delete: (args: {id: string; gameId?: string; videos?: boolean}) => null;
+    overlay_capture_preview: (
+        args: {id: string; gameId?: string; enlarged?: boolean; thumbnail?: boolean},
+    ) => string;
+    overlay_record_folder: () => null;
+    overlay_record_status: () => RecordStatus;
+    overlay_recorder_install: () => null;
+    overlay_screenshot: () => null;
 
     web_gaming_open_url: (args: {url: string; title?: string; privateSession?: boolean}) => number;
     launch_browser_game: (args: OneGame & {privateSession?: boolean}) => number;

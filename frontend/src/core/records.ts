@@ -732,6 +732,27 @@ export interface OverlayContext {
     ended: boolean;
 }
 
+/// A picture or film of a game, as this computer keeps it.
+export interface Capture {
+    id: string;
+    kind: 'screenshot' | 'recording' | 'replay';
+    gameId: string;
+    title: string;
+    createdAt: string;
+    seconds: number;
+    audio: boolean;
+    bytes: number;
+    markers: number[];
+}
+
+export interface RecordStatus {
+    installed: boolean;
+    installing: boolean;
+    /// How the last capture went.
+    message: string;
+    screenshotBusy: boolean;
+}
+
 /// Of an attached window only the title; of a preview and a game that has ended nothing but that.
 export interface OverlayOverview {
     preview?: true;

@@ -15,11 +15,12 @@ import {Dialog} from '../parts/dialog';
 import {Hint} from '../parts/hint';
 import {Refusal} from '../parts/refusal';
 import {shortcutName} from '../parts/shortcut-name';
+import {OverlayCaptures} from '../views/overlay-captures';
 import {OverlayGame} from '../views/overlay-game';
 import {OverlayNotes} from '../views/overlay-notes';
 import './overlay.css';
 
-type Place = 'game' | 'friends' | 'notes';
+type Place = 'game' | 'captures' | 'friends' | 'notes';
 const place = signal<Place>('game');
 const context = signal<OverlayContext | null>(null);
 const accountKey = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
@@ -28,7 +29,7 @@ const close = () => invoke('overlay_close');
 
 function Head() {
     const now = context.value, playing = now?.playing;
-    const places: [Place, string][] = [['game', 'Game'], ['friends', 'Friends']];
+    const places: [Place, string][] = [['game', 'Game'], ['captures', 'Captures'], ['friends', 'Friends']];
     if (playing) places.push(['notes', 'Notes']);
     return (
         <header class="over-game">
@@ -48,6 +49,7 @@ function Head() {
 function Room() {
     const playing = context.value?.playing;
     if (place.value === 'friends') return <TalkRoom />;
+    if (place.value === 'captures') return <OverlayCaptures playing={playing} />;
     return place.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} /> : <OverlayGame />;
 }
 

@@ -22,6 +22,7 @@ import {GameMods, hasMods} from './game-mods';
 import {GameNotes} from './game-notes';
 import {GameOverview} from './game-overview';
 import {GameProgress, hasProgress} from './game-progress';
+import {GameRecordings, hasRecordings, useRecordings} from './game-recordings';
 import './game.css';
 
 /// What the player most likely wants to do with a game now. The button that stops a game is never the one that started
@@ -134,6 +135,7 @@ const sheets: Sheet<{game: Game}>[] = [
     {name: '', text: 'Overview', View: GameOverview},
     {name: 'progress', text: 'Progress', View: GameProgress, shows: hasProgress},
     {name: 'mods', text: 'Mods', View: GameMods, shows: hasMods},
+    {name: 'recordings', text: 'Recordings', View: GameRecordings, shows: hasRecordings},
     {name: 'notes', text: 'Notes and pictures', View: GameNotes},
     {name: 'launch', text: 'Launch options', View: GameLaunch, shows: ({game}) => !!game.entry},
     {name: 'files', text: 'Manage files', View: GameFiles, shows: ({game}) => !!game.entry},
@@ -141,6 +143,7 @@ const sheets: Sheet<{game: Game}>[] = [
 
 export function GamePage() {
     const game = gameOf(place2.value);
+    useRecordings(game.id);
     if (!game.project && !game.entry && !game.web)
         return <Empty title="This game is no longer here"><a class="button" href="#/">Open your library</a></Empty>;
     return (

@@ -1,0 +1,76 @@
+import {useSignal} from '@preact/signals';
+import {useEffect, useRef} from 'preact/hooks';
+import {invoke} from '../core/api';
+import type {Capture} from '../core/records';
+import {ago, joined, size} from '../core/words';
+import {Button} from '../parts/button';
+import {ask, closeDialog, confirm} from '../parts/dialog';
+import './captures.css';
+
+interface PreviewProps {
+    one: Capture;
+    /// Whose page it stands on; the overlay shows those of all games.
+    gameId?: string;
+    enlarged?: boolean;
+}
+
+/// Asked for when it comes into view.
+function Preview({one, gameId, enlarged = false}: PreviewProps) {
+    const frame = useRef<HTMLSpanElement>(null), source = useSignal(''), refusal = useSignal('');
+    useEffect(() => {
+        const observer = new IntersectionObserver(([{isIntersecting}]) => {
+            if (!isIntersecting) return;
+            observer.disconnect();
+            invoke('overlay_capture_preview', {id: one.id, gameId, enlarged, thumbnail: !enlarged})
+                .then(address => (source.value = address), refused => (refusal.value = refused.message));
+        });
+        observer.observe(frame.current!);
+        return () => observer.disconnect();
+    }, []);
+    return (
+        <span ref={frame} class="preview">
+            {source.value && <img src={source.value} alt="" draggable={false} />}
+            {refusal.value && <small role="alert">{refusal.value}</small>}
+        </span>
+    );
+}
+
+interface CapturesProps {
+    items: Capture[];
+    gameId?: string;
+    /// The list is asked for again.
+    changed: () => Promise<unknown>;
+}
+
+export function Captures({items, gameId, changed}: CapturesProps) {
+    const remove = (one: Capture) => () =>
+        confirm('Delete this screenshot?', 'It is deleted from this computer for good.', 'Delete', async () => {
+            await invoke('overlay_capture_delete', {id: one.id, gameId});
+            await changed();
+        });
+    const show = (one: Capture) => () => ask(joined(', ', one.title, ago(Date.parse(one.createdAt))), (
+        <div class="large-capture">
+            <Preview one={one} gameId={gameId} enlarged />
+            <footer>
+                <small>{size(one.bytes)}</small>
+                <Button kind="danger" icon="trash" onClick={remove(one)}>Delete…</Button>
+                <Button icon="external" act={() => invoke('overlay_capture_open', {id: one.id, gameId}).then(closeDialog)}>
+                    Open
+                </Button>
+            </footer>
+        </div>
+    ));
+    return (
+        <ul class="captures">
+            {items.map(one => (
+                <li key={one.id}>
+                    <button type="button" onClick={show(one)}>
+                        <Preview one={one} gameId={gameId} />
+                        {!gameId && <strong>{one.title}</strong>}
+                        <small>{ago(Date.parse(one.createdAt))}</small>
+                    </button>
+                </li>
+            ))}
+        </ul>
+    );
+}

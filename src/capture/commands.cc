@@ -1,0 +1,101 @@
+#include "base/text.h"
+#include "capture/library.h"
+#include "capture/preview.h"
+#include "capture/recorder.h"
+#include "capture/screenshots.h"
+#include "shell/configuration.h"
+
+using namespace commands;
+
+namespace {
+
+using capture::Filter, capture::State;
+using std::optional, std::string;
+
+// The library shows one game's captures, the overlay all.
+Result<Filter> check_capture_caller(const Window& window, optional<string> game_id, optional<bool> videos = {}) {
+    if (window.label != shell::main_window.label) return Filter{};
+    if (!game_id || trim(*game_id).empty() || game_id->size() > 256) return fail("Choose a game in your library.");
+    return Filter{std::move(game_id), videos.value_or(false)};
+}
+
+Result<capture::Listing> overlay_capture_list(State& state, const Window& window, optional<string> game_id,
+                                              optional<bool> videos) {
+    return list_captures(state, TRY(check_capture_caller(window, std::move(game_id), videos)));
+}
+
+Result<> overlay_capture_open(State& state, const Window& window, string id, optional<string> game_id,
+                              optional<bool> videos) {
+    const auto filter = TRY(check_capture_caller(window, std::move(game_id), videos));
+    const auto [asset, file] = TRY(find_capture(state, id));
+    if (!capture_matches_filter(asset, filter)) return fail("That capture is unavailable for this game.");
+    if (!state.shell.open(file)) return fail("Could not open that capture.");
+    return {};
+}
+
+Result<> overlay_capture_delete(State& state, const Window& window, string id, optional<string> game_id,
+                                optional<bool> videos) {
+    return delete_capture(state, id, TRY(check_capture_caller(window, std::move(game_id), videos)));
+}
+
+Result<string> overlay_capture_preview(State& state, const Window& window, string id, optional<string> game_id,
+                                       optional<bool> enlarged, optional<bool> thumbnail) {
+    using Size = capture::PreviewSize;
+    const auto filter = TRY(check_capture_caller(window, std::move(game_id)));
+    const auto [asset, file] = TRY(find_capture(state, id));
+    if (filter.game_id && asset.game_id != *filter.game_id) return fail("That screenshot is unavailable for this game.");
+    if (asset.kind != "screenshot")
+        return fail("Only screenshot previews are available here. Open videos in your local player.");
+    const auto size = !filter.game_id ? Size::usual : thumbnail.value_or(false) ? Size::thumbnail
+                                                     : enlarged.value_or(false) ? Size::enlarged : Size::usual;
+    return capture::preview_screenshot(file, size);
+}
+
+Result<> overlay_record_folder(State& state) {
+    const auto folder = state.root / "captures";
+    TRY(capture::ensure_capture_folder(folder));
+    if (!state.shell.open(folder)) return fail("Could not open your captures folder.");
+    return {};
+}
+
+Result<capture::RecordStatus> overlay_record_status(State& state, optional<bool> /*shortcutTiming*/) {
+    return capture::RecordStatus{.installed = capture::is_recorder_installed(state.root),
+                                 .installing = state.installing,
+                                 .message = TRY(state.message.read([](const string& text) { return text; })),
+                                 .screenshot_busy = state.screenshot_saving};
+}
+
+Result<> overlay_recorder_install(State& state, std::stop_token stop) {
+    if (captures_busy(state)) return fail("Stop captures before repairing the recorder.");
+    if (state.installing.exchange(true)) return fail("Recorder installation is already running.");
+    struct Turn { std::atomic<bool>& is_taken; ~Turn() { is_taken = false; } } turn{state.installing};
+    return capture::install_recorder(state.root, state.client, stop);
+}
+
+Result<> overlay_screenshot(State& state) {
+    return start_screenshot(state, TRY(resolve_capture_target(state, capture::Seen::below_overlay)));
+}
+
+constexpr const char *from_library = "Open captures from the game library.",
+                     *from_overlay = "Use the capture controls in your overlay.";
+
+constexpr Command rows[] = {
+    command<overlay_capture_delete>("overlay_capture_delete", Run::task, "id", "gameId", "videos")
+        .only("main", "game-overlay", from_library).when_interrupted("Capture deletion interrupted."),
+    command<overlay_capture_list>("overlay_capture_list", Run::task, "gameId", "videos")
+        .only("main", "game-overlay", from_library).when_interrupted("Capture index interrupted."),
+    command<overlay_capture_open>("overlay_capture_open", Run::at_once, "id", "gameId", "videos")
+        .only("main", "game-overlay", from_library),
+    command<overlay_capture_preview>("overlay_capture_preview", Run::task, "id", "gameId", "enlarged", "thumbnail")
+        .only("main", "game-overlay", from_library).when_interrupted("Preview interrupted."),
+    command<overlay_record_folder>("overlay_record_folder", Run::at_once).only("game-overlay", from_overlay),
+    command<overlay_record_status>("overlay_record_status", Run::at_once, "shortcutTiming").only("game-overlay", from_overlay),
+    command<overlay_recorder_install>("overlay_recorder_install", Run::task)
+        .only("game-overlay", from_overlay).when_interrupted("Recorder installation was interrupted."),
+    command<overlay_screenshot>("overlay_screenshot", Run::at_once).only("game-overlay", from_overlay),
+};
+
+}
+
+extern const std::span<const Command> capture_commands;
+constinit const std::span<const Command> capture_commands = rows;

@@ -1,0 +1,104 @@
+#include "capture/encoder.h"
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <thread>
+#include <unistd.h>
+
+namespace capture {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::uint64_t most_memory = 536'870'912;
+constexpr std::size_t most_errors = 8'192;
+
+struct Pipe {
+    files::File from, to;
+    static std::optional<Pipe> open() {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0) return std::nullopt;
+        return Pipe{files::File(ends[0]), files::File(ends[1])};
+    }
+};
+
+}
+
+std::vector<std::string> capture_input_arguments(const CaptureTarget& target) {
+    std::vector<std::string> words = {"-hide_banner", "-loglevel", "error", "-probesize", "32", "-fpsprobesize", "0"};
+    const auto add = [&](std::initializer_list<std::string> more) { words.insert(words.end(), more); };
+    const auto window = std::int64_t(target.window);
+    if (target.graphics_capture)
+        add({"-f", "lavfi", "-i", fmt::format("gfxcapture=hwnd={}:capture_cursor=0:display_border=0:max_framerate=30,"
+                                              "hwdownload,format=bgra", window)});
+    else add({"-f", "gdigrab", "-framerate", "30", "-draw_mouse", "0", "-i", fmt::format("hwnd={}", window)});
+    return words;
+}
+
+Result<Encoder> Encoder::spawn(State& state, const files::Path& program, const files::Path& folder,
+                               const CaptureTarget& target, std::vector<std::string> arguments) {
+    auto input = Pipe::open(), errors = Pipe::open();
+    if (!input || !errors) return fail("The recorder could not start.");
+    Encoder encoder;
+    encoder.whole_window = state.shell.desktop().keep_whole(target.window);
+    platform::Command command{.program = program, .arguments = std::move(arguments), .folder = folder};
+    command.environment["TOLVU_LAUNCHER"] = std::to_string(::getpid());         // with which it ends
+    command.input = input->from.fd();
+    command.errors = errors->to.fd();
+    auto process = platform::Process::start(command);
+    if (!process) return fail("The recorder could not start.");
+    encoder.process = std::move(*process);
+    if (!encoder.process.limit_memory(most_memory)) return encoder.process.stop(), fail("Could not enforce recorder memory limits.");
+    encoder.input = std::move(input->to);
+    encoder.output = std::move(errors->from);
+    ::fcntl(encoder.output.fd(), F_SETFL, O_NONBLOCK);
+    return encoder;
+}
+
+// What nobody took from it, it would wait for. As much as a pipe holds at once: one that never stops must not keep us.
+void Encoder::hear() {
+    std::array<char, 65'536> piece;
+    const auto count = ::read(output.fd(), piece.data(), piece.size());
+    if (count > 0) said.append(piece.data(), std::min(std::size_t(count), most_errors - said.size()));
+}
+
+std::optional<int> Encoder::exit_code() {
+    hear();
+    return process.exit_code();
+}
+
+void Encoder::stop() {
+    if (!process.id().pid || exit_code()) return;
+    (void)input.write(std::as_bytes(std::span("q\n", 2)));
+    input = {};
+    if (has_ended_within(2s)) return;
+    process.stop();
+    has_ended_within(1s);                                     // it may still have been writing
+}
+
+bool Encoder::has_ended_within(std::chrono::seconds patience) {
+    const auto end = steady_now() + patience;
+    while (!exit_code() && steady_now() < end) std::this_thread::sleep_for(25ms);
+    return exit_code().has_value();
+}
+
+Result<CaptureTarget> probe_window_capture(State& state, const files::Path& program, CaptureTarget target) {
+    if (target.game_session.kind != overlay::GameTarget::Kind::attached || !target.graphics_capture) return target;
+    const auto is_played = [&] { return capture_session_valid(state, target) && target_in_foreground(state, target); };
+    const auto changed = fail("The attached window changed before recording began.");
+    if (!is_played()) return fail("Return to the attached game before capturing.");
+
+    auto arguments = capture_input_arguments(target);
+    arguments.insert(arguments.end(), {"-an", "-frames:v", "1", "-f", "null", "-"});
+    auto trial = TRY(Encoder::spawn(state, program, state.root, target, std::move(arguments)));
+    std::optional<int> code;
+    for (const auto patience = steady_now() + 3s; !code && steady_now() < patience; std::this_thread::sleep_for(25ms)) {
+        if (!is_played()) return changed;
+        code = trial.exit_code();
+    }
+    trial.stop();
+    if (!is_played()) return changed;
+    target.graphics_capture = code == 0;
+    return target;
+}
+
+}

@@ -1,0 +1,159 @@
+#include "capture/library.h"
+#include "base/text.h"
+#include "store/state_files.h"
+#include <algorithm>
+#include <fmt/chrono.h>
+
+namespace capture {
+namespace {
+
+constexpr std::size_t most_captures = 200;
+constexpr std::uint64_t most_files = 1'000, most_bytes = 5'368'709'120;
+
+struct Form { Kind kind; std::string_view prefix, extension; };
+constexpr Form forms[] = {{Kind::screenshot, "tolvu-shot-", ".png"},
+                          {Kind::recording, "tolvu-", ".mp4"},
+                          {Kind::replay, "tolvu-replay-", ".mp4"}};
+
+const Form* form_of(std::string_view kind) {
+    const auto found = std::ranges::find_if(forms, [&](const Form& form) { return json::names<Kind>[std::size_t(form.kind)].text == kind; });
+    return found == std::end(forms) ? nullptr : found;
+}
+
+std::string name_of(const Form& form, std::string_view id) { return fmt::format("{}{}{}", form.prefix, id, form.extension); }
+
+std::string id_of(std::string_view file_name) {
+    for (const std::string_view end : {".mp4", ".png"}) while (file_name.ends_with(end)) file_name.remove_suffix(end.size());
+    for (const std::string_view start : {"tolvu-replay-", "tolvu-shot-", "tolvu-"})
+        while (file_name.starts_with(start)) file_name.remove_prefix(start.size());
+    return std::string(file_name);
+}
+
+std::string now_as_text() {
+    const auto now = now_unix_ms();
+    const auto fraction = now % 1000 ? fmt::format(".{:03}", now % 1000) : "";
+    return fmt::format("{:%FT%T}{}+00:00", fmt::gmtime(std::time_t(now / 1000)), fraction);
+}
+
+Result<> write_index(const Path& root, const std::vector<Asset>& index) {
+    return store::write_state_file(root / store::capture_index.name, index, store::capture_index.limit);
+}
+
+}
+
+Result<> ensure_capture_folder(const Path& folder) {
+    if (files::is_link(folder)) return fail("Capture folder is not a normal folder.");
+    if (files::make_folders(folder)) return fail("Could not create your capture folder.");
+    return {};
+}
+
+Result<Path> check_capture_storage(const Path& root) {
+    const Path folder = root / "captures";
+    TRY(ensure_capture_folder(folder));
+    files::Failure failure;
+    std::uint64_t count = 0, bytes = 0;
+    std::filesystem::directory_iterator file(folder, failure), end;
+    for (; !failure && file != end; file.increment(failure)) {
+        if (++count > most_files) return fail("Move older captures to another folder before saving more.");
+        if (files::is_link(file->path()))
+            return fail("Capture folder contains a linked file. Use a normal local capture folder.");
+        files::Failure gone;
+        if (const auto size = file->is_regular_file(gone) ? file->file_size(gone) : 0; !gone) bytes += size;
+        if (bytes > most_bytes) return fail("Your captures use over 5 GiB. Move older captures before saving more.");
+    }
+    if (failure) return fail("Capture folder unavailable.");
+    return folder;
+}
+
+std::string capture_file_name(Kind kind, const std::string& id) { return name_of(forms[std::size_t(kind)], id); }
+
+Result<std::vector<Asset>> read_capture_index(const Path& root) {
+    auto index = TRY(store::load_state_file<std::vector<Asset>>(root / store::capture_index.name, store::capture_index.limit));
+    if (index.size() > most_captures) return fail("Capture index exceeds its limit.");
+    return index;
+}
+
+Result<Path> resolve_capture_file(const Path& root, const Asset& asset) {
+    if (!is_canonical_uuid(asset.id)) return fail("Capture identity is invalid.");
+    const Form* form = form_of(asset.kind);
+    if (!form) return fail("Unknown capture type.");
+    if (asset.file != name_of(*form, asset.id)) return fail("Capture filename is invalid.");
+    Path file = root / "captures" / asset.file;
+    if (files::kind_of(file) != files::Kind::file) return fail("That capture is unavailable or was moved.");
+    return file;
+}
+
+Result<> add_capture(State& state, const CaptureTarget& target, const Path& file, Kind kind, std::uint64_t seconds,
+                     bool audio) {
+    const auto lock = TRY(state.index.lock());
+    auto index = TRY(read_capture_index(state.root));
+    const std::string name = file.filename();
+    if (name.empty() || !is_valid_utf8(name)) return fail("Capture name unavailable.");
+    Asset asset{.id = id_of(name),
+                .file = name,
+                .kind = std::string(json::names<Kind>[std::size_t(kind)].text),
+                .game_id = target.game_session.game_id,
+                .title = std::string(first_characters(target.game_session.title, 180)),
+                .created_at = now_as_text(),
+                .seconds = seconds,
+                .audio = audio,
+                .owner = target.owner};
+    TRY(resolve_capture_file(state.root, asset));
+    index.insert(index.begin(), std::move(asset));
+    index.resize(std::min(index.size(), most_captures));
+    return write_index(state.root, index);
+}
+
+Result<Capture> find_capture(State& state, std::string_view id) {
+    const std::string owner = TRY(capture_owner(state));
+    auto index = TRY(read_capture_index(state.root));
+    const auto found = std::ranges::find_if(index, [&](const Asset& one) { return one.id == id && one.owner == owner; });
+    if (found == index.end()) return fail("That capture is not in your local library.");
+    Path file = TRY(resolve_capture_file(state.root, *found));
+    return Capture{std::move(*found), std::move(file)};
+}
+
+bool capture_matches_filter(const Asset& asset, const Filter& filter) {
+    if (!filter.game_id) return true;
+    const bool is_video = asset.kind == "recording" || asset.kind == "replay";
+    return asset.game_id == *filter.game_id && (filter.videos ? is_video : asset.kind == "screenshot");
+}
+
+Result<Listing> list_captures(State& state, const Filter& filter) {
+    const std::string owner = TRY(capture_owner(state));
+    const auto lock = TRY(state.index.lock());
+    Listing listing{.limit = most_captures};
+    for (auto& one : TRY(read_capture_index(state.root))) {
+        if (one.owner != owner || !capture_matches_filter(one, filter)) continue;
+        files::Failure failure;
+        const auto file = resolve_capture_file(state.root, one);
+        const auto bytes = file ? std::filesystem::file_size(*file, failure) : 0;
+        if (!file || failure) continue;
+        listing.items.push_back({one.id, one.kind, one.game_id, one.title, one.created_at, one.seconds, one.audio, bytes,
+                                 one.markers});
+    }
+    return listing;
+}
+
+Result<> delete_capture(State& state, std::string_view id, const Filter& filter) {
+    const auto lock = TRY(state.index.lock());
+    const std::string owner = TRY(capture_owner(state));
+    const auto before = TRY(read_capture_index(state.root));
+    const auto found = std::ranges::find_if(before, [&](const Asset& one) {
+        return one.id == id && one.owner == owner && capture_matches_filter(one, filter);
+    });
+    if (found == before.end()) return fail("That capture is unavailable for this game.");
+    const Path file = TRY(resolve_capture_file(state.root, *found));
+
+    auto after = before;
+    after.erase(after.begin() + (found - before.begin()));
+    TRY(write_index(state.root, after));
+    const auto failure = files::remove(file);
+    if (!failure) return {};
+    TRY(write_index(state.root, before));
+    return fail(failure == std::errc::text_file_busy || failure == std::errc::device_or_resource_busy
+                    ? "Close the app using this capture, then try deleting it again."
+                    : "Could not delete the selected capture.");
+}
+
+}

@@ -1,0 +1,14 @@
+#pragma once
+#include "capture/state.h"
+
+// The program that films games. The player installs it from the overlay: one archive, known to this build by its digest.
+namespace capture {
+
+Result<> install_recorder(const files::Path& root, net::Client& client, std::stop_token stop);
+void remove_recorder_leftovers(const files::Path& root);      // of an installation whose launcher was killed
+
+bool is_recorder_installed(const files::Path& root);          // by its record alone
+// The program, if it is still the one that was installed. Reads all of it.
+Result<files::Path> recorder_ready(const files::Path& root);
+
+}

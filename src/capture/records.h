@@ -1,0 +1,55 @@
+#pragma once
+#include "json/table.h"
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace capture {
+
+enum class Kind : std::uint8_t { screenshot, recording, replay };
+
+// One capture in the index, `captures.json`. Reading checks the types only: what they mean is checked when it is used.
+struct Asset {
+    std::string id;                                           // lower-case UUID
+    std::string file;                                         // in the captures folder
+    std::string kind;                                         // one of `Kind`, or the capture cannot be used
+    std::string game_id, title;
+    std::string created_at;                                   // "2026-01-31T12:00:00.125+00:00"
+    std::uint64_t seconds = 0;                                // of a screenshot 0
+    bool audio = false;
+    std::string owner;                                        // digest of the account's key
+    std::vector<std::uint32_t> markers;                       // seconds
+    static const json::Record table;
+};
+
+// What pages see of the captures, the newest first.
+struct Listing {
+    struct Item {
+        std::string id, kind, game_id, title, created_at;
+        std::uint64_t seconds = 0;
+        bool audio = false;
+        std::uint64_t bytes = 0;
+        std::vector<std::uint32_t> markers;
+        static const json::Record table;
+    };
+    std::vector<Item> items;
+    std::uint64_t limit = 0;
+    static const json::Record table;
+};
+
+// What the overlay shows of all capturing.
+struct RecordStatus {
+    bool armed = false, audio = false, audio_supported = false, installed = false, installing = false;
+    std::string message;
+    std::optional<std::string> mode, phase;                   // of a recording or replay buffer that runs
+    bool recording = false;
+    std::uint32_t replay_seconds = 60;
+    bool screenshot_busy = false;
+    std::uint64_t seconds = 0;
+    static const json::Record table;
+};
+
+}
+
+template <>
+inline constexpr json::Spelling json::names<capture::Kind>[] = {"screenshot", "recording", "replay"};

@@ -1,0 +1,106 @@
+#include "capture/screenshots.h"
+#include "capture/encoder.h"
+#include "capture/library.h"
+#include "capture/recorder.h"
+#include "launch/state.h"
+#include <thread>
+
+namespace capture {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int longest_side = 8'192;
+constexpr std::uint64_t smallest_file = 33, largest_file = 67'108'863;
+constexpr const char* key = "f12";
+
+// The player has pressed a button of the overlay, which goes away after that.
+Result<> wait_for_game(State& state, const CaptureTarget& target) {
+    for (const auto patience = steady_now() + 6s; steady_now() < patience; std::this_thread::sleep_for(40ms)) {
+        if (target_in_foreground(state, target)) return {};
+        if (!capture_session_valid(state, target)) break;
+    }
+    return fail("Screenshot cancelled before returning to the game.");
+}
+
+Result<> check_size(State& state, const CaptureTarget& target) {
+    const auto window = state.shell.desktop().find(target.window);
+    if (!window || window->pid != target.process_id) return fail("Game window unavailable.");
+    if (window->place.width > longest_side || window->place.height > longest_side)
+        return fail("This game window exceeds the screenshot resolution limit.");
+    return {};
+}
+
+Result<> wait_for_picture(State& state, const CaptureTarget& target, Encoder& encoder) {
+    for (const auto patience = steady_now() + 8s; steady_now() < patience; std::this_thread::sleep_for(25ms)) {
+        if (const auto code = encoder.exit_code())
+            return *code == 0 ? Result<>() : fail("The recorder failed to encode the screenshot.");
+        if (!capture_session_valid(state, target)) return fail("The game closed before the screenshot finished.");
+        if (!target_in_foreground(state, target)) return fail("Game focus changed before the screenshot finished.");
+    }
+    return fail("The screenshot recorder timed out.");
+}
+
+Result<> check_screenshot_file(const Path& file) {
+    files::Failure failure;
+    const auto size = std::filesystem::file_size(file, failure);
+    if (failure || size < smallest_file || size > largest_file)
+        return fail("The recorder did not produce a complete screenshot.");
+    return {};
+}
+
+Result<> take_picture(State& state, const CaptureTarget& target, const Path& program, const Path& file) {
+    auto arguments = capture_input_arguments(TRY(probe_window_capture(state, program, target)));
+    arguments.insert(arguments.end(), {"-frames:v", "1", "-threads", "1", file});
+    auto encoder = TRY(Encoder::spawn(state, program, state.root, target, std::move(arguments)));
+    auto taken = wait_for_picture(state, target, encoder);
+    encoder.stop();
+    if (taken) taken = check_screenshot_file(file);
+    if (!taken) (void)files::remove(file);
+    return taken;
+}
+
+Result<> run_screenshot(State& state, const CaptureTarget& target) {
+    const Path program = TRY(recorder_ready(state.root));
+    const Path folder = TRY(check_capture_storage(state.root));
+    TRY(wait_for_game(state, target));
+    TRY(check_size(state, target));
+    const Path file = folder / capture_file_name(Kind::screenshot, Uuid::random().text());
+    TRY(take_picture(state, target, program, file));
+    return add_capture(state, target, file, Kind::screenshot, 0, false);
+}
+
+void key_pressed(State& state) {
+    if (!is_recorder_installed(state.root)) return;
+    auto target = resolve_capture_target(state, Seen::in_front);
+    if (!target || target->game_session.kind != overlay::GameTarget::Kind::launched) return;
+    if (!capture_session_valid(state, *target) || !target_in_foreground(state, *target)) return;
+    if (const auto started = start_screenshot(state, std::move(*target)); !started)
+        set_capture_notice(state, started.error().text);
+}
+
+}
+
+Result<> start_screenshot(State& state, CaptureTarget target) {
+    if (state.screenshot_saving.exchange(true)) return fail("A screenshot is already being saved.");
+    state.workers.run([&state, target = std::move(target)] {
+        struct Turn { std::atomic<bool>& is_taken; ~Turn() { is_taken = false; } } turn{state.screenshot_saving};
+        const auto taken = run_screenshot(state, target);
+        set_capture_notice(state, taken ? "Screenshot saved to your local captures." : taken.error().text);
+    });
+    return {};
+}
+
+void watch_screenshot_key(State& state) {
+    const auto is_playing = state.store.read([](const Core& core) { return !core.launch->games.empty(); });
+    const bool is_wanted = is_playing.value_or(false) && state.overlay.is_enabled();
+    if (is_wanted == state.listens_for_key) return;
+    auto& desktop = state.shell.desktop();
+    if (!is_wanted) desktop.forget(key);
+    else if (!desktop.listen_for(key, platform::Desktop::Use::shared, [&state] {
+        state.workers.run([&state] { key_pressed(state); });
+    })) return;
+    state.listens_for_key = is_wanted;
+}
+
+}

@@ -1,0 +1,23 @@
+#include "capture/state.h"
+#include "capture/recorder.h"
+
+namespace capture {
+
+State::State(shell::Shell& shell, Store& store, community::Account& account, overlay::Overlay& overlay,
+             net::Client& client, const files::Path& data_folder)
+    : shell(shell), store(store), account(account), overlay(overlay), client(client), root(data_folder / "game-capture-v1") {
+    remove_recorder_leftovers(root);
+}
+
+State::~State() {
+    shell.desktop().forget("f12");
+    end.request_stop();
+}
+
+void set_capture_notice(State& state, std::string text) {
+    if (auto message = state.message.lock()) **message = std::move(text);
+}
+
+bool captures_busy(const State& state) { return state.installing || state.screenshot_saving; }
+
+}

@@ -1,0 +1,71 @@
+#include "capture/target.h"
+#include "base/digest.h"
+#include "community/session.h"
+#include "launch/tracking.h"
+
+namespace capture {
+
+using overlay::GameTarget;
+using platform::ForeignWindow;
+
+namespace {
+
+std::optional<ForeignWindow> find_window(State& state, std::uint64_t id, std::uint32_t pid) {
+    auto found = state.shell.desktop().find(id);
+    return found && found->pid == pid && pid ? found : std::nullopt;
+}
+
+Result<bool> is_online(State& state) {
+    return state.store.read([](const Core& core) { return community::live_caller(core).has_value(); });
+}
+
+Result<bool> is_browser_game(State& state, const std::string& game) {
+    const auto core = TRY(state.store.lock());
+    const auto* tracked = launch::running_game(*core, game);
+    return tracked && tracked->launch.is_browser_game;
+}
+
+}
+
+Result<std::string> capture_owner(State& state) {
+    const auto status = TRY(state.account.account_status());
+    if (status.phase != community::AccountStatus::Phase::signed_in || !status.account_key)
+        return fail("Sign in to use your captures.");
+    return sha256_hex(*status.account_key);
+}
+
+Result<> check_capture_owner(State& state, std::string_view owner) {
+    if (const auto now = capture_owner(state); now && *now == owner) return {};
+    return fail("Your Tolvu account changed. Reopen Recordings.");
+}
+
+Result<CaptureTarget> resolve_capture_target(State& state, Seen seen) {
+    CaptureTarget target{.owner = TRY(capture_owner(state))};
+    std::optional<ForeignWindow> window;
+    if (seen == Seen::in_front) window = state.shell.desktop().front();
+    else if (const auto below = TRY(state.overlay.game_window()); below.id) window = find_window(state, below.id, below.pid);
+    if (!TRY(is_online(state))) return fail("Sign in to use your captures.");
+
+    auto game = window ? TRY(state.overlay.identify(*window)) : std::nullopt;
+    if (!game) return fail("Launch a game through Tolvu or attach its running window before capturing.");
+    target.graphics_capture = game->kind == GameTarget::Kind::attached || TRY(is_browser_game(state, game->game_id));
+    target.game_session = std::move(*game);
+    target.window = window->id;
+    target.process_id = window->pid;
+    return target;
+}
+
+bool capture_session_valid(State& state, const CaptureTarget& target) {
+    if (state.end.stop_requested() || !check_capture_owner(state, target.owner)) return false;
+    if (!state.overlay.is_enabled() || !is_online(state).value_or(false)) return false;
+    const auto window = find_window(state, target.window, target.process_id);
+    const auto game = window ? state.overlay.identify(*window) : std::nullopt;
+    return game && *game && same_game_target(**game, target.game_session);
+}
+
+bool target_in_foreground(State& state, const CaptureTarget& target) {
+    const auto front = state.shell.desktop().front();
+    return front && front->id == target.window && front->pid == target.process_id && !state.overlay.covers(target.window);
+}
+
+}

@@ -1,0 +1,170 @@
+#include "base/digest.h"
+#include "support/gamer.h"
+#include "support/pictures.h"
+#include <doctest/doctest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Somebody in the sample game, whose recorder is one of ours.
+struct Photographer : Gamer {
+    const fs::path root = data() / "game-capture-v1", captures = root / "captures";
+    std::string game;
+
+    bool play() {
+        if (!install_sample()) return false;
+        configure(R"({"enabled":true})");
+        game = (*this)("launch_game", R"({"gameId":"paper-boats"})");
+        show(game);
+        return true;
+    }
+    std::string in_overlay(std::string_view command, std::string_view arguments = "{}") {
+        return (*this)(command, arguments, over_game);
+    }
+    // `script` finds the picture's name in "$file" and a good one in "$picture".
+    void record_with(std::string_view script) {
+        write_text(root / "picture.png", png(1280, 720));
+        const std::string program = fmt::format("#!/bin/sh\nfor file; do :; done\npicture={}\n{}\n", (root / "picture.png").native(), script);
+        write_text(root / "ffmpeg.exe", program);
+        fs::permissions(root / "ffmpeg.exe", fs::perms::owner_all);
+        auto record = json::read<json::Object>(text_in(root / "recorder.json")).value();
+        record["exeSha256"] = sha256_hex(program);
+        write_text(root / "recorder.json", json::indented(record));
+    }
+    // Presses the button of the overlay, and answers how it went.
+    std::string take_from_overlay(const std::function<void()>& then) {
+        press();
+        REQUIRE(comes([&] { return overlay().ends_with("focused"); }));
+        CHECK(in_overlay("overlay_screenshot") == "null");
+        then();
+        return outcome();
+    }
+    std::string outcome() {
+        REQUIRE(comes([&] { return status()["screenshotBusy"] == json::Value(false); }));
+        return std::get<std::string>(status()["message"]);
+    }
+    json::Object status() { return json::read<json::Object>(in_overlay("overlay_record_status")).value(); }
+    std::size_t files() { return fs::exists(captures) ? std::size_t(std::distance(fs::directory_iterator(captures), {})) : 0; }
+};
+
+constexpr std::string_view saved = "Screenshot saved to your local captures.";
+
+std::string with_id(std::string_view id, std::string_view more = "") { return fmt::format(R"({{"id":"{}"{}}})", id, more); }
+
+}
+
+TEST_CASE("a screenshot is taken from the overlay or by its key, and is found, shown and deleted in the library") {
+    Photographer player;
+    if (!player.play()) return;
+    CHECK(player.in_overlay("overlay_screenshot") == "! Launch a game through Tolvu or attach its running window before capturing.");
+    REQUIRE(player.in_overlay("overlay_recorder_install") == "null");
+    CHECK(player.status()["installed"] == json::Value(true));
+    CHECK(text_in(player.root / "LICENSE-FFmpeg.txt").contains("General Public License"));
+    CHECK_FALSE(fs::exists(player.root / "download.zip"));
+
+    player.record_with(R"(echo "$@" > ../words; cp "$picture" "$file")");
+    CHECK(player.take_from_overlay([&] { player.in_overlay("overlay_close"); }) == saved);
+    CHECK(text_in(player.data() / "words").starts_with(
+        "-hide_banner -loglevel error -probesize 32 -fpsprobesize 0 -f gdigrab -framerate 30 -draw_mouse 0 -i hwnd=1 "
+        "-frames:v 1 -threads 1 " + (player.captures / "tolvu-shot-").native()));
+
+    REQUIRE(player.comes([&] { return player.launcher->look(R"("desktop":true)").contains("f12"); }));
+    player.press("f12");
+    REQUIRE(player.comes([&] { return player.files() == 2; }));
+    CHECK(player.outcome() == saved);
+
+    const auto listing = json::read<json::Value>(player("overlay_capture_list", R"({"gameId":"paper-boats"})")).value();
+    const auto& items = *listing.find<json::Array>("items");
+    REQUIRE(items.size() == 2);
+    CHECK(*items[0].find<std::string>("title") == "Paper Boats");
+    CHECK(player("overlay_capture_list", R"({"gameId":"paper-boats","videos":true})") == R"({"items":[],"limit":200})");
+    CHECK(player("overlay_capture_list", R"({"gameId":"  "})") == "! Choose a game in your library.");
+
+    const std::string first = *items[1].find<std::string>("id");
+    const auto preview = [&](std::string_view size, std::string_view window = "main") {
+        return player("overlay_capture_preview", with_id(first, fmt::format(R"(,"gameId":"paper-boats"{})", size)), window);
+    };
+    CHECK(preview(R"(,"thumbnail":true,"enlarged":true)").size() < preview("").size());
+    CHECK(preview("") == preview(R"(,"thumbnail":true)", over_game));
+    CHECK(player("overlay_capture_open", with_id(first, R"(,"gameId":"paper-boats","videos":true)")) == "! That capture is unavailable for this game.");
+    CHECK(player("overlay_capture_open", with_id(first), over_game) == "null");
+    CHECK(player.launcher->look(R"("opened":true)").contains(first));
+
+    const auto remove = [&] { return player("overlay_capture_delete", with_id(first, R"(,"gameId":"paper-boats")")); };
+    CHECK(remove() == "null");
+    CHECK(remove() == "! That capture is unavailable for this game.");
+    CHECK(player.files() == 1);
+}
+
+TEST_CASE("a screenshot that fails says why, leaves no file, and harms none that was taken before") {
+    Photographer player;
+    if (!player.play()) return;
+    REQUIRE(player.in_overlay("overlay_recorder_install") == "null");
+    player.record_with(R"(cp "$picture" "$file")");
+    const auto close = [&] { player.in_overlay("overlay_close"); };
+    REQUIRE(player.take_from_overlay(close) == saved);
+    const auto index = text_in(player.root / "captures.json");
+
+    struct Row { std::string_view script, outcome; };
+    for (const auto& [script, outcome] : {
+             Row{R"(cp "$picture" "$file"; exit 1)", "The recorder failed to encode the screenshot."},
+             Row{"exit 0", "The recorder did not produce a complete screenshot."},
+             Row{R"(head -c 32 "$picture" > "$file")", "The recorder did not produce a complete screenshot."},
+             Row{R"(cp "$picture" "$file"; kill -9 $$)", "The recorder failed to encode the screenshot."}}) {
+        CAPTURE(script);
+        player.record_with(script);
+        CHECK(player.take_from_overlay(close) == outcome);
+        CHECK(player.files() == 1);
+    }
+
+    // One that hangs ends when the player leaves the game.
+    player.record_with("touch ../started; exec sleep 60");
+    CHECK(player.take_from_overlay([&] {
+        close();
+        REQUIRE(player.comes([&] { return fs::exists(player.data() / "started"); }));
+        CHECK(player.in_overlay("overlay_recorder_install") == "! Stop captures before repairing the recorder.");
+        player.press();
+    }) == "Game focus changed before the screenshot finished.");
+    close();
+
+    write_text(player.root / "ffmpeg.exe", "#!/bin/sh\ntouch ../unchecked\n");
+    CHECK(player.take_from_overlay(close) == "Repair the recorder before capturing.");
+    CHECK_FALSE(fs::exists(player.data() / "unchecked"));
+    CHECK(text_in(player.root / "captures.json") == index);
+
+    // Nor does it matter how much the recorder complains.
+    player.record_with(R"(head -c 1000000 /dev/zero >&2; cp "$picture" "$file")");
+    CHECK(player.take_from_overlay(close) == saved);
+
+    fs::create_symlink(player.home / "elsewhere", player.captures / "link.png");
+    CHECK(player.take_from_overlay(close) == "Capture folder contains a linked file. Use a normal local capture folder.");
+    fs::remove(player.captures / "link.png");
+    write_text(player.root / "captures.json", "[{]");
+    CHECK(player.take_from_overlay(close) == "Local data could not be read. Keep a copy before repairing it.");
+    CHECK(text_in(player.root / "captures.json") == "[{]");
+    CHECK(player.files() == 3);
+}
+
+TEST_CASE("only the archive that this build knows is installed, and a failed installation leaves the old recorder") {
+    Photographer player;
+    const std::string archive = "GET https://files.tolvu.example/ffmpeg/builds/packages/ffmpeg-9.1-essentials_build.zip";
+    const auto install = [&] { return player.in_overlay("overlay_recorder_install"); };
+    if (install() != "null") return;                          // a build without the samples offers none
+    const auto before = text_in(player.root / "recorder.json");
+    const auto left = [&] { return fs::exists(player.root / "download.zip") || fs::exists(player.root / "ffmpeg.exe.pending"); };
+
+    player.service.script(archive, {503, "Later."});
+    CHECK(install() == "! Recorder download failed. Try again later.");
+    player.service.script(archive, {302, "Elsewhere.", {{"Location", "https://files.tolvu.example/other"}}});
+    CHECK(install() == "! Recorder checksum did not match. Nothing was installed.");
+    CHECK_FALSE(left());
+    player.service.unscript(archive);
+
+    write_text(player.root / "download.zip", "half");
+    CHECK(install() == "! A previous recorder download needs cleanup. Reopen Tolvu before retrying.");
+    player.start();
+    CHECK_FALSE(left());
+    CHECK(text_in(player.root / "recorder.json") == before);
+    CHECK(install() == "null");
+}

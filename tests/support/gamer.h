@@ -1,0 +1,49 @@
+#pragma once
+#include "json/read.h"
+#include "support/player.h"
+#include <fmt/format.h>
+#include <thread>
+
+inline constexpr std::string_view over_game = "game-overlay";
+
+// Somebody who has the sample game, on a desktop with one program's window.
+struct Gamer : Player {
+    Gamer() {
+        write_text(Launcher::configuration(home) / "runner.json", R"({"command":["sh","-c","exec sleep 60"]})");
+    }
+    void show(std::string_view pid, int window = 1, std::string_view place = "[100,60,1280,720]") {
+        const auto shown = fmt::format(R"({{"id":{},"pid":{},"title":"Boats","place":{}}})", window, pid, place);
+        launcher->look(fmt::format(R"("desktop":{{"front":{},"windows":[{}]}})", window, shown));
+    }
+    void press(std::string_view keys = "ctrl-shift-k") {
+        launcher->look(fmt::format(R"("keys":"{}")", keys));
+        launcher->look(R"("keys":"")");
+    }
+    std::string configure(std::string_view config) {
+        return (*this)("overlay_configure", fmt::format(R"({{"config":{}}})", config));
+    }
+    json::Value status() { return json::read<json::Value>((*this)("overlay_status")).value(); }
+    std::string error() {
+        const auto now = status();
+        const auto* text = now.find<std::string>("error");
+        return text ? *text : "";
+    }
+    // Where the overlay lies; nothing while it is not there.
+    std::string overlay() {
+        const auto windows = json::read<std::vector<json::Value>>(launcher->look(R"("windows":true)")).value();
+        for (auto& it : windows)
+            if (*it.find<std::string>("label") == over_game)
+                return fmt::format("{},{} {}x{}{}", json::compact(*it.find("x")), json::compact(*it.find("y")),
+                                   json::compact(*it.find("width")), json::compact(*it.find("height")),
+                                   *it.find("focused") == json::Value(true) ? " focused" : "");
+        return "";
+    }
+    std::string front() {
+        return json::compact(*json::read<json::Value>(launcher->look(R"("desktop":true)")).value().find("front"));
+    }
+    std::string context() { return (*this)("overlay_context", "{}", over_game); }
+    template <class F> bool comes(F holds) {
+        for (int i = 0; i < 1000 && !holds(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        return holds();
+    }
+};
