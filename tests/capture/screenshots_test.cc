@@ -34,14 +34,13 @@ struct Photographer : Gamer {
     }
     // Presses the button of the overlay, and answers how it went.
     std::string take_from_overlay(const std::function<void()>& then) {
-        press();
-        REQUIRE(comes([&] { return overlay().ends_with("focused"); }));
+        REQUIRE(press_until([&] { return overlay().ends_with("focused"); }));
         CHECK(in_overlay("overlay_screenshot") == "null");
         then();
         return outcome();
     }
     std::string outcome() {
-        REQUIRE(comes([&] { return status()["screenshotBusy"] == json::Value(false); }));
+        REQUIRE(soon([&] { return status()["screenshotBusy"] == json::Value(false); }));
         return std::get<std::string>(status()["message"]);
     }
     json::Object status() { return json::read<json::Object>(in_overlay("overlay_record_status")).value(); }
@@ -69,9 +68,9 @@ TEST_CASE("a screenshot is taken from the overlay or by its key, and is found, s
         "-hide_banner -loglevel error -probesize 32 -fpsprobesize 0 -f gdigrab -framerate 30 -draw_mouse 0 -i hwnd=1 "
         "-frames:v 1 -threads 1 " + (player.captures / "tolvu-shot-").native()));
 
-    REQUIRE(player.comes([&] { return player.launcher->look(R"("desktop":true)").contains("f12"); }));
+    REQUIRE(soon([&] { return player.launcher->look(R"("desktop":true)").contains("f12"); }));
     player.press("f12");
-    REQUIRE(player.comes([&] { return player.files() == 2; }));
+    REQUIRE(soon([&] { return player.files() == 2; }));
     CHECK(player.outcome() == saved);
 
     const auto listing = json::read<json::Value>(player("overlay_capture_list", R"({"gameId":"paper-boats"})")).value();
@@ -122,7 +121,7 @@ TEST_CASE("a screenshot that fails says why, leaves no file, and harms none that
     player.record_with("touch ../started; exec sleep 60");
     CHECK(player.take_from_overlay([&] {
         close();
-        REQUIRE(player.comes([&] { return fs::exists(player.data() / "started"); }));
+        REQUIRE(soon([&] { return fs::exists(player.data() / "started"); }));
         CHECK(player.in_overlay("overlay_recorder_install") == "! Stop captures before repairing the recorder.");
         player.press();
     }) == "Game focus changed before the screenshot finished.");

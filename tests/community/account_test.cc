@@ -7,9 +7,9 @@
 #include "support/ask.h"
 #include "support/folder.h"
 #include "support/local_service.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <future>
-#include <thread>
 
 using namespace community;
 using namespace std::chrono_literals;
@@ -18,14 +18,6 @@ using Fault = Reply::Fault;
 using Phase = AccountStatus::Phase;
 
 namespace {
-
-bool soon(auto&& happens) {
-    for (auto end = std::chrono::steady_clock::now() + 30s; std::chrono::steady_clock::now() < end;) {
-        if (happens()) return true;
-        std::this_thread::sleep_for(5ms);
-    }
-    return false;
-}
 
 // A launcher as far as its account goes. Made anew on the same folder, it is the next start.
 struct Player {

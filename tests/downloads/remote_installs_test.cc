@@ -8,10 +8,10 @@
 #include "support/local_service.h"
 #include "support/player.h"
 #include "support/profile.h"
+#include "support/soon.h"
 #include <cstring>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
-#include <thread>
 
 using namespace downloads;
 using support::Asked, support::Reply;
@@ -203,13 +203,10 @@ TEST_CASE("a click on the website installs the sample game at home") {
     };
     CHECK(click() == 303);
     REQUIRE(player("remote_install_configure", R"({"enabled":true,"label":"Desk"})").contains("Desk"));  // looks at once
-    for (int i = 0; i < 3000 && page().contains("Waiting for the computer"); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    CHECK(soon([&] { return !page().contains("Waiting for the computer"); }));
     CHECK(click() == 303);
     CHECK_FALSE(page().contains("Waiting for the computer")); // what is under way is not asked for again
-    for (int i = 0; i < 3000; ++i) {
-        if (player("snapshot", R"({"includeReleases":false})").contains(R"("versionLabel":"v1.1.0")")) return;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    FAIL("it does not arrive");
+    CHECK(soon([&] {
+        return player("snapshot", R"({"includeReleases":false})").contains(R"("versionLabel":"v1.1.0")");
+    }));
 }

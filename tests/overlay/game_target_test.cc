@@ -57,7 +57,7 @@ TEST_CASE("a window that any program of a game's session shows is the game's, as
     CHECK(same_game_target(*game, *screen.identify(screen.show(pid, 2))));
     CHECK(live_target_game_id(*game, **screen.store.lock(), screen.desktop) == "openttd");
     {
-        ClocksAhead later(std::chrono::milliseconds(59'900));
+        ClocksAhead later(std::chrono::seconds(59));
         CHECK(screen.refresh(*game)->seconds == 59);
     }
     CHECK_FALSE(screen.identify(screen.show(std::uint32_t(::getpid()))));

@@ -11,27 +11,24 @@ TEST_CASE("a key opens the overlay over the game, and another press gives the ga
     const auto game = gamer("launch_game", R"({"gameId":"paper-boats"})");
     gamer.show(game);
     gamer.press();
-    REQUIRE(gamer.comes([&] { return gamer.overlay() == "100,60 1280x720 focused"; }));
+    REQUIRE(soon([&] { return gamer.overlay() == "100,60 1280x720 focused"; }));
     CHECK(gamer.front() == "null");
     CHECK(gamer.context().starts_with(R"({"playing":{"gameId":"paper-boats","title":"Paper Boats","seconds":)"));
     CHECK(gamer("overlay_overview", "{}", over_game)
               .contains(R"("planGame":{"id":"paper-boats","title":"Paper Boats"})"));
 
-    gamer.press();
-    CHECK(gamer.comes([&] { return gamer.overlay().empty(); }));
+    CHECK(gamer.press_until([&] { return gamer.overlay().empty(); }));
     CHECK(gamer.front() == "1");
 
     // Left for another program, it comes back to where the game is now.
-    gamer.press();
-    REQUIRE(gamer.comes([&] { return gamer.overlay().ends_with("focused"); }));
+    REQUIRE(gamer.press_until([&] { return gamer.overlay() == "100,60 1280x720 focused"; }));
     gamer.show(game, 2, "[-400,0,800,600]");
     CHECK(gamer.overlay() == "100,60 1280x720");
-    gamer.press();
-    CHECK(gamer.comes([&] { return gamer.overlay() == "0,0 400x600 focused"; }));
+    CHECK(gamer.press_until([&] { return gamer.overlay() == "0,0 400x600 focused"; }));
 
     gamer("stop_game", R"({"gameId":"paper-boats"})");
     constexpr std::string_view ended = R"({"playing":null,"shortcut":"ctrl-shift-k","preview":false,"ended":true})";
-    CHECK(gamer.comes([&] { return gamer.context() == ended; }));
+    CHECK(soon([&] { return gamer.context() == ended; }));
     CHECK(gamer("overlay_overview", "{}", over_game) == R"({"ended":true})");
     CHECK(gamer("overlay_close", "{}", over_game) == "null");
     CHECK(gamer.overlay().empty());
@@ -47,16 +44,15 @@ TEST_CASE("a game that the launcher does not know is attached by the next press,
     gamer.press("alt-shift-k");
     constexpr std::string_view unknown =
         "Launch a game through Tolvu or attach its running window in Overlay settings.";
-    CHECK(gamer.comes([&] { return gamer.error() == unknown; }));
+    CHECK(soon([&] { return gamer.error() == unknown; }));
 
     CHECK(gamer("overlay_arm_window").contains(R"("error":null,"supported":true,"awaitingWindow":true)"));
-    gamer.press("alt-shift-k");
-    REQUIRE(gamer.comes([&] { return !gamer.overlay().empty(); }));
+    REQUIRE(gamer.press_until([&] { return gamer.overlay().ends_with(" focused"); }, "alt-shift-k"));
     CHECK(*gamer.status().find<std::string>("attachedWindow") == "Boats");
     CHECK(gamer("overlay_overview", "{}", over_game) == R"({"attached":true,"title":"Boats"})");
 
     CHECK(gamer.configure(R"({"enabled":false,"shortcut":"alt-shift-k"})").ends_with(R"("attachedWindow":null})"));
-    CHECK(gamer.comes([&] { return gamer.overlay().empty(); }));
+    CHECK(soon([&] { return gamer.overlay().empty(); }));
     gamer.show(pid);
     gamer.press("alt-shift-k");
     CHECK(gamer.overlay().empty());

@@ -1,5 +1,6 @@
 #include "shell_gtk/media_port.h"
 #include "base/address.h"
+#include "support/soon.h"
 #include "support/web_server.h"
 #include <algorithm>
 #include <doctest/doctest.h>
@@ -51,11 +52,6 @@ files::File visit(std::uint16_t port, std::string_view text = "") {
     (void)::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&place), sizeof place);
     if (!text.empty()) CHECK(::send(socket.fd(), text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size()));
     return socket;
-}
-
-template <class F> bool soon(F&& holds) {
-    for (int i = 0; i < 300 && !holds(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return holds();
 }
 
 std::string body_of(const std::string& answer) {

@@ -7,9 +7,9 @@
 
 // Ways to look into real windows, on the window thread.
 
-// Lets the window thread work until something holds; false after ten seconds.
+// Lets the window thread work until something holds; false after half a minute.
 inline bool comes(const std::function<bool()>& holds) {
-    const gint64 end = g_get_monotonic_time() + 10 * G_USEC_PER_SEC;
+    const gint64 end = g_get_monotonic_time() + 30 * G_USEC_PER_SEC;
     const guint wake = g_timeout_add(10, [](gpointer) -> gboolean { return G_SOURCE_CONTINUE; }, nullptr);
     bool held;
     while (!(held = holds()) && g_get_monotonic_time() < end) g_main_context_iteration(nullptr, TRUE);

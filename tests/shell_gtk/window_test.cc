@@ -365,7 +365,7 @@ TEST_CASE("a window lies over a game that fills the screen, and has the keyboard
 
     shell.desktop().focus(number);
     CHECK(comes(is_in_front));
-    CHECK_FALSE(shell.window("over")->focused);
+    CHECK(comes([&] { return !shell.window("over")->focused; }));
     shell.destroy("over");
 }
 

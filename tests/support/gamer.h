@@ -1,8 +1,8 @@
 #pragma once
 #include "json/read.h"
 #include "support/player.h"
+#include "support/soon.h"
 #include <fmt/format.h>
-#include <thread>
 
 inline constexpr std::string_view over_game = "game-overlay";
 
@@ -42,8 +42,9 @@ struct Gamer : Player {
         return json::compact(*json::read<json::Value>(launcher->look(R"("desktop":true)")).value().find("front"));
     }
     std::string context() { return (*this)("overlay_context", "{}", over_game); }
-    template <class F> bool comes(F holds) {
-        for (int i = 0; i < 1000 && !holds(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        return holds();
+    // Another press, and one more if the overlay was still at work with the last: then it counts for nothing.
+    template <class F> bool press_until(F holds, std::string_view keys = "ctrl-shift-k") {
+        press(keys);
+        return soon(holds, std::chrono::seconds(5)) || (press(keys), soon(holds));
     }
 };

@@ -1,12 +1,11 @@
 #include "base/address.h"
-#include "base/clock.h"
 #include "json/read.h"
 #include "support/player.h"
+#include "support/soon.h"
 #include <curl/curl.h>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <set>
-#include <thread>
 
 // Web games in the real browser, without a screen. The community service's host has the game; another host of the same
 // service is the rest of the web.
@@ -44,12 +43,8 @@ public:
     void stop() { player("stop_game", fmt::format(R"({{"gameId":"{}"}})", id)); }
     // What the page told next by asking for "/told?TEXT".
     std::string told() {
-        for (const auto patience = steady_now() + std::chrono::seconds(30); steady_now() < patience;) {
-            const auto all = player.service.asked("GET /told");
-            if (all.size() > heard) return all[heard++].query;
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        }
-        return "nothing";
+        return soon([&] { return player.service.asked("GET /told").size() > heard; })
+                   ? player.service.asked("GET /told")[heard++].query : "nothing";
     }
     // The pages of the browser's windows, as it tells them on its port for developer tools.
     std::vector<std::string> windows() {
@@ -72,7 +67,7 @@ public:
     }
     bool is_running() { return player("snapshot", R"({"includeReleases":false})").contains(R"("running":[{)"); }
     void wait_for_end() {
-        for (int i = 0; i < 3000 && is_running(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        CHECK(soon([&] { return !is_running(); }));
     }
 
     Player player;
@@ -118,9 +113,7 @@ TEST_CASE("what a web game saved is there again, however it ended, and a private
     CHECK(game.told() == "0&none");
     CHECK(private_folders(game.player.home) == 1);
     game.stop();
-    for (int i = 0; i < 3000 && private_folders(game.player.home) > 0; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    CHECK(private_folders(game.player.home) == 0);
+    CHECK(soon([&] { return private_folders(game.player.home) == 0; }));
     game.wait_for_end();
     CHECK(game.player("web_gaming_remove_game",
                       fmt::format(R"({{"gameId":"{}","clearSiteData":true}})", game.id)) == "null");
@@ -180,12 +173,11 @@ TEST_CASE("a game whose first page lies elsewhere says so") {
     game.player.service.script("GET /game", {302, "", {{"Location", std::string(elsewhere) + "/moved"}}});
     game.player("web_gaming_save_profile", plain_profile);
     game.start();
-    const auto says = [&] {
+    CHECK(soon([&] {                                          // in a page of its own, not only on the way there
         const auto windows = game.windows();
-        return windows.size() == 1 && percent_decode(windows[0]).contains(std::string(elsewhere) + "/moved");
-    };
-    for (int i = 0; i < 300 && !says(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    CHECK(says());
+        return windows.size() == 1 && windows[0].starts_with("data:") &&
+               percent_decode(windows[0]).contains(std::string(elsewhere) + "/moved");
+    }));
     CHECK(game.player.service.asked(fmt::format("GET {}/moved", elsewhere)).empty());
     ::unsetenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS");
 }
@@ -214,9 +206,8 @@ TEST_CASE("what came without a request leads back to the game, and nothing is lo
     CHECK(game.told() == "back");
     game.stop();
     game.wait_for_end();
-    std::this_thread::sleep_for(std::chrono::seconds(1));     // the browser writes what it keeps
-    CHECK(text_in(game.player.data() / "browser-games" / game.id / "Default/Preferences")
-              .contains(R"("network_prediction_options":2)"));
+    const auto kept = game.player.data() / "browser-games" / game.id / "Default/Preferences";
+    CHECK(soon([&] { return text_in(kept).contains(R"("network_prediction_options":2)"); }));
 }
 
 TEST_CASE("the gaming browser remembers where the player was, unless in private") {
