@@ -3,6 +3,7 @@
 #include "base/relay.h"
 #include "base/workers.h"
 #include <algorithm>
+#include <bzlib.h>
 #include <isa-l/igzip_lib.h>
 
 namespace archive {
@@ -97,6 +98,35 @@ private:
     inflate_state state;
 };
 
+class Bzip2 : public Source {
+public:
+    explicit Bzip2(std::unique_ptr<Source> from) : packed(std::move(from)), bytes(64 * 1024) {
+        has_failed = BZ2_bzDecompressInit(&stream, 0, 0) != BZ_OK;
+    }
+    ~Bzip2() override { BZ2_bzDecompressEnd(&stream); }
+
+    std::optional<std::size_t> read(std::span<std::byte> into) override {
+        stream.next_out = reinterpret_cast<char*>(into.data());
+        stream.avail_out = unsigned(into.size());
+        while (stream.avail_out > 0 && !has_ended && !has_failed) {
+            if (stream.avail_in == 0) {
+                stream.avail_in = unsigned(packed->read(bytes).value_or(0));
+                stream.next_in = reinterpret_cast<char*>(bytes.data());
+            }
+            const int result = stream.avail_in > 0 ? BZ2_bzDecompress(&stream) : BZ_UNEXPECTED_EOF;
+            has_ended = result == BZ_STREAM_END;
+            has_failed = !has_ended && result != BZ_OK;
+        }
+        return has_failed ? std::nullopt : std::optional(into.size() - stream.avail_out);
+    }
+
+private:
+    std::unique_ptr<Source> packed;
+    std::vector<std::byte> bytes;
+    bz_stream stream{};
+    bool has_ended = false, has_failed = false;
+};
+
 class Front : public Source {
 public:
     Front(std::shared_ptr<Source> source, std::uint64_t length) : source(std::move(source)), left(length) {}
@@ -180,6 +210,10 @@ std::unique_ptr<Source> read_ahead(std::unique_ptr<Source> source) {
 
 std::unique_ptr<Source> inflate(std::unique_ptr<Source> packed) {
     return std::make_unique<Inflater>(std::move(packed));
+}
+
+std::unique_ptr<Source> undo_bzip2(std::unique_ptr<Source> packed) {
+    return std::make_unique<Bzip2>(std::move(packed));
 }
 
 std::unique_ptr<Source> check_crc(std::unique_ptr<Source> source, std::uint32_t expected) {

@@ -49,8 +49,9 @@ std::unique_ptr<Source> first(std::shared_ptr<Source> source, std::uint64_t leng
 // Lets a thread of its own read `source`, a little ahead.
 std::unique_ptr<Source> read_ahead(std::unique_ptr<Source> source);
 
-// Undoes deflate compression.
+// Undoes deflate compression, or that of bzip2.
 std::unique_ptr<Source> inflate(std::unique_ptr<Source> packed);
+std::unique_ptr<Source> undo_bzip2(std::unique_ptr<Source> packed);
 
 // Passes `source` on, and refuses its end when the CRC-32 differs. Whoever reads must ask beyond the last byte.
 std::unique_ptr<Source> check_crc(std::unique_ptr<Source> source, std::uint32_t expected);

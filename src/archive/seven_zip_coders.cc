@@ -9,7 +9,7 @@ namespace archive {
 namespace {
 
 enum Method : std::uint64_t {
-    copy = 0, lzma2 = 0x21, lzma = 0x030101, deflate = 0x040108, aes = 0x06f10701,
+    copy = 0, lzma2 = 0x21, lzma = 0x030101, deflate = 0x040108, bzip2 = 0x040202, aes = 0x06f10701,
     delta = 0x03, x86 = 0x04, old_x86 = 0x03030103, bcj2 = 0x0303011b, arm64 = 0x0a
 };
 
@@ -166,6 +166,7 @@ struct Decoding {
         switch (coder.method) {
         case copy: return std::move(inputs[0]);
         case deflate: return inflate(std::move(inputs[0]));
+        case bzip2: return undo_bzip2(std::move(inputs[0]));
         case bcj2:
             return undo_bcj2({std::move(inputs[0]), std::move(inputs[1]), std::move(inputs[2]), std::move(inputs[3])});
         case lzma: return decoder_kib(coder) > most_kib ? nullptr : undo_lzma(coder, std::move(inputs[0]));

@@ -36,7 +36,7 @@ std::string content(const SevenZip& archive, const archive::SevenZipBlock& block
 }
 
 TEST_CASE("what 7-Zip packs with its coders is unpacked") {
-    for (std::string name : {"bcj", "bcj2", "delta", "deflate"}) {
+    for (std::string name : {"bcj", "bcj2", "bzip2", "delta", "deflate"}) {
         CAPTURE(name);
         const auto text = sample(name);
         const auto archive = SevenZip::open(Input(text), usual);
