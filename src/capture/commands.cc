@@ -43,7 +43,8 @@ Result<string> overlay_capture_preview(State& state, const Window& window, strin
     using Size = capture::PreviewSize;
     const auto filter = TRY(check_capture_caller(window, std::move(game_id)));
     const auto [asset, file] = TRY(find_capture(state, id));
-    if (filter.game_id && asset.game_id != *filter.game_id) return fail("That screenshot is unavailable for this game.");
+    if (filter.game_id && asset.game_id != *filter.game_id)
+        return fail("That screenshot is unavailable for this game.");
     if (asset.kind != "screenshot")
         return fail("Only screenshot previews are available here. Open videos in your local player.");
     const auto size = !filter.game_id ? Size::usual : thumbnail.value_or(false) ? Size::thumbnail
@@ -68,7 +69,7 @@ Result<capture::RecordStatus> overlay_record_status(State& state, optional<bool>
 Result<> overlay_recorder_install(State& state, std::stop_token stop) {
     if (captures_busy(state)) return fail("Stop captures before repairing the recorder.");
     if (state.installing.exchange(true)) return fail("Recorder installation is already running.");
-    struct Turn { std::atomic<bool>& is_taken; ~Turn() { is_taken = false; } } turn{state.installing};
+    const Turn turn{state.installing};
     return capture::install_recorder(state.root, state.client, stop);
 }
 
@@ -89,7 +90,8 @@ constexpr Command rows[] = {
     command<overlay_capture_preview>("overlay_capture_preview", Run::task, "id", "gameId", "enlarged", "thumbnail")
         .only("main", "game-overlay", from_library).when_interrupted("Preview interrupted."),
     command<overlay_record_folder>("overlay_record_folder", Run::at_once).only("game-overlay", from_overlay),
-    command<overlay_record_status>("overlay_record_status", Run::at_once, "shortcutTiming").only("game-overlay", from_overlay),
+    command<overlay_record_status>("overlay_record_status", Run::at_once, "shortcutTiming")
+        .only("game-overlay", from_overlay),
     command<overlay_recorder_install>("overlay_recorder_install", Run::task)
         .only("game-overlay", from_overlay).when_interrupted("Recorder installation was interrupted."),
     command<overlay_screenshot>("overlay_screenshot", Run::at_once).only("game-overlay", from_overlay),

@@ -47,10 +47,10 @@ Result<Encoder> Encoder::spawn(State& state, const files::Path& program, const f
     auto process = platform::Process::start(command);
     if (!process) return fail("The recorder could not start.");
     encoder.process = std::move(*process);
-    if (!encoder.process.limit_memory(most_memory)) return encoder.process.stop(), fail("Could not enforce recorder memory limits.");
     encoder.input = std::move(input->to);
     encoder.output = std::move(errors->from);
     ::fcntl(encoder.output.fd(), F_SETFL, O_NONBLOCK);
+    if (!encoder.process.limit_memory(most_memory)) return fail("Could not enforce recorder memory limits.");
     return encoder;
 }
 

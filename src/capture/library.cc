@@ -15,15 +15,20 @@ constexpr Form forms[] = {{Kind::screenshot, "tolvu-shot-", ".png"},
                           {Kind::recording, "tolvu-", ".mp4"},
                           {Kind::replay, "tolvu-replay-", ".mp4"}};
 
+constexpr std::string_view name_of(Kind kind) { return json::names<Kind>[std::size_t(kind)].text; }
+
 const Form* form_of(std::string_view kind) {
-    const auto found = std::ranges::find_if(forms, [&](const Form& form) { return json::names<Kind>[std::size_t(form.kind)].text == kind; });
+    const auto found = std::ranges::find(forms, kind, [](const Form& form) { return name_of(form.kind); });
     return found == std::end(forms) ? nullptr : found;
 }
 
-std::string name_of(const Form& form, std::string_view id) { return fmt::format("{}{}{}", form.prefix, id, form.extension); }
+std::string file_name_of(const Form& form, std::string_view id) {
+    return fmt::format("{}{}{}", form.prefix, id, form.extension);
+}
 
 std::string id_of(std::string_view file_name) {
-    for (const std::string_view end : {".mp4", ".png"}) while (file_name.ends_with(end)) file_name.remove_suffix(end.size());
+    for (const std::string_view end : {".mp4", ".png"})
+        while (file_name.ends_with(end)) file_name.remove_suffix(end.size());
     for (const std::string_view start : {"tolvu-replay-", "tolvu-shot-", "tolvu-"})
         while (file_name.starts_with(start)) file_name.remove_prefix(start.size());
     return std::string(file_name);
@@ -65,10 +70,11 @@ Result<Path> check_capture_storage(const Path& root) {
     return folder;
 }
 
-std::string capture_file_name(Kind kind, const std::string& id) { return name_of(forms[std::size_t(kind)], id); }
+std::string capture_file_name(Kind kind, const std::string& id) { return file_name_of(forms[std::size_t(kind)], id); }
 
 Result<std::vector<Asset>> read_capture_index(const Path& root) {
-    auto index = TRY(store::load_state_file<std::vector<Asset>>(root / store::capture_index.name, store::capture_index.limit));
+    const auto [name, limit] = store::capture_index;
+    auto index = TRY(store::load_state_file<std::vector<Asset>>(root / name, limit));
     if (index.size() > most_captures) return fail("Capture index exceeds its limit.");
     return index;
 }
@@ -77,7 +83,7 @@ Result<Path> resolve_capture_file(const Path& root, const Asset& asset) {
     if (!is_canonical_uuid(asset.id)) return fail("Capture identity is invalid.");
     const Form* form = form_of(asset.kind);
     if (!form) return fail("Unknown capture type.");
-    if (asset.file != name_of(*form, asset.id)) return fail("Capture filename is invalid.");
+    if (asset.file != file_name_of(*form, asset.id)) return fail("Capture filename is invalid.");
     Path file = root / "captures" / asset.file;
     if (files::kind_of(file) != files::Kind::file) return fail("That capture is unavailable or was moved.");
     return file;
@@ -91,7 +97,7 @@ Result<> add_capture(State& state, const CaptureTarget& target, const Path& file
     if (name.empty() || !is_valid_utf8(name)) return fail("Capture name unavailable.");
     Asset asset{.id = id_of(name),
                 .file = name,
-                .kind = std::string(json::names<Kind>[std::size_t(kind)].text),
+                .kind = std::string(name_of(kind)),
                 .game_id = target.game_session.game_id,
                 .title = std::string(first_characters(target.game_session.title, 180)),
                 .created_at = now_as_text(),
@@ -107,7 +113,7 @@ Result<> add_capture(State& state, const CaptureTarget& target, const Path& file
 Result<Capture> find_capture(State& state, std::string_view id) {
     const std::string owner = TRY(capture_owner(state));
     auto index = TRY(read_capture_index(state.root));
-    const auto found = std::ranges::find_if(index, [&](const Asset& one) { return one.id == id && one.owner == owner; });
+    const auto found = std::ranges::find_if(index, [&](auto& one) { return one.id == id && one.owner == owner; });
     if (found == index.end()) return fail("That capture is not in your local library.");
     Path file = TRY(resolve_capture_file(state.root, *found));
     return Capture{std::move(*found), std::move(file)};
@@ -129,8 +135,8 @@ Result<Listing> list_captures(State& state, const Filter& filter) {
         const auto file = resolve_capture_file(state.root, one);
         const auto bytes = file ? std::filesystem::file_size(*file, failure) : 0;
         if (!file || failure) continue;
-        listing.items.push_back({one.id, one.kind, one.game_id, one.title, one.created_at, one.seconds, one.audio, bytes,
-                                 one.markers});
+        listing.items.push_back({one.id, one.kind, one.game_id, one.title, one.created_at, one.seconds, one.audio,
+                                 bytes, one.markers});
     }
     return listing;
 }

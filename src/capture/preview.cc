@@ -16,8 +16,8 @@ Result<images::Image> decode_screenshot(const files::Path& file) {
     auto opened = files::open(file);
     const auto content = opened ? opened->read_rest(largest_file) : std::unexpected(opened.error());
     if (!content && content.error() != std::errc::file_too_large) return fail("Screenshot unavailable.");
-    auto image = content && images::recognise(*content) == images::Format::png ? images::decode(*content, largest_picture)
-                                                                                : std::nullopt;
+    const bool is_png = content && images::recognise(*content) == images::Format::png;
+    auto image = is_png ? images::decode(*content, largest_picture) : std::nullopt;
     if (!image) return fail("Screenshot could not be decoded.");
     return std::move(*image);
 }

@@ -16,6 +16,7 @@ constexpr std::string_view licence_entry = "ffmpeg-9.1-essentials_build/LICENSE"
 constexpr std::uint64_t largest_archive = 146'800'640, largest_program = 314'572'800, longest_licence = 128'000;
 constexpr std::size_t piece_size = 65'536;
 
+constexpr auto& record_file = store::recorder_record;
 constexpr const char* download_name = "download.zip";
 constexpr const char* program_name = "ffmpeg.exe";
 constexpr const char* pending_name = "ffmpeg.exe.pending";
@@ -104,8 +105,9 @@ Result<> unpack(const Path& root) {
     TRY(write_beside(root / "LICENSE-FFmpeg.txt", licence, "Could not retain the recorder license."));
     TRY(write_beside(root / "SOURCE-FFmpeg.txt", source_notice, "Could not retain recorder source information."));
     if (files::rename(pending, program)) return fail("Could not install the recorder.");
-    const json::Object record = {{"archiveSha256", std::string(archive_sha256)}, {"exeSha256", digest}, {"version", "9.1"}};
-    return store::write_state_file(root / store::recorder_record.name, json::Value(record), store::recorder_record.limit);
+    const json::Value record =
+        json::Object{{"archiveSha256", std::string(archive_sha256)}, {"exeSha256", digest}, {"version", "9.1"}};
+    return store::write_state_file(root / record_file.name, record, record_file.limit);
 }
 
 }
@@ -120,8 +122,10 @@ Result<> install_recorder(const Path& root, net::Client& client, std::stop_token
     TRY(ensure_capture_folder(root));
     const Path archive = root / download_name;
     if (files::is_link(archive)) return fail("Recorder staging path is unsafe.");
-    const net::Profile patience = {.whole = net::Seconds(180), .largest_answer = largest_archive, .largest_refusal = largest_archive};
-    auto stream = client.open(patience, {.address = client.endpoints().recorder + std::string(archive_address), .stop = stop});
+    const net::Profile profile = {
+        .whole = net::Seconds(180), .largest_answer = largest_archive, .largest_refusal = largest_archive};
+    const std::string address = client.endpoints().recorder + std::string(archive_address);
+    auto stream = client.open(profile, {.address = address, .stop = stop});
     if (!stream && stream.error() == net::Failure::too_large) return fail("Recorder download exceeded its limit.");
     if (!stream || (stream->head().status >= 400 && stream->head().status <= 599))
         return fail("Recorder download failed. Try again later.");
@@ -137,19 +141,20 @@ Result<> install_recorder(const Path& root, net::Client& client, std::stop_token
 }
 
 bool is_recorder_installed(const Path& root) {
-    return files::kind_of(root / store::recorder_record.name) == files::Kind::file;
+    return files::kind_of(root / record_file.name) == files::Kind::file;
 }
 
 Result<Path> recorder_ready(const Path& root) {
     TRY(ensure_capture_folder(root));
-    const auto record = TRY(store::read_state_file<json::Value>(root / store::recorder_record.name, store::recorder_record.limit));
+    const auto record = TRY(store::read_state_file<json::Value>(root / record_file.name, record_file.limit));
     const auto says = [&](std::string_view key, std::string_view digest) {
         const auto* told = record.find<std::string>(key);
         return told && *told == digest;
     };
-    if (!says("archiveSha256", archive_sha256)) return fail("Repair the recorder before capturing.");
+    const auto repair = fail("Repair the recorder before capturing.");
+    if (!says("archiveSha256", archive_sha256)) return repair;
     const Path program = root / program_name;
-    if (!says("exeSha256", TRY(hash_recorder_executable(program)))) return fail("Repair the recorder before capturing.");
+    if (!says("exeSha256", TRY(hash_recorder_executable(program)))) return repair;
     return program;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "capture/state.h"
 
-// The program that films games. The player installs it from the overlay: one archive, known to this build by its digest.
+// The program that films games. The player installs it from the overlay: an archive that this build knows by its digest.
 namespace capture {
 
 Result<> install_recorder(const files::Path& root, net::Client& client, std::stop_token stop);

@@ -84,7 +84,7 @@ void key_pressed(State& state) {
 Result<> start_screenshot(State& state, CaptureTarget target) {
     if (state.screenshot_saving.exchange(true)) return fail("A screenshot is already being saved.");
     state.workers.run([&state, target = std::move(target)] {
-        struct Turn { std::atomic<bool>& is_taken; ~Turn() { is_taken = false; } } turn{state.screenshot_saving};
+        const Turn turn{state.screenshot_saving};
         const auto taken = run_screenshot(state, target);
         set_capture_notice(state, taken ? "Screenshot saved to your local captures." : taken.error().text);
     });

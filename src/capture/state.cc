@@ -5,7 +5,8 @@ namespace capture {
 
 State::State(shell::Shell& shell, Store& store, community::Account& account, overlay::Overlay& overlay,
              net::Client& client, const files::Path& data_folder)
-    : shell(shell), store(store), account(account), overlay(overlay), client(client), root(data_folder / "game-capture-v1") {
+    : shell(shell), store(store), account(account), overlay(overlay), client(client),
+      root(data_folder / "game-capture-v1") {
     remove_recorder_leftovers(root);
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/turn.h"
 #include "base/workers.h"
 #include "net/client.h"
 #include "overlay/overlay.h"
@@ -9,8 +10,8 @@ namespace capture {
 // What all capturing shares: there is one for the program.
 struct State {
     // Removes what an installation of the recorder left behind that the launcher did not see the end of.
-    State(shell::Shell& shell, Store& store, community::Account& account, overlay::Overlay& overlay, net::Client& client,
-          const files::Path& data_folder);
+    State(shell::Shell& shell, Store& store, community::Account& account, overlay::Overlay& overlay,
+          net::Client& client, const files::Path& data_folder);
     ~State();                                                 // ends what is being captured
 
     shell::Shell& shell;

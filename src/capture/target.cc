@@ -43,7 +43,10 @@ Result<CaptureTarget> resolve_capture_target(State& state, Seen seen) {
     CaptureTarget target{.owner = TRY(capture_owner(state))};
     std::optional<ForeignWindow> window;
     if (seen == Seen::in_front) window = state.shell.desktop().front();
-    else if (const auto below = TRY(state.overlay.game_window()); below.id) window = find_window(state, below.id, below.pid);
+    else {
+        const auto [id, pid] = TRY(state.overlay.game_window());
+        window = find_window(state, id, pid);
+    }
     if (!TRY(is_online(state))) return fail("Sign in to use your captures.");
 
     auto game = window ? TRY(state.overlay.identify(*window)) : std::nullopt;
@@ -65,7 +68,8 @@ bool capture_session_valid(State& state, const CaptureTarget& target) {
 
 bool target_in_foreground(State& state, const CaptureTarget& target) {
     const auto front = state.shell.desktop().front();
-    return front && front->id == target.window && front->pid == target.process_id && !state.overlay.covers(target.window);
+    return front && front->id == target.window && front->pid == target.process_id &&
+           !state.overlay.covers(target.window);
 }
 
 }

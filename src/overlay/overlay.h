@@ -1,4 +1,5 @@
 #pragma once
+#include "base/turn.h"
 #include "base/workers.h"
 #include "community/account.h"
 #include "overlay/game_target.h"
@@ -45,8 +46,6 @@ private:
         std::optional<std::chrono::steady_clock::time_point> arm_deadline;
         std::optional<GameTarget> attached;
     };
-
-    struct Turn { std::atomic<bool>& is_taken; ~Turn() { is_taken = false; } };
 
     void pressed();
     Result<> toggle(bool preview);

@@ -239,7 +239,8 @@ std::shared_ptr<void> X11Desktop::keep_whole(std::uint64_t window) {
     if (xcb_connection_has_error(own.get())) return nullptr;
     const auto version = xcb_composite_query_version(own.get(), 0, 4);
     Answer<xcb_composite_query_version_reply_t>(xcb_composite_query_version_reply(own.get(), version, nullptr));
-    const auto asked = xcb_composite_redirect_window_checked(own.get(), xcb_window_t(window), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+    const auto asked =
+        xcb_composite_redirect_window_checked(own.get(), xcb_window_t(window), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     const Answer<xcb_generic_error_t> refused(xcb_request_check(own.get(), asked));
     return refused ? nullptr : own;
 }

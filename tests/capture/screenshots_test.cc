@@ -24,8 +24,10 @@ struct Photographer : Gamer {
     }
     // `script` finds the picture's name in "$file" and a good one in "$picture".
     void record_with(std::string_view script) {
-        write_text(root / "picture.png", png(1280, 720));
-        const std::string program = fmt::format("#!/bin/sh\nfor file; do :; done\npicture={}\n{}\n", (root / "picture.png").native(), script);
+        const auto picture = root / "picture.png";
+        write_text(picture, png(1280, 720));
+        const std::string program =
+            fmt::format("#!/bin/sh\nfor file; do :; done\npicture={}\n{}\n", picture.native(), script);
         write_text(root / "ffmpeg.exe", program);
         fs::permissions(root / "ffmpeg.exe", fs::perms::owner_all);
         auto record = json::read<json::Object>(text_in(root / "recorder.json")).value();
@@ -44,19 +46,22 @@ struct Photographer : Gamer {
         return std::get<std::string>(status()["message"]);
     }
     json::Object status() { return json::read<json::Object>(in_overlay("overlay_record_status")).value(); }
-    std::size_t files() { return fs::exists(captures) ? std::size_t(std::distance(fs::directory_iterator(captures), {})) : 0; }
+    std::ptrdiff_t files() { return std::distance(fs::directory_iterator(captures), {}); }
 };
 
 constexpr std::string_view saved = "Screenshot saved to your local captures.";
 
-std::string with_id(std::string_view id, std::string_view more = "") { return fmt::format(R"({{"id":"{}"{}}})", id, more); }
+std::string with_id(std::string_view id, std::string_view more = "") {
+    return fmt::format(R"({{"id":"{}"{}}})", id, more);
+}
 
 }
 
 TEST_CASE("a screenshot is taken from the overlay or by its key, and is found, shown and deleted in the library") {
     Photographer player;
     if (!player.play()) return;
-    CHECK(player.in_overlay("overlay_screenshot") == "! Launch a game through Tolvu or attach its running window before capturing.");
+    CHECK(player.in_overlay("overlay_screenshot") ==
+          "! Launch a game through Tolvu or attach its running window before capturing.");
     REQUIRE(player.in_overlay("overlay_recorder_install") == "null");
     CHECK(player.status()["installed"] == json::Value(true));
     CHECK(text_in(player.root / "LICENSE-FFmpeg.txt").contains("General Public License"));
@@ -82,11 +87,13 @@ TEST_CASE("a screenshot is taken from the overlay or by its key, and is found, s
 
     const std::string first = *items[1].find<std::string>("id");
     const auto preview = [&](std::string_view size, std::string_view window = "main") {
-        return player("overlay_capture_preview", with_id(first, fmt::format(R"(,"gameId":"paper-boats"{})", size)), window);
+        const auto more = fmt::format(R"(,"gameId":"paper-boats"{})", size);
+        return player("overlay_capture_preview", with_id(first, more), window);
     };
     CHECK(preview(R"(,"thumbnail":true,"enlarged":true)").size() < preview("").size());
     CHECK(preview("") == preview(R"(,"thumbnail":true)", over_game));
-    CHECK(player("overlay_capture_open", with_id(first, R"(,"gameId":"paper-boats","videos":true)")) == "! That capture is unavailable for this game.");
+    CHECK(player("overlay_capture_open", with_id(first, R"(,"gameId":"paper-boats","videos":true)")) ==
+          "! That capture is unavailable for this game.");
     CHECK(player("overlay_capture_open", with_id(first), over_game) == "null");
     CHECK(player.launcher->look(R"("opened":true)").contains(first));
 
@@ -137,7 +144,8 @@ TEST_CASE("a screenshot that fails says why, leaves no file, and harms none that
     CHECK(player.take_from_overlay(close) == saved);
 
     fs::create_symlink(player.home / "elsewhere", player.captures / "link.png");
-    CHECK(player.take_from_overlay(close) == "Capture folder contains a linked file. Use a normal local capture folder.");
+    CHECK(player.take_from_overlay(close) ==
+          "Capture folder contains a linked file. Use a normal local capture folder.");
     fs::remove(player.captures / "link.png");
     write_text(player.root / "captures.json", "[{]");
     CHECK(player.take_from_overlay(close) == "Local data could not be read. Keep a copy before repairing it.");
@@ -145,13 +153,31 @@ TEST_CASE("a screenshot that fails says why, leaves no file, and harms none that
     CHECK(player.files() == 3);
 }
 
+TEST_CASE("an attached window is tried first, and filmed from the desktop where the system's graphics cannot") {
+    Photographer player;
+    if (player.in_overlay("overlay_recorder_install") != "null") return;
+    player.record_with(R"(echo "$@" >> ../words; [ "$file" = - ] && exit 1; cp "$picture" "$file")");
+    player.configure(R"({"enabled":true})");
+    player.show(std::to_string(::getpid()));
+    player("overlay_arm_window");
+    CHECK(player.take_from_overlay([&] { player.in_overlay("overlay_close"); }) == saved);
+    const auto words = text_in(player.data() / "words");
+    CHECK(words.contains("-f lavfi -i gfxcapture=hwnd=1:capture_cursor=0:display_border=0:max_framerate=30,"
+                         "hwdownload,format=bgra -an -frames:v 1 -f null -\n"));
+    CHECK(words.contains("-f gdigrab -framerate 30 -draw_mouse 0 -i hwnd=1 -frames:v 1 -threads 1 "));
+    CHECK(player.in_overlay("overlay_capture_list").contains(R"("gameId":"external-window-)"));
+}
+
 TEST_CASE("only the archive that this build knows is installed, and a failed installation leaves the old recorder") {
     Photographer player;
-    const std::string archive = "GET https://files.tolvu.example/ffmpeg/builds/packages/ffmpeg-9.1-essentials_build.zip";
+    const std::string archive =
+        "GET https://files.tolvu.example/ffmpeg/builds/packages/ffmpeg-9.1-essentials_build.zip";
     const auto install = [&] { return player.in_overlay("overlay_recorder_install"); };
     if (install() != "null") return;                          // a build without the samples offers none
     const auto before = text_in(player.root / "recorder.json");
-    const auto left = [&] { return fs::exists(player.root / "download.zip") || fs::exists(player.root / "ffmpeg.exe.pending"); };
+    const auto left = [&] {
+        return fs::exists(player.root / "download.zip") || fs::exists(player.root / "ffmpeg.exe.pending");
+    };
 
     player.service.script(archive, {503, "Later."});
     CHECK(install() == "! Recorder download failed. Try again later.");

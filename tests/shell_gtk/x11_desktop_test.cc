@@ -2,6 +2,7 @@
 #include "shell_gtk/programs.h"
 #include <atomic>
 #include <doctest/doctest.h>
+#include <xcb/xcb.h>
 
 using namespace platform;
 
@@ -83,4 +84,38 @@ TEST_CASE("a combination belongs to one program") {
     other->forget("alt-shift-k");
     one->forget("alt-shift-k");
     CHECK(comes([&] { return other->listen_for("alt-shift-k", Desktop::Use::own, [] {}); }));
+}
+
+TEST_CASE("who films a window that is kept whole sees all of it, and nothing of what lies over it") {
+    constexpr std::uint32_t blue = 0xff, red = 0xff0000;
+    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> x(xcb_connect(nullptr, nullptr), xcb_disconnect);
+    const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(x.get())).data;
+    const auto show = [&](std::int16_t at, std::uint16_t side, std::uint32_t colour) {
+        const auto window = xcb_generate_id(x.get());
+        const std::uint32_t values[] = {colour, true};
+        xcb_create_window(x.get(), XCB_COPY_FROM_PARENT, window, screen->root, at, at, side, side, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, screen->root_visual,
+                          XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
+        xcb_map_window(x.get(), window);
+        return window;
+    };
+    const auto game = show(0, 100, blue);
+    show(20, 30, red);
+    const auto count = [&](std::uint32_t colour) {
+        const auto asked = xcb_get_image(x.get(), XCB_IMAGE_FORMAT_Z_PIXMAP, game, 0, 0, 100, 100, ~0u);
+        const std::unique_ptr<xcb_get_image_reply_t, decltype(&std::free)> image(
+            xcb_get_image_reply(x.get(), asked, nullptr), std::free);
+        REQUIRE(image);
+        const auto* pixels = reinterpret_cast<const std::uint32_t*>(xcb_get_image_data(image.get()));
+        return std::count_if(pixels, pixels + 10'000, [&](std::uint32_t pixel) { return (pixel & 0xffffff) == colour; });
+    };
+    CHECK(comes([&] { return count(blue) == 9'100; }));
+
+    const auto desktop = x11_desktop();
+    auto whole = desktop->keep_whole(game);
+    REQUIRE(whole);
+    CHECK(count(red) == 0);
+    CHECK(comes([&] { return count(blue) == 10'000; }));
+    whole.reset();
+    CHECK(comes([&] { return count(blue) == 9'100; }));
 }

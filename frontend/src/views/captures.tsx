@@ -48,15 +48,14 @@ export function Captures({items, gameId, changed}: CapturesProps) {
             await invoke('overlay_capture_delete', {id: one.id, gameId});
             await changed();
         });
+    const open = (id: string) => () => invoke('overlay_capture_open', {id, gameId}).then(closeDialog);
     const show = (one: Capture) => () => ask(joined(', ', one.title, ago(Date.parse(one.createdAt))), (
         <div class="large-capture">
             <Preview one={one} gameId={gameId} enlarged />
             <footer>
                 <small>{size(one.bytes)}</small>
                 <Button kind="danger" icon="trash" onClick={remove(one)}>Delete…</Button>
-                <Button icon="external" act={() => invoke('overlay_capture_open', {id: one.id, gameId}).then(closeDialog)}>
-                    Open
-                </Button>
+                <Button icon="external" act={open(one.id)}>Open</Button>
             </footer>
         </div>
     ));
