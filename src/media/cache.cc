@@ -54,9 +54,11 @@ Result<> ensure_cache_folders(const Path& folder) {
 constexpr const char *not_flushed = "Could not flush the public media cache.",
                      *not_replaced = "Could not replace the public media cache file.";
 
+Path draft_of(Path place) { return place.replace_extension("part"); }
+
 // What is written beside a file until it takes its place. Unless it does, it goes: the disk may be full.
 struct Draft {
-    const Path place, path = Path(place).replace_extension("part");
+    const Path place, path = draft_of(place);
     files::File file = {};
     bool is_wanted = false;
 
@@ -78,7 +80,8 @@ struct Draft {
 // A new section is in its place before the index that names it. A long copy writes the index often: it is written over
 // the one before the last, and the two change their names, so that the disk has no room to find and free each time.
 //
-// No folder is flushed: should a power cut bring back the old state, what is missing is fetched again.
+// No folder is flushed: should a power cut bring back the old state, what is missing is fetched again. It may also bring
+// back the old names while one of the two is written over: then the other is whole.
 Result<> save_cache_index(const Path& folder, const Index& index, Draft* section = nullptr) {
     TRY(ensure_cache_folders(folder));
     Draft draft{folder / store::media_cache_index.name};
@@ -124,8 +127,10 @@ template <class F> ChunkNames drop_chunks(Index& index, F is_unwanted) {
 Result<Cache> Cache::open(Path folder) {
     TRY(ensure_cache_folders(folder));
     Cache cache(std::move(folder));
-    const auto& [name, limit] = store::media_cache_index;
-    if (const auto text = files::read_whole(cache.folder / name, limit)) cache.index = read_cache_index(*text);
+    const Path latest = cache.folder / store::media_cache_index.name;
+    for (const Path& file : {latest, draft_of(latest)})
+        if (const auto text = files::read_whole(file, store::media_cache_index.limit); text && cache.index.documents.empty())
+            cache.index = read_cache_index(*text);
     if (!enforce_cache_limits(cache.index)) cache.index = {};
     TRY(cache.sweep_chunk_folder());
     return cache;

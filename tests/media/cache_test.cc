@@ -179,6 +179,20 @@ TEST_CASE("on a full disk nothing half written stays, and what the player remove
     CHECK(shelf.open().cache_summary().chunks == 0);
 }
 
+TEST_CASE("a power cut while a section is stored costs nothing but the last one") {
+    Shelf shelf;
+    const std::string film = shelf.film.asset.sha256;
+    CHECK(shelf.cache.keep_copy(film));
+    CHECK(shelf.store(shelf.cache, 0));
+    CHECK(shelf.store(shelf.cache, 1));
+    const auto other = shelf.folder / "index-v1.part";        // the disk had not noted yet that the names changed
+    CHECK_FALSE(files::exchange(shelf.file, other));
+    write_text(shelf.file, text_in(shelf.file).substr(0, 700));
+    const auto found = shelf.open().cache_summary();
+    CHECK(found.kept.contains(film));
+    CHECK(found.chunks == 2);
+}
+
 TEST_CASE("killed at any moment, the next start has the old state or the new one") {
     Shelf shelf;
     CHECK(shelf.store(shelf.cache, 0));
