@@ -4,6 +4,7 @@ import {useLayoutEffect, useRef} from 'preact/hooks';
 import {rememberOpener} from '../core/keyboard';
 import {path} from '../core/route';
 import {Button} from './button';
+import {Refusal} from './refusal';
 import {tell} from './toast';
 import './dialog.css';
 
@@ -62,6 +63,7 @@ export function Dialog() {
                 <Button kind="quiet" icon="close" aria-label="Close" onClick={closeDialog} />
             </header>
             {now.body}
+            <Refusal isInDialog />
         </dialog>
     );
 }

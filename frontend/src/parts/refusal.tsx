@@ -1,10 +1,11 @@
 import {signal} from '@preact/signals';
-import {useLayoutEffect, useRef} from 'preact/hooks';
+import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import type {Refusal as Refused, Remedy} from '../core/api';
 import {page} from '../core/route';
 import {refresh} from '../core/state';
 import {joined} from '../core/words';
 import {gameOf} from '../library/games';
+import {isAsking} from './dialog';
 import {placeBeside} from './place';
 import {tell} from './toast';
 import './refusal.css';
@@ -44,10 +45,12 @@ function isFree(room: DOMRect): boolean {
     });
 }
 
-/// A click takes it away, also one on the refusal itself.
-export function Refusal() {
+/// A click takes it away, also one on the refusal itself. While a dialog is open nothing outside can be clicked, so all
+/// refusals appear in it.
+export function Refusal({isInDialog = false}) {
     const bubble = useRef<HTMLDivElement>(null);
-    const now = said.value;
+    const now = isAsking.value === isInDialog ? said.value : null;
+    useEffect(() => unsay, []);
     useLayoutEffect(() => {
         const shown = bubble.current;
         if (!now || !shown) return;
