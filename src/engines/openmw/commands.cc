@@ -85,6 +85,7 @@ void discard_unrecorded(const Path& storage, const Package& package) {
     for (auto& [id, versions] : registry->history)
         if (std::ranges::any_of(versions, is_there)) return;
     (void)files::remove_tree(folder);
+    (void)files::remove(choice_file(storage, package.archive_sha256));
 }
 
 // From now on the profile uses the imported package, with all its plugins.

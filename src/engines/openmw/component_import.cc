@@ -98,8 +98,6 @@ std::string digest_of(const Pending& pending, const std::vector<std::string>& co
     return hex(digest.finish());
 }
 
-Path choice_file(const Path& storage, std::string_view package) { return storage / "choices" / package; }
-
 // Without it the player has to know himself what he took, so it may fail.
 void remember_choice(const Path& storage, const Package& package, const std::vector<std::string>& components) {
     const Path file = choice_file(storage, package.archive_sha256);
@@ -110,18 +108,19 @@ void remember_choice(const Path& storage, const Package& package, const std::vec
 // The prepared file gets a second name in the package, or a copy where the disk has no such names.
 Result<> take_over(const Path& from, const Path& to, const FileRecord& file, const files::GoOn& go_on) {
     const auto changed = fail("Prepared files changed. Cancel and choose the archive again.");
-    const Fingerprint expected = {file.bytes, ascii_lower(file.sha256)};
-    if (!files::link(from, to)) return TRY(hash_mod_file(to, go_on)) == expected ? go_on(file.bytes) : changed;
+    if (!files::link(from, to)) return TRY(is_as_recorded(to, file, go_on)) ? Result<>() : changed;
     Sha256 digest;
     const auto copied = files::copy(from, to, go_on, &digest);
     if (!copied)
         return std::unexpected(copied.error().worded({"The selected file is unavailable.",
                                                       "The selected files could not be staged.",
                                                       "Prepared mod data became unavailable.", no_storage}));
-    return Fingerprint{*copied, hex(digest.finish())} == expected ? Result<>() : changed;
+    return *copied == file.bytes && hex(digest.finish()) == ascii_lower(file.sha256) ? Result<>() : changed;
 }
 
 }
+
+Path choice_file(const Path& storage, std::string_view package) { return storage / "choices" / package; }
 
 Result<Package> finish_pending_import(const Path& storage, const std::string& token,
                                       const std::vector<std::string>& components, const ImportTarget& target,

@@ -10,6 +10,8 @@ Result<Package> finish_pending_import(const Path& storage, const std::string& to
                                       const std::vector<std::string>& components, const ImportTarget& target,
                                       const Progress& progress = unheard);
 
+// Where the components of the package with this digest are remembered.
+Path choice_file(const Path& storage, std::string_view package);
 // The components, in their order, of which the package with this digest was made. None when nobody remembers it, or when
 // it came from another archive.
 std::vector<std::string> components_taken(const Path& storage, const Pending& pending, const std::string& package);

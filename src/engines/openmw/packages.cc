@@ -6,6 +6,7 @@
 #include "engines/openmw/unpacking.h"
 #include "files/ordinary_file.h"
 #include "mod_formats/tes3_plugin.h"
+#include <algorithm>
 #include <set>
 
 namespace engines::openmw {
@@ -60,17 +61,33 @@ Result<std::vector<std::string>> read_masters(const Path& plugin) {
     return mod_formats::read_plugin_masters(*input);
 }
 
-}
-
-Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on, HashFile& hash) {
+Result<Fingerprint> fingerprint(const Path& path, const files::GoOn& go_on, HashFile& hash) {
     const auto size = TRY(files::open_ordinary_file(path)).size();
     if (size && *size > largest_file) return fail("A mod file exceeds its budget.");
-    auto sha256 = hash(path, [&](std::uint64_t) { return go_on(0); });
+    auto sha256 = hash(path, go_on);
     if (!size || !sha256) {
         TRY(go_on(0));                                        // whoever was told to stop says so himself
         return fail("A mod file could not be read.");
     }
     return Fingerprint{*size, std::move(*sha256)};
+}
+
+}
+
+Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on) {
+    return fingerprint(path, [&](std::uint64_t) { return go_on(0); }, files::sha256_of_program);
+}
+
+Result<bool> is_as_recorded(const Path& path, const FileRecord& file, const files::GoOn& go_on, HashFile& hash) {
+    std::uint64_t untold = file.bytes;
+    const auto tell = [&](std::uint64_t more) {
+        more = std::min(more, untold);
+        untold -= more;
+        return go_on(more);
+    };
+    const Fingerprint now = TRY(fingerprint(path, tell, hash));
+    TRY(go_on(untold));                                       // of what is known nothing is read
+    return now == Fingerprint{file.bytes, ascii_lower(file.sha256)};
 }
 
 Path package_folder(const Path& storage, const Package& package) {
@@ -85,8 +102,7 @@ Result<> verify_imported_package(const Path& storage, const Package& package, co
     TRY(check_entries(folder, "", TRY(expected_content(package)), count));
     return in_parallel(package.files.size(), [&](std::size_t i) -> Result<> {
         const FileRecord& file = package.files[i];
-        if (TRY(hash_mod_file(folder / file.path, go_on, hash)) == Fingerprint{file.bytes, file.sha256})
-            return go_on(file.bytes);
+        if (TRY(is_as_recorded(folder / file.path, file, go_on, hash))) return {};
         return fail(package.title +
                     " has changed or is damaged. Reimport its original ZIP; your current files are preserved.");
     });

@@ -16,12 +16,15 @@ struct Fingerprint {
     std::string sha256;
     bool operator==(const Fingerprint&) const = default;
 };
-Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on = files::always,
-                                  HashFile& hash = files::sha256_of_program);
+Result<Fingerprint> hash_mod_file(const Path& path, const files::GoOn& go_on = files::always);
+
+// Whether the file is still what the record says. `go_on` hears of all its bytes, while they are read.
+Result<bool> is_as_recorded(const Path& path, const FileRecord& file, const files::GoOn& go_on,
+                            HashFile& hash = files::sha256_of_program);
 
 Path package_folder(const Path& storage, const Package& package);
 
-// Whether the package's folder holds its files as they were imported, and nothing else. Tells `go_on` of each file.
+// Whether the package's folder holds its files as they were imported, and nothing else. Tells `go_on` of all bytes.
 Result<> verify_imported_package(const Path& storage, const Package& package, const files::GoOn& go_on = files::always,
                                  HashFile& hash = files::sha256_of_program);
 

@@ -173,8 +173,9 @@ TEST_CASE("files that the registry has no room for do not stay") {
     CHECK(modder("mod_profile_finish_import", fmt::format(
               R"({{"profileId":"evening","modId":"{}","token":"{}","components":["component-0"]}})", package.id,
               token)).starts_with("! This mod has reached its retained-version limit."));
-    for (auto& folder : std::filesystem::directory_iterator(modder.storage / "packages"))
-        CHECK(folder.path().filename() == package.archive_sha256);
+    for (const char* folder : {"packages", "choices"})
+        for (auto& left : std::filesystem::directory_iterator(modder.storage / folder))
+            CHECK(left.path().filename() == package.archive_sha256);
 }
 
 TEST_CASE("a configuration is replaced whole, and nothing else in the profile's folder is touched") {
