@@ -1,11 +1,11 @@
 #include "downloads/user_files.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "mods/native_files.h"
 #include "workshop/pack_slot.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
-#include <set>
 
 namespace downloads {
 namespace {
@@ -94,28 +94,25 @@ namespace {
 struct Selection {
     std::map<Path, Found> files;                              // by their places below the new version
     std::vector<std::vector<Found>> seen;                     // in each old version
-    std::set<Path> mods;                                      // folders that only the first version has a say in
 };
+
+// Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be mods that
+// nobody can remove.
+bool is_installed_mod(const Path& file) {
+    return workshop::is_pack_or_record(file) || mods::is_native_file_or_record(file);
+}
 
 Result<> select(const GameFiles& old, const GameFiles& next, const Names& names, Selection& selection,
                 const archive::Progress& progress) {
     std::map<std::string_view, const OwnedFile*> packaged;
     for (const OwnedFile& file : old.files) packaged[file.path] = &file;
     const Path old_folder = old.executable.parent_path(), new_folder = below(next.root, next.executable.parent_path());
-    // What lay beside the program lies beside it again.
-    const auto place = [&](const Path& path) {
-        const Path beside = below(old_folder, path);
-        return names.spelled(beside.empty() ? below(old.root, path) : (new_folder / beside).lexically_normal());
-    };
     const bool is_first = selection.seen.empty();
-    const auto& found = selection.seen.emplace_back(TRY(list_files(old.root)));
-    // Mods and what the launcher remembers of them are one whole: parts of two would be mods that nobody can remove.
-    for (const Found& file : found)
-        if (const auto mods = workshop::mods_folder_recorded_by(file.path)) selection.mods.insert(place(*mods));
-    for (const Found& file : found) {
+    for (const Found& file : selection.seen.emplace_back(TRY(list_files(old.root)))) {
         std::string name = valid_utf8(below(old.root, file.path).native());
         std::ranges::replace(name, '\\', '/');
         if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
+        if (!is_first && is_installed_mod(file.path)) continue;
         auto recorded = packaged.find(name);
         const bool is_settings = recorded != packaged.end();
         if (is_settings) {
@@ -126,9 +123,10 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
             if (*digest == recorded->second->sha256) continue;
         }
 
-        const Path target = place(file.path);
-        const auto has_target = [&](const Path& mods) { return files::path_inside(mods, target).has_value(); };
-        if (!is_first && std::ranges::any_of(selection.mods, has_target)) continue;
+        // What lay beside the program lies beside it again.
+        const Path beside = below(old_folder, file.path);
+        const Path target = names.spelled(beside.empty() ? below(old.root, file.path)
+                                                         : (new_folder / beside).lexically_normal());
         if (!is_settings && files::kind_of(next.root / target) != files::Kind::missing)
             continue;                                         // the new version's file wins
         const auto [other, is_new] = selection.files.try_emplace(target, file);

@@ -11,8 +11,8 @@ struct GameFiles {
 };
 
 // Copies into the new version, which is still being staged, the files that did not come with the old ones, and settings
-// that were changed. Of a file that several have, the newest counts; but a folder in which the launcher keeps mods
-// comes from the first of them alone. Answers how many there are; `progress` is told of their bytes.
+// that were changed. Of a file that several have, the newest counts; but mods that the launcher installed come from the
+// first version alone. Answers how many there are; `progress` is told of their bytes.
 Result<std::uint64_t> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
                                        const archive::Progress& progress = {});
 

@@ -15,6 +15,7 @@ using mod_formats::Policy, mod_formats::ReviewedBundle;
 
 namespace {
 
+constexpr std::string_view bookkeeping = ".tolvu-native-kv-v1";
 constexpr std::uint64_t largest_file = 12 << 20;
 constexpr std::array stored_names = {"payload.nrm", "library.dll"};
 
@@ -108,7 +109,7 @@ bool is_possible(const NativeChange& change) {
 
 NativeFiles::NativeFiles(const Path& mods, const Policy& policy, files::File lock)
     : live{workshop::pack_file(mods, uuid_of(policy.id), "nrm"), mods / policy.library.path},
-      state(mods / ".tolvu-native-kv-v1"), store(state / ("generation-" + policy.archive_sha256)),
+      state(mods / bookkeeping), store(state / ("generation-" + policy.archive_sha256)),
       generation{policy.archive_sha256, policy.version,
                  {Stamp{policy.payload.bytes, policy.payload.sha256},
                   Stamp{policy.library.bytes, policy.library.sha256}}},
@@ -271,6 +272,21 @@ Result<> NativeFiles::install(std::size_t index, const NativeChange& change) con
     TRY(provide(incoming, wanted, aside_in(folder, index), [&](auto& file) { return copy_content(source, file); }));
     TRY(move(incoming, live[index]));
     return ensure_is(live[index], wanted);
+}
+
+bool is_native_file_or_record(const Path& file) {
+    if (std::ranges::find(file, Path(bookkeeping)) != file.end()) return true;
+    const auto& [name, limit] = store::native_mod_receipt;
+    const auto receipt = store::read_state_file<NativeReceipt>(file.parent_path() / bookkeeping / name, limit);
+    if (!receipt) return false;
+    files::Failure failure;
+    const auto size = std::filesystem::file_size(file, failure);
+    const auto has = [&](const std::optional<Generation>& release) {
+        return release && std::ranges::any_of(release->files, [&](const Stamp& one) {
+            return one.bytes == size && stamp_file(file).value_or(std::nullopt) == one;
+        });
+    };
+    return has(receipt->current) || (receipt->pending && has(receipt->pending->next));
 }
 
 }

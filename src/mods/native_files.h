@@ -56,4 +56,7 @@ private:
     files::File lock;
 };
 
+// Whether the file is one of such a mod's, as it was installed, or belongs to what the launcher remembers of it.
+bool is_native_file_or_record(const Path& file);
+
 }

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "store/state_files.h"
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace workshop {
@@ -118,10 +119,12 @@ bool is_between_packs(const Path& mods, std::string_view key) {
     return files::kind_of(mods / bookkeeping / key / retired_name) != files::Kind::missing;
 }
 
-std::optional<Path> mods_folder_recorded_by(const Path& file) {
-    for (Path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path())
-        if (folder.filename() == bookkeeping) return folder.parent_path();
-    return std::nullopt;
+bool is_pack_or_record(const Path& file) {
+    if (std::ranges::find(file, Path(bookkeeping)) != file.end()) return true;
+    constexpr std::string_view prefix = "tolvu-";
+    const std::string name = file.stem();
+    return name.starts_with(prefix) && is_canonical_uuid(name.substr(prefix.size())) &&
+           is_one_of(file.extension().native(), {".rtz", ".nrm"});
 }
 
 bool is_repair_backup(const Path& file) {

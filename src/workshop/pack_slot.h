@@ -67,8 +67,8 @@ private:
 std::optional<std::uint64_t> arrived_bytes(const Path& mods, std::string_view key);
 bool is_between_packs(const Path& mods, std::string_view key);
 
-// The mods folder of which this file is a record, if it is one.
-std::optional<Path> mods_folder_recorded_by(const Path& file);
+// Whether the file's place is one of the launcher's own among a game's mods: that of a pack, or of what it remembers.
+bool is_pack_or_record(const Path& file);
 
 // The pack that the launcher put there, unless the player changed or took away its file. Seen from outside, too.
 std::optional<Pack> find_own_pack(const Path& mods, std::string_view key, std::string_view extension);

@@ -5,7 +5,9 @@
 #include "downloads/queue.h"
 #include "downloads/worker.h"
 #include "library/installation.h"
+#include "mods/native_receipt.h"
 #include "preferences/document.h"
+#include "store/state_files.h"
 #include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -57,7 +59,7 @@ TEST_CASE("a version that is installed again after going back has what was saved
     CHECK(text_in((*player.store.lock())->library->find(player.game)->managed->current.root / "1.sav") == "older");
 }
 
-TEST_CASE("mods come from the version that is replaced, with what the launcher remembers of them") {
+TEST_CASE("installed mods come from the version that is replaced, and the player's own from both") {
     for (const std::string kind : {"rtz", "nrm"}) {
         CAPTURE(kind);
         Updating player;
@@ -75,13 +77,22 @@ TEST_CASE("mods come from the version that is replaced, with what the launcher r
         }
         const Path second = player.install("v2");
         CHECK(slot_in(second).is_intact(pack) == true);
-        write_text(second / "mods/library.dll", "of a native mod");
+        write_text(second / "mods/mine.rtz", "put there by hand");
+        const std::string library = "of a native mod";
+        write_text(second / "mods/library.dll", library);
+        std::filesystem::create_directory(second / "mods/.tolvu-native-kv-v1");
+        const mods::Generation native{"", "1.0", {mods::Stamp(), {library.size(), sha256_hex(library)}}};
+        const auto& [receipt, limit] = store::native_mod_receipt;
+        REQUIRE(store::write_state_file(second / "mods/.tolvu-native-kv-v1" / receipt,
+                                        mods::NativeReceipt{.current = native}, limit));
         REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
         CHECK(workshop::remove_pack(slot_in(first), "mm") == workshop::PackRemoval::removed);
 
         const Path again = player.install("v2");
         CHECK(files::kind_of(slot_in(again).pack_file()) == files::Kind::missing);
         CHECK(files::kind_of(again / "mods/library.dll") == files::Kind::missing);
+        CHECK(files::kind_of(again / "mods/.tolvu-native-kv-v1") == files::Kind::missing);
+        CHECK(text_in(again / "mods/mine.rtz") == "put there by hand");
         CHECK(slot_in(again).inspect(pack) == workshop::PackState::missing);
     }
 }
