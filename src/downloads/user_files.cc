@@ -96,8 +96,8 @@ struct Selection {
     std::vector<std::vector<Found>> seen;                     // in each old version
 };
 
-// Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be mods that
-// nobody can remove.
+// Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be mods
+// that nobody can remove.
 bool is_installed_mod(const Path& file) {
     return workshop::is_pack_or_record(file) || mods::is_native_file_or_record(file);
 }

@@ -48,6 +48,20 @@ Result<std::optional<Path>> present_mods_folder(Store& store) {
     return game ? std::optional(std::move(game->mods)) : std::nullopt;
 }
 
+Result<std::vector<Path>> retained_mods_folders(Store& store) {
+    const auto core = TRY(store.lock());
+    const auto game = find_workshop_game(*core);
+    const auto* entry = core->library->find(game_id);
+    std::vector<Path> folders;
+    if (!game || !entry->managed) return folders;
+    files::Failure failure;
+    const Path root = std::filesystem::canonical(entry->managed->current.root, failure);
+    const auto inside = files::path_inside(root, game->mods);
+    if (failure || !inside) return folders;                   // all versions share one
+    for (auto& version : entry->managed->previous) folders.push_back(version.root / *inside);
+    return folders;
+}
+
 std::optional<std::string> verified_game_version(const WorkshopGame& game) {
     if (!game.release) return std::nullopt;
     const auto program = files::validate_windows_executable(game.executable);

@@ -26,6 +26,8 @@ Result<WorkshopGame> find_workshop_game(const Core& core, bool create = false);
 Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create = false);
 // Only where it looks for mods now; nothing when it is not installed.
 Result<std::optional<Path>> present_mods_folder(Store& store);
+// Those of the versions that "Go back" can bring.
+Result<std::vector<Path>> retained_mods_folders(Store& store);
 
 // The installed version, when the program still is the one that came with it. Reads the program.
 std::optional<std::string> verified_game_version(const WorkshopGame& game);

@@ -4,6 +4,7 @@
 #include "workshop/install.h"
 #include "workshop/outcome.h"
 #include "workshop/requirements.h"
+#include "workshop/version_holds.h"
 
 namespace workshop {
 namespace {
@@ -19,12 +20,26 @@ Result<> undo_cut_off_change(Store& store, const std::string& listing_id, const 
     return {};
 }
 
+// Going back to an earlier version was cut off when the pack was in its place already.
+Result<> record_finished_restore(LockedSubscriptions& state, const std::string& listing_id,
+                                 const Subscription& followed) {
+    if (followed.removing || !followed.current || !followed.pending_publication_id) return {};
+    const auto slot = TRY(PackSlot::open(followed.mods, listing_id, "rtz"));
+    const auto [current, change] = TRY(slot.receipt());
+    const auto& latest = change ? change->next : current;
+    const bool is_wanted = latest && latest->publication_id == followed.pending_publication_id;
+    if (!is_wanted || (change && !change->ready) || TRY(slot.inspect(*latest)) != PackState::installed) return {};
+    return complete_pinned_install(state, listing_id, *latest);
+}
+
 Result<std::optional<LockedSubscriptions>> open_settled_subscriptions(Store& store) {
     const Path data_folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
     auto state = TRY(open_existing_subscriptions(data_folder));
     if (!state) return state;
-    for (const auto& [listing_id, followed] : state->subscriptions)
+    for (const auto& [listing_id, followed] : state->subscriptions) {
         if (is_between_packs(followed.mods, listing_id)) (void)undo_cut_off_change(store, listing_id, followed.mods);
+        (void)record_finished_restore(*state, listing_id, followed);
+    }
     return state;
 }
 
@@ -71,6 +86,8 @@ Result<PackRemoval> remove_unsubscribed_pack(Store& store, std::string_view list
     const auto present = TRY(present_mods_folder(store));
     const auto in_game = present && present != mods ? TRY(remove_from(*present, listing_id)) : PackRemoval::was_absent;
     const auto in_recorded = TRY(remove_from(mods, listing_id));
+    for (const Path& retained : TRY(retained_mods_folders(store)))
+        if (find_own_pack(retained, listing_id, "rtz")) (void)remove_from(retained, listing_id);
     return in_game == PackRemoval::was_absent ? in_recorded : in_game;
 }
 

@@ -191,9 +191,17 @@ TEST_CASE("a pack that came along with the game is told to be no longer followed
     home.play_from(home.root);
     CHECK(home("workshop_subscriptions").contains(R"("status":"installed")"));
     home.play_from(next);
+
+    const files::Path retained = home.folder / "retained";
+    std::filesystem::copy(next, retained, std::filesystem::copy_options::recursive);
+    const auto version_in = [](const files::Path& root) {
+        return library::InstalledVersion{.root = root, .executable = root / Sailor::game};
+    };
+    library::Entry entry = *(*home.store.lock())->library->find("zelda64");
+    entry.managed = {version_in(next), {version_in(retained)}};
+    REQUIRE(library::put_library_entry(*(*home.store.lock())->library, entry));
     CHECK(home.unsubscribe() == R"("removed")");
-    CHECK(pack_in(next / "mods").empty());
-    CHECK(pack_in(home.mods).empty());
+    for (const files::Path& root : {next, retained, home.root}) CHECK(pack_in(root / "mods").empty());
 }
 
 TEST_CASE("a pack that the player changed is replaced only when he has it repaired") {
@@ -231,13 +239,20 @@ TEST_CASE("a store that falls silent keeps neither the player from his library n
     CHECK(home.subscription().status == Status::pending);     // the next start goes on with it at once
 }
 
-TEST_CASE("killed at any moment of an install, update or removal, the game finds the old pack or the new one") {
+TEST_CASE("killed at any moment of a change, the game finds the old pack or the new one, whichever way it went") {
     Home home;
-    const std::string contents[] = {Sails::archive("striped"), Sails::archive("plain"), ""};
+    const std::string striped = Sails::archive("striped"), contents[] = {striped, Sails::archive("plain"), striped, ""};
     TemporaryFolder before, cut_off;
     std::string old;
-    for (int round = 0; round < 3; ++round) {
-        const auto change = [&] { return round < 2 ? home.install(home.versions.front()) : home.unsubscribe(); };
+    for (int round = 0; round < 4; ++round) {
+        const auto go_back = [&]() -> std::string {
+            if (home.subscription().version_held) return "";  // killed after the last record
+            const std::string& newer = home.versions.front().publication_id;
+            return home.install(home.versions.back(), fmt::format(R"(,"restoreFromPublicationId":"{}")", newer));
+        };
+        const auto change = [&] {
+            return round < 2 ? home.install(home.versions.front()) : round == 2 ? go_back() : home.unsubscribe();
+        };
         if (round < 2) home.publish(round + 1, contents[round]);
         copy_folder(home.folder.path, before.path);
         int step = 1;
@@ -249,11 +264,12 @@ TEST_CASE("killed at any moment of an install, update or removal, the game finds
             CHECK(home.look());                               // as the next start does
             const std::string found = pack_in(home.mods);
             CHECK((found == old || found == contents[round]));
+            if (round == 2) CHECK(home.subscription().current->archive_sha256 == sha256_hex(found));
             copy_folder(cut_off.path, home.folder.path);
             const std::string answer = change();              // finishes it
             CHECK((!answer.starts_with("! ")));
             CHECK(pack_in(home.mods) == contents[round]);
-            CHECK(home.subscription().listing_id.empty() == (round == 2));
+            CHECK(home.subscription().listing_id.empty() == (round == 3));
         }
         CHECK(step > 5);
         old = contents[round];
