@@ -75,7 +75,7 @@ export function ReleaseChannel({game: {id, entry}}: {game: Game}) {
                     )}>
                     <span class="buttons">
                         {arrived.value && <Button kind="quiet" act={stop}>Cancel</Button>}
-                        <Button icon="downloads" act={install}>Install Testing</Button>
+                        <Button icon="downloads" act={install} disabled={isInstalling.value}>Install Testing</Button>
                     </span>
                 </Row>
             )}
