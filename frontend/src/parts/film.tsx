@@ -13,17 +13,24 @@ interface FilmProps {
     warning?: string | null;
 }
 
+/// How long the core waits for a piece of a film.
+const patience = 40_000;
+
 /// The web view's player now and then stands still after a jump, though all it needs is there. A short pause wakes it.
-function keepGoing(video: HTMLVideoElement): () => void {
-    let last = -1, since = 0;
+/// It may also stand still for good, without an error, when a piece did not come.
+function keepGoing(video: HTMLVideoElement, giveUp: () => void): () => void {
+    let last = -1, since = 0, moved = performance.now();
     const look = setInterval(() => {
-        if (video.paused || video.seeking || video.ended || video.currentTime !== last) {
+        const now = performance.now(), hasMoved = video.currentTime !== last;
+        if (video.paused || video.ended || hasMoved) moved = now;
+        else if (now - moved > patience) giveUp();
+        if (video.paused || video.seeking || video.ended || hasMoved) {
             last = video.currentTime;
-            since = performance.now();
-        } else if (performance.now() - since > 400) {
+            since = now;
+        } else if (now - since > 400) {
             video.pause();
             void video.play();
-            since = performance.now();
+            since = now;
         }
     }, 100);
     return () => clearInterval(look);
@@ -46,9 +53,14 @@ export const playOrPause = (video: HTMLVideoElement) => (video.paused ? void vid
 
 /// Plays at once. While it has the focus, the arrow keys jump and the space bar pauses.
 export function Film({address, poster, label, tracks, warning}: FilmProps) {
-    const frame = useRef<HTMLVideoElement>(null), hasFailed = useSignal(false);
+    const frame = useRef<HTMLVideoElement>(null), hasFailed = useSignal(false), tries = useSignal(0), place = useRef(0);
+    const fail = () => void (hasFailed.value = true);
     useEffect(() => {
-        const video = frame.current!, ended = new AbortController(), rest = keepGoing(video);
+        const video = frame.current!, ended = new AbortController(), rest = keepGoing(video, fail);
+        if (tries.value > 0) {
+            video.currentTime = place.current;
+            video.focus();
+        }
         void video.play().catch(() => {});
         addCaptions(video, tracks, ended.signal).catch(() => {});
         return () => {
@@ -57,7 +69,7 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
             video.removeAttribute('src');                       // or the player goes on loading
             video.load();
         };
-    }, []);
+    }, [tries.value]);
     const pressed = (event: KeyboardEvent & {currentTarget: HTMLVideoElement}) => {
         const {key, currentTarget: video} = event;
         if (key === 'ArrowLeft') video.currentTime -= 5;
@@ -66,22 +78,19 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
         event.preventDefault();
         playOrPause(video);
     };
-    const goOn = () => {
-        const video = frame.current!, place = video.currentTime;
+    const tryAgain = () => {
+        place.current = frame.current!.currentTime;
         hasFailed.value = false;
-        video.addEventListener('loadedmetadata', () => (video.currentTime = place), {once: true});
-        video.load();
-        void video.play().catch(() => {});
-        video.focus();
+        ++tries.value;
     };
     return (
         <>
-            <video ref={frame} src={mediaSource(address, true)} poster={poster && mediaSource(poster)} preload="none" controls
-                aria-label={label} onKeyDown={pressed} onError={() => (hasFailed.value = true)} />
+            <video key={tries.value} ref={frame} src={mediaSource(address, true)} poster={poster && mediaSource(poster)}
+                preload="none" controls aria-label={label} onKeyDown={pressed} onError={fail} />
             {hasFailed.value && (
                 <p role="alert">
                     {warning ?? 'This video cannot be played on this computer.'}
-                    <Button onClick={goOn}>Try again</Button>
+                    <Button onClick={tryAgain}>Try again</Button>
                 </p>
             )}
         </>
