@@ -40,8 +40,8 @@ public:
     virtual std::shared_ptr<void> keep_whole(std::uint64_t window) = 0;
 
     // "ctrl-shift-k", "alt-shift-k", "f12". A combination of our own reaches no other program: false when somebody has
-    // it already. A shared one goes on to whoever has the focus. `pressed` is called once for each press, on a thread
-    // of the desktop's that must not wait.
+    // it already. A shared one goes on to whoever has the focus, and counts whatever else is held: a player runs with
+    // Shift. `pressed` is called once for each press, on a thread of the desktop's that must not wait.
     enum class Use : std::uint8_t { own, shared };
     virtual bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) = 0;
     virtual void forget(std::string_view keys) = 0;           // nobody is called any more when this returns

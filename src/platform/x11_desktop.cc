@@ -328,7 +328,8 @@ void X11Desktop::forget(std::string_view keys) {
 bool X11Desktop::are_held(const Combination& wanted, const Keys& keys) const {
     return std::ranges::all_of(modifiers, [&](const Modifier& modifier) {
         const Keys& its = modifier_keys[std::size_t(std::countr_zero(modifier.mask))];
-        return (its & keys).any() == bool(wanted.held & modifier.mask);
+        const bool is_held = (its & keys).any(), is_wanted = wanted.held & modifier.mask;
+        return is_held == is_wanted || (is_held && wanted.use == Use::shared);
     });
 }
 

@@ -70,7 +70,7 @@ gtk.gtk_window_set_title(window, b'Has the keyboard')
     CHECK(comes([&] { return screen.presses == 3; }));
 
     screen.desktop->forget("ctrl-shift-k");
-    type({"key", "ctrl+shift+k", "F12"});
+    type({"key", "ctrl+shift+k", "shift+F12"});
     CHECK(comes([&] { return screen.presses == 4; }));
     screen.desktop->forget("f12");
     CHECK(heard == std::vector<std::string>{"ctrl-shift-k", "f12", "ctrl-shift-k", "f12"});
