@@ -70,7 +70,9 @@ Result<> overlay_recorder_install(State& state, std::stop_token stop) {
     if (captures_busy(state)) return fail("Stop captures before repairing the recorder.");
     if (state.installing.exchange(true)) return fail("Recorder installation is already running.");
     const Turn turn{state.installing};
-    return capture::install_recorder(state.root, state.client, stop);
+    TRY(capture::install_recorder(state.root, state.client, stop));
+    capture::set_capture_notice(state, "");                   // it may have said that the recorder is missing
+    return {};
 }
 
 Result<> overlay_screenshot(State& state) {

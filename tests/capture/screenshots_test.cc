@@ -138,6 +138,8 @@ TEST_CASE("a screenshot that fails says why, leaves no file, and harms none that
     CHECK(player.take_from_overlay(close) == "Repair the recorder before capturing.");
     CHECK_FALSE(fs::exists(player.data() / "unchecked"));
     CHECK(text_in(player.root / "captures.json") == index);
+    REQUIRE(player.in_overlay("overlay_recorder_install") == "null");
+    CHECK(player.in_overlay("overlay_record_status").contains(R"("message":"")"));
 
     // Nor does it matter how much the recorder complains.
     player.record_with(R"(head -c 1000000 /dev/zero >&2; cp "$picture" "$file")");
