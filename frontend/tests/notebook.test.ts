@@ -34,3 +34,20 @@ test('notes that the service did not take stay here, and are sent when they are 
     equal(refusal.value, '');
     equal(kept.size, 0);
 });
+
+test('an answer that comes late does not bring the notes on another game', async () => {
+    const answers = new Map<string, (text: string) => void>();
+    const fetch = (_: string, {body}: {body: string}) => new Promise<Response>(done => {
+        answers.set(JSON.parse(body).data.gameId, text => done(new Response(JSON.stringify({text}))));
+    });
+    Object.assign(globalThis, {window: {}, fetch, localStorage: {getItem: () => null}});
+
+    const both = [open('boats'), open('bears')];
+    await later(0);
+    answers.get('boats')!('Left at the mill');
+    await later(0);
+    equal(notes.value, null);
+    answers.get('bears')!('Honey');
+    await Promise.all(both);
+    equal(notes.value, 'Honey');
+});

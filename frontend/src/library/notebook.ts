@@ -38,11 +38,15 @@ export function write(gameId: string, text: string) {
     pause = setTimeout(() => (saving = saving.then(() => save(gameId))), 500);
 }
 
+let opened = '';
+
 export async function open(gameId: string) {
+    opened = gameId;
     notes.value = localStorage.getItem(unsaved(gameId));
     if (notes.value !== null) return save(gameId);
     try {
         const found = await ask('get', {gameId});
+        if (opened !== gameId) return;                        // the overlay lies over another game by now
         notes.value ??= found;
         refusal.value = '';
     } catch (refused) {

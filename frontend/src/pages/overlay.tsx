@@ -40,7 +40,7 @@ function Head() {
             )}
             <Button kind="primary" onClick={close}>
                 {playing ? 'Back to the game' : 'Close'}
-                {now && <kbd>{shortcutName(now.shortcut)}</kbd>}
+                {now && !now.preview && <kbd>{shortcutName(now.shortcut)}</kbd>}
             </Button>
         </header>
     );
@@ -50,7 +50,8 @@ function Room() {
     const playing = context.value?.playing;
     if (place.value === 'friends') return <TalkRoom />;
     if (place.value === 'captures') return <OverlayCaptures playing={playing} />;
-    return place.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} /> : <OverlayGame />;
+    return place.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} />
+        : <OverlayGame key={playing?.gameId} />;
 }
 
 function App() {

@@ -58,6 +58,8 @@ export function OverlayGame() {
     if (refusal.value) return <Empty title={refusal.value} />;
     if (preview) return <Empty title="This opens over your game"><p>There it tells how far you are in it.</p></Empty>;
     if (ended) return <Empty title="The game has ended" />;
+    if (title && !achievements.length && !release)
+        return <Empty title="No achievements or news here"><p>Your captures, friends and notes are above.</p></Empty>;
     return (
         <div class="above-game">
             {achievements.length > 0 && <Achievements game={title} all={achievements} message={progressMessage} />}
