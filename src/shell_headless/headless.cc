@@ -45,6 +45,7 @@ struct Line {
     json::Value desktop = nullptr;                            // what other programs show, or true to ask
     std::optional<std::string> keys;
     std::optional<std::vector<std::string>> taken;
+    std::optional<int> later;
     bool opened = false, windows = false, quit = false;
     static const json::Record table;
 };
@@ -71,7 +72,7 @@ constinit const json::Record Line::table = {"Line", json::lenient, {
     defaulted("focus", &Line::focus), defaulted("close", &Line::close), defaulted("tray", &Line::tray),
     defaulted("panel", &Line::panel), defaulted("cursor", &Line::cursor), defaulted("place", &Line::place),
     defaulted("desktop", &Line::desktop), defaulted("keys", &Line::keys), defaulted("taken", &Line::taken),
-    defaulted("quit", &Line::quit)}};
+    defaulted("later", &Line::later), defaulted("quit", &Line::quit)}};
 constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("label", &WindowLine::label), required("visible", &WindowLine::visible),
     required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
@@ -188,6 +189,7 @@ private:
     std::vector<std::string> handed_over;
     std::deque<Picked> picked;                                // answers that no dialog took yet
     std::deque<std::promise<Picked>> dialogs;                 // that wait for their answer
+    std::deque<ClocksAhead> clocks;
     std::optional<std::pair<int, int>> pointer;
     bool has_icon = false, has_panel = true;
 
@@ -323,6 +325,7 @@ bool Headless::play(const Line& line) {
     else if (line.cursor) pointer = {(*line.cursor)[0], (*line.cursor)[1]};
     else if (line.keys) others.press(*line.keys);
     else if (line.taken) others.take(*line.taken);
+    else if (line.later) clocks.emplace_back(std::chrono::milliseconds(*line.later));
     else if (line.place) place(line.window, {(*line.place)[0], (*line.place)[1], (*line.place)[2], (*line.place)[3]});
     else if (line.quit) end_script(std::chrono::milliseconds(200));
     else return false;

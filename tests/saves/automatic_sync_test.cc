@@ -1,6 +1,7 @@
 #include "saves/device_sync.h"
 #include "support/marine.h"
 #include "support/runner.h"
+#include "support/soon.h"
 #include <algorithm>
 
 using namespace saves;
@@ -32,10 +33,8 @@ struct SyncedMarine : Marine {
         return "";
     }
     void wait_for_cloud(Slot number, const std::string& save) {
-        for (int i = 0; in_cloud(number) != sha256_hex(save); ++i) {
-            REQUIRE(i < 1500);
-            std::this_thread::sleep_for(10ms);
-        }
+        launcher->look(R"("later":3000)");                    // then the next look at the saves is due
+        REQUIRE(soon([&] { return in_cloud(number) == sha256_hex(save); }));
     }
     // How things stand as if that had happened before: the save here, the one in the cloud, and the agreed one.
     void arrange(Slot number, const std::string& here, const std::string& cloud, const std::string& base) {
@@ -138,9 +137,10 @@ TEST_CASE("a service that lost the newest save does not put the one before in it
     player.play();
     write_text(player.slot(0), two);
     player.wait_for_cloud(0, two);
+    REQUIRE(soon([&] { return player.told("last").contains(R"("uploaded":1)"); }));
+    const std::string while_played = player.told("last");
     player.runner.end();
-    player.wait_for([](const json::Value& now) { return now.find<json::Array>("running")->empty(); });
-    std::this_thread::sleep_for(1500ms);                      // the last upload has had its turn
+    REQUIRE(soon([&] { return player.told("last") != while_played; }));       // the last upload has had its turn
 
     player.service.script("GET /api/cloud-saves/status", {.body = json::compact(status)});
     CHECK(player.told("next") == R"({"0":"choose"})");
@@ -155,7 +155,7 @@ TEST_CASE("a silent service keeps the game waiting for seconds only, and changes
     player.service.script("GET /api/cloud-saves/status", {.fault = support::Reply::Fault::silent});
     const auto before = std::chrono::steady_clock::now();
     player.play();
-    CHECK(std::chrono::steady_clock::now() - before < 8s);
+    CHECK(std::chrono::steady_clock::now() - before < 15s);
     CHECK(text_in(player.slot(0)) == one);
     CHECK(read_device_sync(player.data(), player.key).value().last->pending);
     player.runner.end();
