@@ -49,10 +49,15 @@ export function Dialog() {
         rememberOpener(frame.current!);
         frame.current!.showModal();
     }, [now]);
-    /// Enter in a field does what the dialog is for.
-    const entered = ({key, target}: KeyboardEvent) => {
+    /// Enter in a field does what the dialog is for. Escape takes a menu or refusal away first, which WebKit would close
+    /// together with the dialog and all that was written.
+    const entered = (event: KeyboardEvent) => {
+        const {key, target} = event, floating = frame.current!.querySelector<HTMLElement>(':popover-open');
         if (key === 'Enter' && target instanceof HTMLInputElement)
             frame.current!.querySelector<HTMLButtonElement>('footer .primary')?.click();
+        if (key !== 'Escape' || !floating) return;
+        event.preventDefault();
+        floating.hidePopover();
     };
     return now && (
         <dialog key={now.number} ref={frame} class="dialog" aria-label={now.title} onKeyDown={entered}
