@@ -155,7 +155,7 @@ TEST_CASE("whoever checks a profile's files hears how far he is, and may stop") 
     CHECK(check([&](std::uint64_t more) { return done += more, Result<>(); }));
     CHECK(total > 7);
     CHECK(done == total);
-    CHECK(check([](std::uint64_t) { return fail("Stopped."); }).error().text == "Stopped.");
+    CHECK(check([](std::uint64_t) { return fail("Stopped."); }).error() == Error("Stopped."));
 }
 
 TEST_CASE("files that the registry has no room for do not stay") {
