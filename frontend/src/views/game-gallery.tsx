@@ -80,7 +80,7 @@ function Tile({item, isLarge, open}: {item: Shown; isLarge: boolean; open: () =>
 }
 
 /// Keeps what is shown, and tells how far that is. Each button is one of its own, as "Keep offline" is still busy while
-/// there is a "Stop".
+/// there is a "Stop". What a killed launcher kept in part has its room until it is removed.
 function Copy({item, gallery}: {item: Shown; gallery: Shown[]}) {
     const copy = copies.value.get(item.file.sha256);
     if (copy?.downloading) {
@@ -91,18 +91,15 @@ function Copy({item, gallery}: {item: Shown; gallery: Shown[]}) {
             </>
         );
     }
-    if (isKept(item)) {
-        return (
-            <>
-                <small class="good">Kept offline</small>
-                <Button key="remove" icon="trash" act={() => removeCopy(item, gallery)}>Remove</Button>
-            </>
-        );
-    }
+    const remove = <Button key="remove" icon="trash" act={() => removeCopy(item, gallery)}>Remove</Button>;
+    if (isKept(item)) return <><small class="good">Kept offline</small>{remove}</>;
     return (
-        <Button key="keep" icon="downloads" title={size(item.file.sizeBytes)} act={() => keep(item)}>
-            Keep offline
-        </Button>
+        <>
+            {copy?.kept && remove}
+            <Button key="keep" icon="downloads" title={size(item.file.sizeBytes)} act={() => keep(item)}>
+                Keep offline
+            </Button>
+        </>
     );
 }
 
