@@ -3,7 +3,7 @@ import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
-import {entryOf, inTurn} from '../core/state';
+import {entryOf, inTurn, releases} from '../core/state';
 import {watch} from '../core/watch';
 import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
@@ -169,6 +169,7 @@ function Leave({game}: {game: Game}) {
         const pose = prepareQuestion();
         await invoke('rollback_game', {gameId: id});
         if (earlier === entry!.versionLabel) return;          // another copy of the same one
+        if (earlier === releases.value[id]?.tag) return;      // no newer one is known
         const question = `Stay at ${earlier}?`;
         pose(`${title}: ${question}`, () => confirm(question,
             'The newer version is not installed again until you turn off "Hold this version" in Update policy.', 'Stay',

@@ -76,7 +76,7 @@ async function leave(pack: ListedPack) {
 
 /// Where a subscription stands, in a sentence. What holds it back is the core's own.
 function standing(mine: PackSubscription, newest?: Pack): string {
-    const {listingId, current, status, conflict, removing, versionHeld, pendingPublicationId, arrivedBytes} = mine;
+    const {current, status, conflict, removing, versionHeld, pendingPublicationId, arrivedBytes} = mine;
     const version = !!current && `Version ${current.version}`;
     if (conflict) return joined(' ', version && `${version}.`, withTitles(conflict));
     if (removing && status !== 'removalHeld') return 'Leaves the game as soon as nobody uses it.';
@@ -96,7 +96,7 @@ function standing(mine: PackSubscription, newest?: Pack): string {
         downloadsPaused: 'Waits, as your download settings have it.',
         retry: current ? 'Looked at again soon. If you changed its file, repair it.'
             : joined(' ', 'The last try failed. It is tried again by itself.',
-                !arrivedBytes && `If you changed its file, move tolvu-${listingId}.rtz out of the mods folder.`),
+                !arrivedBytes && 'If a changed file of yours is in its place, repair it.'),
         removing: '',
         removalHeld: 'Another mod needs it.',
     }[status];
