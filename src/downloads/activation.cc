@@ -101,7 +101,8 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     }
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
-    const auto listed = TRY(storage::Unfinished::list(run.store, storage::folders_of_activation(entry.get(), version)));
+    const auto listed =
+        TRY(storage::Unfinished::list(run.store, storage::folders_of_activation(entry.get(), version), run.stop));
     TRY(activate(run, folder, payload, std::move(version)));
     keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);

@@ -3,6 +3,7 @@
 #include "base/digest.h"
 #include "files/guards.h"
 #include "files/installed_files.h"
+#include "files/look.h"
 #include "launch/profiles.h"
 #include "launch/tracking.h"
 #include "library/document.h"
@@ -116,23 +117,29 @@ std::optional<Path> successor_of(const Core& core, const Path& version) {
 }
 
 // What moved with the player into today's version and is the same there needs no second copy: mods may be gigabytes.
-void remove_second_copies(const Path& root, const Path& today, const files::GoOn& go_on) {
+// False when it was stopped.
+bool remove_second_copies(const Path& root, const Path& today, const files::GoOn& go_on) {
     const auto own = files::scan_installed_files(root, go_on);
-    if (!own) return;
-    for (const files::InstalledFile& file : own->files) {
+    for (const files::InstalledFile& file : own ? own->files : std::vector<files::InstalledFile>()) {
         const auto mine = files::join_archive_entry(root, file.path), his = files::join_archive_entry(today, file.path);
-        files::Failure failure;
-        if (!mine || !his || std::filesystem::last_write_time(*his, failure) != file.modified) continue;
+        if (!mine || !his || files::kind_of(*his) != files::Kind::file) continue;
+        const auto look = [&] { return std::pair(files::look_of(*mine), files::look_of(*his)); };
+        const auto before = look();
+        if (!before.first || !before.second || before.first->size != before.second->size ||
+            before.first->written != before.second->written)
+            continue;
         const auto digest = files::sha256_file(*mine, go_on);
-        if (digest && digest == files::sha256_file(*his, go_on)) (void)files::remove(*mine);
+        const bool is_same = digest && digest == files::sha256_file(*his, go_on);
+        if (is_same && look() == before) (void)files::remove(*mine);
     }
+    return go_on(0).has_value();
 }
 
 bool clear_original(const Path& root, const Leftover& item, const Path& library, const std::optional<Path>& today,
                     const files::GoOn& go_on) {
     if (files::kind_of(root) == files::Kind::missing) return true;
     if (!files::remove_unchanged_owned_files(root, item.files, library, go_on)) return false;
-    if (today) remove_second_copies(root, *today, go_on);
+    if (today && !remove_second_copies(root, *today, go_on)) return false;
     remove_own_files(root);
     remove_empty_folders(root);
     return true;
@@ -194,17 +201,17 @@ Leftovers folders_of_activation(const library::Entry* entry, const library::Inst
     return folders;
 }
 
-Result<Unfinished> Unfinished::list(Store& store, Leftovers items) {
+Result<Unfinished> Unfinished::list(Store& store, Leftovers items, std::stop_token stop) {
     for (auto& [path, item] : items) item.listed_at = now_unix_ms();
     if (const auto list = list_of(store)) {
         auto listed = TRY(list->lock());
         TRY(listed->stored.change([&](LeftoverDocument& next) { next.items.insert(items.begin(), items.end()); }));
     }
-    return Unfinished(store, std::move(items));
+    return Unfinished(store, std::move(items), std::move(stop));
 }
 
 void Unfinished::finish() {
-    if (!items.empty()) strike_off(*store, storage::finish(*store, items, files::always));
+    if (!items.empty()) strike_off(*store, storage::finish(*store, items, files::until(stop)));
     items.clear();
 }
 

@@ -45,16 +45,20 @@ Leftovers folders_of_activation(const library::Entry* entry, const library::Inst
 // Things that are listed while this lives. When it ends, nobody on its thread may hold the library lock.
 class Unfinished {
 public:
-    static Result<Unfinished> list(Store& store, Leftovers items);
-    Unfinished(Unfinished&& other) noexcept : store(other.store), items(std::exchange(other.items, {})) {}
+    // What is not finished when `stop` is asked for waits for the next start.
+    static Result<Unfinished> list(Store& store, Leftovers items, std::stop_token stop = {});
+    Unfinished(Unfinished&& other) noexcept
+        : store(other.store), items(std::exchange(other.items, {})), stop(std::move(other.stop)) {}
     Unfinished& operator=(Unfinished&&) = delete;
     ~Unfinished() { finish(); }
     void finish();                                            // at once, rather than at the end
 
 private:
-    Unfinished(Store& store, Leftovers items) : store(&store), items(std::move(items)) {}
+    Unfinished(Store& store, Leftovers items, std::stop_token stop)
+        : store(&store), items(std::move(items)), stop(std::move(stop)) {}
     Store* store;
     Leftovers items;
+    std::stop_token stop;
 };
 
 // A place for what is not finished, free again when the value goes.

@@ -64,6 +64,8 @@ TEST_CASE("a version that the library gave up keeps what the player made") {
     write_file(left.root / "saves/1.sav", "mine");
     write_file(left.root / "data/level.dat", "changed");
     write_file(left.root / ".quellspire-setup.log", "the launcher's own");
+    write_file(left.root / "linked", "the only one");
+    std::filesystem::create_symlink(left.root / "linked", kept.root / "linked");
     player.list(left.root, Kind::original, left.files);
     player.list(kept.root, Kind::original, kept.files);
     player.remember(kept);
@@ -72,6 +74,7 @@ TEST_CASE("a version that the library gave up keeps what the player made") {
     CHECK_FALSE(std::filesystem::exists(left.root / "game.exe"));
     CHECK_FALSE(std::filesystem::exists(left.root / ".quellspire-setup.log"));
     CHECK(text_in(left.root / "saves/1.sav") == "mine");
+    CHECK(text_in(kept.root / "linked") == "the only one");
     CHECK(text_in(left.root / "data/level.dat") == "changed");
     CHECK(std::filesystem::exists(kept.root / "game.exe"));
 }

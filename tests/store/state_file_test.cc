@@ -92,3 +92,14 @@ TEST_CASE("a document is written up to the size that will be read, and never thr
     CHECK(text_in(path) == one_line);
     CHECK(write_state_file("/", Note{}, 100).error().text == "Invalid local data folder.");
 }
+
+TEST_CASE("a long document that is refused half-way leaves nothing, wherever the refusal meets it") {
+    TemporaryFolder folder;
+    for (std::size_t shift = 0; shift < 10; ++shift) {
+        std::vector<std::vector<std::string>> lists(60'000);
+        lists[0] = {std::string(shift, 'x')};
+        CHECK(write_state_file(folder / "lists", lists, 300'000).error().text ==
+              "The local data file exceeds its size limit.");
+    }
+    CHECK(std::filesystem::is_empty(folder.path));
+}
