@@ -45,6 +45,8 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
             </Empty>
         );
     }
+    const hint = playing && !playing.attached && !captures.value.length ? 'F12 takes one while you play.' : '';
+    const said = refusal.value || now.message || hint;
     return (
         <div class="overlay-captures">
             <div class="buttons">
@@ -57,7 +59,7 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
                 <Button icon="folder" act={() => invoke('overlay_record_folder')}>Open the folder</Button>
                 <Button kind="quiet" icon="refresh" act={install} title="Installs it again">Repair the recorder</Button>
             </div>
-            {(refusal.value || now.message) && <p role="status" class="soft">{refusal.value || now.message}</p>}
+            {said && <p role="status" class="soft">{said}</p>}
             <Captures items={captures.value} changed={look} />
         </div>
     );
