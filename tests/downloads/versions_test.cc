@@ -7,6 +7,8 @@
 #include "library/installation.h"
 #include "mods/native_receipt.h"
 #include "preferences/document.h"
+#include "storage/state.h"
+#include "storage/unfinished.h"
 #include "store/state_files.h"
 #include "support/packs.h"
 #include "support/profile.h"
@@ -104,6 +106,9 @@ TEST_CASE("versions that the library forgets lose what their package brought") {
     write_text(roots[1] / "mine", "kept");
     write_text(roots[3] / "mod", "large");                    // goes along with each update from here on
     for (const std::string version : {"v5", "v6", "v7", "v8"}) roots.push_back(player.install(version));
+    // What the end of the program breaks off is done beside the next start.
+    (*player.store.lock())->storage->leftovers = storage::load_leftovers(player.folder.path);
+    storage::finish_leftovers(player.store);
     CHECK_FALSE(std::filesystem::exists(roots[0]));
     CHECK_FALSE(std::filesystem::exists(roots[1] / "ares.exe"));
     CHECK(text_in(roots[1] / "mine") == "kept");
