@@ -39,7 +39,7 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
         return (
             <Empty title="Keep the moment">
                 <p>Screenshots are taken by a recorder, which is installed once.</p>
-                <Button kind="primary" icon="downloads" act={install}>
+                <Button kind="primary" icon="downloads" act={install} disabled={now.installing}>
                     {now.installing ? 'Installing the recorder' : 'Install the recorder'}
                 </Button>
             </Empty>
@@ -57,7 +57,9 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
                     </Button>
                 )}
                 <Button icon="folder" act={() => invoke('overlay_record_folder')}>Open the folder</Button>
-                <Button kind="quiet" icon="refresh" act={install} title="Installs it again">Repair the recorder</Button>
+                <Button kind="quiet" icon="refresh" act={install} disabled={now.installing} title="Installs it again">
+                    Repair the recorder
+                </Button>
             </div>
             {said && <p role="status" class="soft">{said}</p>}
             <Captures items={captures.value} changed={look} />
