@@ -14,6 +14,7 @@
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/project.h"
+#include "support/soon.h"
 #include "workshop/install.h"
 #include "workshop/pack_removal.h"
 #include <doctest/doctest.h>
@@ -40,11 +41,15 @@ struct Updating : Profile {
         const std::string id = queue_game_install(**store.lock(), game, release.assets.at(0).id).value();
         Downloader downloader{store, client};
         downloader.start();
-        while (is_active((*store.lock())->downloads->find(id)->status))
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        REQUIRE(soon([&] { return !is_active((*store.lock())->downloads->find(id)->status); }));
+        REQUIRE(soon([&] { return !has_leftovers(); }));      // which an earlier end would leave to the next start
         downloader.stop();
         CHECK((*store.lock())->downloads->find(id)->error == "");
         return (*store.lock())->library->find(game)->managed->current.root;
+    }
+    bool has_leftovers() {
+        const auto listed = (*store.lock())->storage->leftovers;
+        return !listed->lock().value()->stored->items.empty();
     }
 };
 
