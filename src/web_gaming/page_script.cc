@@ -12,6 +12,8 @@ namespace {
 constexpr std::string_view emulators = "https://web.libretro.com/";
 
 constexpr std::string_view script = R"js((hints, home) => {
+    // It takes a screenshot. The browser would open its tools over the game.
+    addEventListener('keydown', event => event.key === 'F12' && event.preventDefault(), true);
     if (window !== top) return;
     try {
         const own = hints.renderScale, fixed = (name, value) => Object.defineProperty(window, name, {value});
