@@ -7,12 +7,12 @@
 #include "mods/download.h"
 #include "mods/installation.h"
 #include "mods/native_bundle.h"
-#include "mods/standing.h"
 #include "storage/busy.h"
 #include "workshop/held.h"
 #include "workshop/pack_removal.h"
 #include <algorithm>
 #include <fmt/ranges.h>
+#include <ranges>
 
 namespace mods {
 
@@ -192,7 +192,7 @@ Result<> run_source_mod_action(ModChange& change, const Mod& mod, std::string_vi
     return subscribe(change, mod, repair);
 }
 
-Result<Guarded<std::monostate>::Locked> take_turn(ChangeLock& lock) {
+Result<Guarded<Looks>::Locked> take_turn(ChangeLock& lock) {
     lock.is_wanted = true;
     auto turn = lock.change.lock();
     lock.is_wanted = false;
@@ -202,11 +202,20 @@ Result<Guarded<std::monostate>::Locked> take_turn(ChangeLock& lock) {
 void update_due_mods(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop) {
     const auto turn = lock.change.try_lock();
     const auto folder = store.read([](const Core& core) { return core.data_folder; });
-    const Reviewed reviewed;
-    auto registry = turn && folder ? load_present_registry(store, reviewed) : fail("");
+    auto registry = turn && folder ? load_subscription_registry(*folder) : fail("");
     if (!registry || registry->entries.empty()) return;
+    const Reviewed reviewed;
     ModChange change{store, client, reviewed, std::move(stop), *folder, std::move(*registry), &lock.is_wanted};
-    remove_left_over_mods(change);
+
+    Looks& last_seen = **turn;
+    if (Looks looks = look_at_mods(store, reviewed, change.registry); looks != last_seen) {
+        auto present = load_present_registry(store, reviewed);
+        if (!present) return;
+        change.registry = std::move(*present);
+        remove_left_over_mods(change);
+        const bool is_settled = std::ranges::none_of(change.registry.entries | std::views::values, is_left_over);
+        if (save(change) && is_settled) last_seen = std::move(looks);
+    }
     for (bool comes_back = true; comes_back;) {
         const auto due = find_due(change);
         comes_back = due && change.registry.entries[due->id].checked_at == 0;

@@ -43,6 +43,19 @@ Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed) {
     return registry;
 }
 
+Looks look_at_mods(Store& store, const Reviewed& reviewed, const Registry& registry) {
+    Looks looks;
+    for (const auto& [id, _] : registry.entries) {
+        const auto mod = find_supported_managed_mod(reviewed, id);
+        const auto core = store.lock();
+        const auto install = mod && core ? find_managed_install(**core, mod->game_id) : fail("");
+        if (!install) continue;
+        looks.push_back(files::look_of(install->mods));
+        looks.push_back(files::look_of(workshop::pack_file(install->mods, uuid_of(id), "nrm")));
+    }
+    return looks;
+}
+
 bool is_left_over(const Subscription& entry) {
     return !entry.subscribed && entry.version && entry.status != Status::restored;
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "files/look.h"
 #include "mods/installation.h"
 #include "mods/reviewed.h"
 #include "mods/subscriptions.h"
@@ -9,6 +10,10 @@ namespace mods {
 
 // The registry, with the versions that are in the games. A subscribed mod that is not as it was there is due at once.
 Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed);
+
+// The same as long as nobody touched the player's mods and the games have the copies that they had. Reads no file.
+using Looks = std::vector<std::optional<files::Look>>;
+Looks look_at_mods(Store& store, const Reviewed& reviewed, const Registry& registry);
 
 // Such a mod came back with an earlier copy of the game, after the player had left it.
 bool is_left_over(const Subscription& entry);

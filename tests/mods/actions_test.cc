@@ -151,7 +151,8 @@ TEST_CASE("subscribed mods are looked after once an hour, one at a time, and onl
     CHECK(player.entry(sky).status == Status::queued);
     player.set_offline(false);
     {
-        const auto change = player.lock.change.try_lock(), own = player.lock.player.try_lock();
+        const auto change = player.lock.change.try_lock();
+        const auto own = player.lock.player.try_lock();
         look();
         CHECK(player.act(sky, "update") == "! Another mod change is in progress. Retry shortly.");
     }
@@ -192,6 +193,23 @@ TEST_CASE("mods follow the game's present copy, whichever that is") {
     player.look();
     CHECK(player.files().empty());                            // the sky after the stars, which need it
     CHECK(player.standing(sky) == "left - unsubscribed -");
+}
+
+TEST_CASE("while nothing is due the registry alone is read, until the games have other mods") {
+    if (!has_samples()) return;
+    Player player;
+    REQUIRE(player.act(sky, "subscribe") == "null");
+    player.look();
+    const files::Path records = player.mods / ".tolvu-workshop-v1", file = player.files().at(0);
+    const auto asked = player.service.asked().size();
+    std::filesystem::rename(records / uuid_of(sky), records / "elsewhere");       // nobody looks there
+    player.look();
+    CHECK(player.service.asked().size() == asked);
+    std::filesystem::rename(records / "elsewhere", records / uuid_of(sky));
+
+    std::filesystem::remove(file);
+    player.look();
+    CHECK(player.files().size() == 1);
 }
 
 TEST_CASE("a mod that only has to wait has not failed") {
