@@ -205,7 +205,10 @@ Result<Unfinished> Unfinished::list(Store& store, Leftovers items, std::stop_tok
     for (auto& [path, item] : items) item.listed_at = now_unix_ms();
     if (const auto list = list_of(store)) {
         auto listed = TRY(list->lock());
-        TRY(listed->stored.change([&](LeftoverDocument& next) { next.items.insert(items.begin(), items.end()); }));
+        TRY(listed->stored.change([&](LeftoverDocument& next) {
+            // A version that is forgotten may still be listed from when it came.
+            for (auto& [path, item] : items) next.items.insert_or_assign(path, item);
+        }));
     }
     return Unfinished(store, std::move(items), std::move(stop));
 }

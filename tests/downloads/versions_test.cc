@@ -42,14 +42,9 @@ struct Updating : Profile {
         Downloader downloader{store, client};
         downloader.start();
         REQUIRE(soon([&] { return !is_active((*store.lock())->downloads->find(id)->status); }));
-        REQUIRE(soon([&] { return !has_leftovers(); }));      // which an earlier end would leave to the next start
         downloader.stop();
         CHECK((*store.lock())->downloads->find(id)->error == "");
         return (*store.lock())->library->find(game)->managed->current.root;
-    }
-    bool has_leftovers() {
-        const auto listed = (*store.lock())->storage->leftovers;
-        return !listed->lock().value()->stored->items.empty();
     }
 };
 

@@ -79,6 +79,23 @@ TEST_CASE("a version that the library gave up keeps what the player made") {
     CHECK(std::filesystem::exists(kept.root / "game.exe"));
 }
 
+TEST_CASE("a version that is given up while it is still listed as new loses what its package brought") {
+    Killed player;
+    const auto version = install(player.game / "release-1", "1");
+    {
+        std::stop_source ended;
+        ended.request_stop();
+        Store store{Rank::core, "Library busy.", app::load(player.path).value()};
+        for (const Leftover& item : {Leftover{Kind::version}, Leftover{Kind::original, version.files}})
+            REQUIRE(Unfinished::list(store, {{version.root, item}}, ended.get_token()));
+    }
+    write_file(version.root / "saves/1.sav", "mine");
+    player.listed = store::read_state_file<LeftoverDocument>(player.path / "unfinished-v1.json", 1'000'000).value();
+    CHECK(player.start() == 0);
+    CHECK_FALSE(std::filesystem::exists(version.executable));
+    CHECK(text_in(version.root / "saves/1.sav") == "mine");
+}
+
 TEST_CASE("a version that the library gave up stays whole while a game's arguments name one of its files") {
     Killed player;
     const auto program = install(player / "own", "1");
