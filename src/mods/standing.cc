@@ -45,13 +45,14 @@ Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed) {
 
 Looks look_at_mods(Store& store, const Reviewed& reviewed, const Registry& registry) {
     Looks looks;
-    for (const auto& [id, _] : registry.entries) {
-        const auto mod = find_supported_managed_mod(reviewed, id);
+    for (const Mod& mod : reviewed_source_mods(reviewed).value_or(std::vector<Mod>())) {
+        if (!registry.entries.contains(mod.id)) continue;
         const auto core = store.lock();
-        const auto install = mod && core ? find_managed_install(**core, mod->game_id) : fail("");
+        if (!core) break;
+        const auto install = find_managed_install(**core, mod.game_id);
         if (!install) continue;
         looks.push_back(files::look_of(install->mods));
-        looks.push_back(files::look_of(workshop::pack_file(install->mods, uuid_of(id), "nrm")));
+        looks.push_back(files::look_of(workshop::pack_file(install->mods, uuid_of(mod.id), "nrm")));
     }
     return looks;
 }
