@@ -136,6 +136,11 @@ std::optional<ZipEnd> ZipEnd::find(const Input& input) {
     return std::nullopt;
 }
 
+bool ZipEnd::is_within(std::uint64_t most_entries, std::uint64_t largest_directory) const {
+    return disk == 0 && directory_disk == 0 && entries_here == entries && entries <= most_entries &&
+           directory_size <= largest_directory && std::uint64_t(directory_offset) + directory_size <= position;
+}
+
 std::optional<Zip> Zip::open(const Input& input) {
     auto found = find_directory(input);
     if (!found || found->size > std::min(found->end, largest_directory)) return std::nullopt;

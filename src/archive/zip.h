@@ -29,6 +29,8 @@ struct ZipEnd {
     std::uint32_t directory_size = 0, directory_offset = 0;
 
     static std::optional<ZipEnd> find(const Input& input);    // its comment must reach the last byte
+    // Whether the archive is in one piece, and its directory lies before this record and within these limits.
+    bool is_within(std::uint64_t most_entries, std::uint64_t largest_directory) const;
 };
 
 // A ZIP archive with its directory. The directory must be whole and the entries may not overlap; their data is read and

@@ -46,7 +46,8 @@ std::optional<std::uint64_t> parse_date_time(std::string_view text) {
         return number;
     };
     const int year = take(4), month = take(2, "-"), day = take(2, "-");
-    const int hour = take(2, text.starts_with('t') ? "t" : text.starts_with(' ') ? " " : "T"), minute = take(2, ":"), second = take(2, ":");
+    const char* before_time = text.starts_with('t') ? "t" : text.starts_with(' ') ? " " : "T";
+    const int hour = take(2, before_time), minute = take(2, ":"), second = take(2, ":");
     const year_month_day date{std::chrono::year(year), std::chrono::month(unsigned(month)),
                               std::chrono::day(unsigned(day))};
     if (year < 0 || !date.ok() || hour < 0 || hour > 23 || minute < 0 || minute > 59 || second < 0 || second > 60)

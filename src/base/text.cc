@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include <charconv>
 #include <algorithm>
 #include <fmt/format.h>
 #include <unicode/bytestream.h>
@@ -207,4 +208,10 @@ bool all_different(std::span<const std::string> texts) {
     std::vector<std::string_view> sorted(texts.begin(), texts.end());
     std::ranges::sort(sorted);
     return std::ranges::adjacent_find(sorted) == sorted.end();
+}
+
+std::optional<std::uint64_t> whole_number(std::string_view digits) {
+    std::uint64_t number = 0;
+    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), number);
+    return error == std::errc() && end == digits.end() ? std::optional(number) : std::nullopt;
 }

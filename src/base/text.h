@@ -1,7 +1,9 @@
 #pragma once
 #include "base/result.h"
 #include <cstddef>
+#include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -21,6 +23,7 @@ bool is_valid_utf8(std::string_view text);
 std::string valid_utf8(std::string_view bytes);               // wrong bytes become U+FFFD
 std::string from_utf16(std::u16string_view text);             // half a pair becomes U+FFFD
 std::vector<std::string_view> split(std::string_view text, char separator);
+std::optional<std::uint64_t> whole_number(std::string_view digits);           // none when there is anything else
 
 // Of ASCII only.
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }

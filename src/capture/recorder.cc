@@ -3,6 +3,7 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "capture/library.h"
+#include "files/guards.h"
 #include "net/endpoints.h"
 #include "store/state_files.h"
 
@@ -31,14 +32,9 @@ Result<std::string> hash_recorder_executable(const Path& program) {
     const auto size = file->size();
     if (!size) return fail("Recorder unavailable.");
     if (*size < 1 || *size > largest_program) return fail("Recorder size is invalid.");
-    Sha256 digest;
-    std::vector<std::byte> piece(piece_size);
-    for (;;) {
-        const auto count = file->read(piece);
-        if (!count) return fail("Recorder could not be checked.");
-        if (!*count) return hex(digest.finish());
-        digest.add(std::span(piece).first(*count));
-    }
+    const auto digest = files::sha256_of_program(program);
+    if (!digest) return fail("Recorder could not be checked.");
+    return *digest;
 }
 
 Result<> download(net::Stream& stream, files::File& file) {

@@ -1,4 +1,5 @@
 #include "community/chat_window.h"
+#include "base/turn.h"
 #include "community/library_target.h"
 #include "community/requests.h"
 #include "preferences/document.h"
@@ -30,18 +31,6 @@ const shell::WindowOptions chat_window = {
     .decorated = false,
 };
 
-// Only one at a time may be at work on the window.
-class Turn {
-public:
-    explicit Turn(std::atomic<bool>& is_taken) : taken(is_taken.exchange(true) ? nullptr : &is_taken) {}
-    Turn(const Turn&) = delete;
-    ~Turn() { if (taken) *taken = false; }
-    explicit operator bool() const { return taken; }
-
-private:
-    std::atomic<bool>* const taken;
-};
-
 Result<> verify_account(Store& store, net::Client& client, Connection& connection) {
     Caller caller = TRY(community_caller(store));
     if (!caller.token || connection.identity().connection_tag == session_tag(*caller.token)) return {};
@@ -66,8 +55,8 @@ Result<> validate_chat_target(const ChatTarget& target) {
 }
 
 Result<> ChatWindow::open(ChatTarget target) {
-    const Turn turn(is_busy);
-    if (!turn) return fail("Wait for the current window operation to finish, then try again.");
+    if (is_busy.exchange(true)) return fail("Wait for the current window operation to finish, then try again.");
+    const Turn turn{is_busy};
     {
         auto next = TRY(wanted.lock());
         next->target = std::move(target);
@@ -94,8 +83,8 @@ Result<> ChatWindow::close() {
 }
 
 Result<> ChatWindow::restart_without_chat(const std::function<Result<>()>& restart) {
-    const Turn turn(is_busy);
-    if (!turn) return fail("Wait for Friends & Chat to finish opening before restarting.");
+    if (is_busy.exchange(true)) return fail("Wait for Friends & Chat to finish opening before restarting.");
+    const Turn turn{is_busy};
     if (shell.window(label)) return fail("Close Friends & Chat before restarting to apply this update.");
     return restart();
 }

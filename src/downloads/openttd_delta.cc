@@ -71,7 +71,7 @@ private:
     bool is_range(const net::Head& head, std::uint64_t first, std::uint64_t end) const {
         return head.status == 206 &&
                head.header("content-range") == fmt::format("bytes {}-{}/{}", first, end - 1, part.size) &&
-               head.header("content-length").value_or(std::to_string(end - first)) == std::to_string(end - first);
+               head.may_have(end - first);
     }
 
     bool copy(const DeltaPlan::Reused& stretch) {

@@ -174,6 +174,7 @@ Result<> Cache::sweep_chunk_folder() const {
 
 // With other pages: what no page shows any more is not kept, and its sections go.
 Result<> Cache::change_pages(Index next) {
+    std::erase_if(next.kept, [&](auto& sha256) { return !next.holds(sha256); });
     const auto dropped = drop_chunks(next, [&](const SavedChunk& chunk) { return !next.holds(chunk.hash); });
     TRY(change(std::move(next), dropped));
     std::erase_if(verified, [&](auto& sha256) { return !index.holds(sha256); });
@@ -190,7 +191,6 @@ Result<> Cache::save_document(SharedPage page, const std::optional<std::string>&
     const std::string key = document_key(project, after);
     std::erase_if(pages, [&](auto& saved) { return saved.key == key; });
     pages.insert(pages.begin(), {key, after, now_unix_ms(), sha256_hex(page->text), std::move(page)});
-    std::erase_if(next.kept, [&](auto& sha256) { return !next.holds(sha256); });
     while (!has_room_for(pages)) {
         std::optional<std::size_t> oldest;                    // never the new one, which stands first
         for (std::size_t i = 1; i < pages.size(); ++i)
@@ -220,7 +220,6 @@ Result<> Cache::withdraw_from_documents(std::string_view sha256) {
         saved.page = saved.page->without(sha256);
         saved.digest = sha256_hex(saved.page->text);
     }
-    std::erase_if(next.kept, [&](auto& kept) { return !next.holds(kept); });
     return change_pages(std::move(next));
 }
 

@@ -1,10 +1,10 @@
 #include "media/fetching.h"
 #include "base/text.h"
 #include "json/read.h"
+#include "media/range.h"
 #include "media/validation.h"
 #include "net/endpoints.h"
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace media {
@@ -30,27 +30,20 @@ Fetched<> check_media_status(const net::Head& head) {
     return rejected("The public media request was rejected. No alternate address was followed.");
 }
 
-bool is_visible(std::string_view value) {
-    return std::ranges::all_of(value, [](char c) { return (c >= ' ' && c <= '~') || c == '\t'; });
-}
-
 std::string_view media_type(const net::Head& head) {
     const auto value = head.header("content-type").value_or("");
-    return is_visible(value) ? trim(value.substr(0, value.find(';'))) : std::string_view();
+    return is_plain_header(value) ? trim(value.substr(0, value.find(';'))) : std::string_view();
 }
 
 std::optional<std::uint64_t> content_length(const net::Head& head) {
-    auto text = head.header("content-length").value_or("");
-    if (text.starts_with('+')) text.remove_prefix(1);
-    std::uint64_t length = 0;
-    const auto [rest, problem] = std::from_chars(text.begin(), text.end(), length);
-    return problem == std::errc() && rest == text.end() ? std::optional(length) : std::nullopt;
+    const auto text = head.header("content-length").value_or("");
+    return whole_number(text.substr(text.starts_with('+')));
 }
 
 Fetched<> check_media_headers(const net::Head& head, const Asset& asset, std::uint64_t length) {
     const auto encoding = head.header("content-encoding");
     if (head.header("etag") == fmt::format("\"{}\"", asset.sha256) && content_length(head) == length &&
-        media_type(head) == asset.metadata.mime && (!encoding || encoding == "identity" || !is_visible(*encoding)))
+        media_type(head) == asset.metadata.mime && (!encoding || encoding == "identity" || !is_plain_header(*encoding)))
         return {};
     return rejected("The media representation changed or returned invalid headers. Refresh its gallery.");
 }

@@ -7,7 +7,6 @@
 #include "shell/assets.h"
 #include "shell/configuration.h"
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace media {
@@ -89,10 +88,7 @@ std::optional<std::string> plain_header(const net::Head& head, std::string_view 
 }
 
 std::optional<std::uint64_t> read_number(std::string_view digits) {
-    if (digits.starts_with('+')) digits.remove_prefix(1);
-    std::uint64_t number = 0;
-    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), number);
-    return error == std::errc() && end == digits.end() ? std::optional(number) : std::nullopt;
+    return whole_number(digits.substr(digits.starts_with('+')));
 }
 
 // None: the answer does not tell.

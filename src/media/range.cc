@@ -2,7 +2,6 @@
 #include "base/text.h"
 #include "shell/assets.h"
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace media {
@@ -10,20 +9,13 @@ namespace {
 
 constexpr std::uint64_t largest_file = 134'217'728, most_of_video = 2'097'152;
 
-// Digits and nothing else.
-std::optional<std::uint64_t> number_in(std::string_view digits) {
-    std::uint64_t number = 0;
-    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), number);
-    return error == std::errc() && end == digits.end() ? std::optional(number) : std::nullopt;
-}
-
 // "bytes=FIRST-LAST", "bytes=FIRST-" or "bytes=-COUNT", the last bytes of the file.
 std::optional<Range> read_range(std::string_view text, std::uint64_t size) {
     constexpr std::string_view unit = "bytes=";
     const auto dash = text.find('-');
     if (text.size() > 100 || !text.starts_with(unit) || dash == text.npos) return std::nullopt;
     const auto from = text.substr(unit.size(), dash - unit.size()), to = text.substr(dash + 1);
-    const auto first = number_in(from), last = number_in(to);
+    const auto first = whole_number(from), last = whole_number(to);
     if ((!from.empty() && !first) || (!to.empty() && !last) || (!first && !last)) return std::nullopt;
     if (!first) return Range{206, size - std::min(*last, size), size - 1};
     return Range{206, *first, std::min(last.value_or(size - 1), size - 1)};

@@ -45,10 +45,7 @@ Result<> check_zip_directory(std::string_view archive, std::uint16_t most_entrie
     if (archive.size() < 22 || archive.size() > largest_archive) return fail("Mod ZIP exceeds its byte budget.");
     const auto end = archive::ZipEnd::find(archive::Input(archive));
     if (!end) return fail("Mod ZIP directory is unavailable.");
-    const std::uint64_t directory_end = std::uint64_t(end->directory_offset) + end->directory_size;
-    if (end->disk != 0 || end->directory_disk != 0 || end->entries_here != end->entries ||
-        end->entries > most_entries || end->directory_size > largest_directory || directory_end > end->position)
-        return fail("Mod ZIP directory exceeds its review budget.");
+    if (!end->is_within(most_entries, largest_directory)) return fail("Mod ZIP directory exceeds its review budget.");
     return {};
 }
 

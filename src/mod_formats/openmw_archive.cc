@@ -109,9 +109,7 @@ Result<> check_zip_directory(const archive::Input& archive) {
     if (archive.size() < 22 || archive.size() > largest) return fail("Choose a ZIP archive smaller than 2 GiB.");
     const auto end = archive::ZipEnd::find(archive);
     if (!end) return fail("The ZIP directory is invalid. ZIP64 and split archives need manual preparation.");
-    const std::uint64_t directory_end = std::uint64_t(end->directory_offset) + end->directory_size;
-    if (end->disk != 0 || end->directory_disk != 0 || end->entries_here != end->entries || end->entries > 10'000 ||
-        end->directory_size > largest_directory || directory_end > end->position)
+    if (!end->is_within(10'000, largest_directory))
         return fail("This ZIP requires manual preparation; its directory exceeds the importer limits.");
     return {};
 }

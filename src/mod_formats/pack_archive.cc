@@ -28,9 +28,7 @@ bool repeats_plain_record(const Input& input, std::uint64_t directory_end, const
 
 bool has_sound_end(const Input& input) {
     const auto end = ZipEnd::find(input);
-    if (!end || end->disk != 0 || end->directory_disk != 0 || end->directory_size > largest_directory ||
-        end->entries > most_entries || end->entries_here != end->entries)
-        return false;
+    if (!end || !end->is_within(most_entries, largest_directory)) return false;
     const std::uint64_t directory_end = std::uint64_t(end->directory_offset) + end->directory_size;
     return directory_end == end->position ||
            (directory_end + 76 == end->position && repeats_plain_record(input, directory_end, *end));

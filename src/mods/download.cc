@@ -1,26 +1,27 @@
 #include "mods/download.h"
 #include "base/throttle.h"
+#include "base/workers.h"
 #include "catalogue/mod_adapters.h"
 #include "downloads/queue.h"
 #include "preferences/document.h"
 #include "workshop/guards.h"
 #include <algorithm>
-#include <thread>
 
 namespace mods {
 namespace {
 
 // Waits until the next bytes may come. A change of the player's settings counts at once.
-Result<> pace(Store& store, Throttle& throttle) {
-    while (true) {
+Result<> pace(const Download& download, Throttle& throttle) {
+    for (Bell nobody;;) {
         {
-            const auto core = TRY(store.lock());
+            const auto core = TRY(download.store.lock());
             TRY(ensure_mod_downloads_allowed(*core));
             throttle.limit_to(core->preferences->document().settings.download_limit_kib);
         }
-        const net::Seconds delay = throttle.delay();
+        const auto delay = std::chrono::ceil<std::chrono::milliseconds>(throttle.delay());
         if (delay.count() <= 0) return {};
-        std::this_thread::sleep_for(std::min<net::Seconds>(delay, std::chrono::milliseconds(250)));
+        if (!nobody.wait(download.stop, std::min(delay, std::chrono::milliseconds(250))))
+            return fail("The mod download was interrupted.");
     }
 }
 
@@ -46,15 +47,14 @@ Result<std::string> download_mod_archive(const Download& download, const std::st
         .follows = [&](const Address& next) { return leads_to(next, download.hosts.downloads); }};
     auto answer = download.client.open(profile, {.address = url, .stop = download.stop});
     if (!answer) return fail("The mod download could not start.");
-    const auto told = answer->head().header("content-length");
-    if (!answer->head().good() || (told && *told != std::to_string(size)))
+    if (!answer->head().good() || !answer->head().may_have(size))
         return fail("The mod download changed. Refresh its release before retrying.");
 
     std::string archive(size + 1, '\0');                      // one byte more shows that there is more
     const auto room = std::as_writable_bytes(std::span(archive));
     std::size_t done = 0;
     for (Throttle throttle;;) {
-        TRY(pace(download.store, throttle));
+        TRY(pace(download, throttle));
         const auto count = answer->read(room.subspan(done, std::min<std::size_t>(room.size() - done, 32'768)));
         if (!count) return fail("The mod download was interrupted.");
         if (*count == 0) break;

@@ -96,9 +96,9 @@ Result<std::string> install_package(const ModChange& change, const Mod& mod) {
 
 Result<std::vector<std::string>> plan_source_mod_install(const Reviewed& reviewed, std::string_view id,
                                                          const std::vector<Mod>& mods) {
-    std::vector<workshop::ReviewedPackage> packages;
+    std::vector<ReviewedPackage> packages;
     for (const Mod& mod : mods) packages.push_back({mod.id, mod.game_id, resolve_install_identity(reviewed, mod)});
-    return workshop::reviewed_install_order(id, packages);
+    return reviewed_install_order(id, packages);
 }
 
 Result<PackSlot> open_mod_slot(const files::Path& mods, std::string_view mod_id) {

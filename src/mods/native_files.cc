@@ -56,25 +56,14 @@ Result<> move(const Path& from, const Path& to) {
     return {};
 }
 
-// Has `write` make the file, unless it is there already. It appears whole or not at all; another one is moved aside.
-Result<> provide(const Path& path, const Stamp& wanted, const Path& aside,
-                 const std::function<bool(files::File&)>& write) {
+// Makes the file with that content, unless it is there already. It appears whole or not at all; another one is moved
+// aside.
+Result<> provide(const Path& path, const Stamp& wanted, const Path& aside, std::string_view content) {
     const auto found = TRY(stamp_file(path));
     if (found == wanted) return {};
     if (found) TRY(move(path, aside));
-    if (files::replace(path, write, Path(path) += ".tmp")) return fail(native_change_staged);
+    if (files::replace(path, content, Path(path) += ".tmp")) return fail(native_change_staged);
     return ensure_is(path, wanted);
-}
-
-bool copy_content(const Path& from, files::File& to) {
-    auto source = files::open(from);
-    std::array<std::byte, 65'536> piece;
-    while (source) {
-        const auto count = source->read(piece);
-        if (!count || to.write(std::span(piece).first(*count))) return false;
-        if (*count < piece.size()) return true;
-    }
-    return false;
 }
 
 using Stamps = std::array<std::optional<Stamp>, 2>;
@@ -139,8 +128,7 @@ Result<> NativeFiles::store_generation(const ReviewedBundle& bundle) const {
     for (std::size_t i = 0; i < contents.size(); ++i) {
         if (Stamp{contents[i].size(), sha256_hex(contents[i])} != generation.files[i])
             return fail(native_files_conflict);
-        const auto write = [&](files::File& file) { return !file.write(bytes_of(contents[i])); };
-        TRY(provide(store / stored_names[i], generation.files[i], aside_in(store, i), write));
+        TRY(provide(store / stored_names[i], generation.files[i], aside_in(store, i), contents[i]));
     }
     return {};
 }
@@ -269,7 +257,9 @@ Result<> NativeFiles::install(std::size_t index, const NativeChange& change) con
     const Path source = TRY(stored_file(index)), folder = folder_of(change);
     if (TRY(stamp_file(live[index]))) return ensure_is(live[index], wanted);
     const Path incoming = folder / fmt::format("incoming-{}", index);
-    TRY(provide(incoming, wanted, aside_in(folder, index), [&](auto& file) { return copy_content(source, file); }));
+    const auto content = files::read_whole(source, largest_file);
+    if (!content) return fail(native_change_staged);
+    TRY(provide(incoming, wanted, aside_in(folder, index), *content));
     TRY(move(incoming, live[index]));
     return ensure_is(live[index], wanted);
 }

@@ -13,10 +13,6 @@ constinit const json::Record Mod::table = {"Mod", json::lenient, {
     json::required("managedNative", &Mod::managed_native),
     json::required("minimumClientVersion", &Mod::minimum_client_version)}};
 
-constinit const json::Record Offer::table = {"Response", json::lenient, {
-    json::required("version", &Offer::version),
-    json::required("mods", &Offer::mods)}};
-
 std::string uuid_of(std::string_view text) {
     Uuid uuid;
     std::ranges::copy_n(sha256(text).begin(), uuid.bytes.size(), uuid.bytes.begin());

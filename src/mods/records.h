@@ -20,11 +20,4 @@ struct Mod {
 // By which files of a mod are named: the first half of the text's SHA-256, in the form of a UUID.
 std::string uuid_of(std::string_view text);
 
-// What the update service offers.
-struct Offer {
-    std::uint32_t version = 0;                                // of the answer's format
-    std::vector<Mod> mods;
-    static const json::Record table;
-};
-
 }

@@ -3,7 +3,7 @@
 #include "catalogue/documents.h"
 #include "mod_formats/native_archive.h"
 #include "mods/records.h"
-#include "workshop/reviewed_order.h"
+#include "mods/reviewed_order.h"
 
 // Which mods were reviewed, and what may be fetched and opened for them.
 namespace mods {
@@ -38,7 +38,7 @@ Result<std::vector<Mod>> reviewed_source_mods(const Reviewed& reviewed);
 Result<Mod> find_supported_managed_mod(const Reviewed& reviewed, std::string_view id);
 
 // What the mod is to the others of its game.
-using InstallIdentity = workshop::ReviewedPackage::Identity;
+using InstallIdentity = ReviewedPackage::Identity;
 Result<InstallIdentity> resolve_install_identity(const Reviewed& reviewed, const Mod& mod);
 
 // Whether a newer package has all that was reviewed of the known one: the mod, its game and its author are the same.

@@ -7,6 +7,16 @@
 namespace mods {
 namespace {
 
+// What the update service offers.
+struct Offer {
+    std::uint32_t version = 0;                                // of the answer's format
+    std::vector<Mod> mods;
+    static const json::Record table;
+};
+constinit const json::Record Offer::table = {"Response", json::lenient, {
+    json::required("version", &Offer::version),
+    json::required("mods", &Offer::mods)}};
+
 Result<std::string> ask_service(net::Client& client, int format, std::stop_token stop) {
     const net::Profile profile{.head = net::Seconds(20), .read = net::Seconds(20), .largest_answer = 1 << 20,
                                .largest_refusal = net::no_limit, .agent = "Tolvu/0.36.223 source-mod updates"};

@@ -62,6 +62,11 @@ std::optional<std::string_view> Head::header(std::string_view name) const {
     return found->second;
 }
 
+bool Head::may_have(std::uint64_t bytes) const {
+    const auto told = header("content-length");
+    return !told || *told == std::to_string(bytes);
+}
+
 Seconds Head::retry_after() const {
     std::string text(header("retry-after").value_or(""));
     std::uint64_t seconds = 0;

@@ -64,6 +64,7 @@ struct Head {
     std::string address = {};                                 // that answered, after redirects
     std::optional<std::string_view> header(std::string_view name) const;      // the first of that name, in any case
     bool good() const { return status >= 200 && status <= 299; }
+    bool may_have(std::uint64_t bytes) const;                 // false when another length is announced
     Seconds retry_after() const;                              // that the server asks for, in seconds or until a date; or none
 };
 

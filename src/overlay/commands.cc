@@ -20,7 +20,7 @@ Result<> overlay_preview(Overlay& overlay) { return overlay.toggle_overlay(true)
 
 Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core& core) {
     const auto game = TRY(overlay.target());
-    if (core.preferences->is_offline() || !core.sessions->account || !core.sessions->account->is_live())
+    if (!community::live_caller(core))
         return fail("Reconnect your Tolvu account to view game progress.");
     if (!game) return json::Object{{"preview", true}};
     const auto now = overlay::refresh_game_target(*game, core, shell.desktop());

@@ -83,9 +83,7 @@ Result<> Overlay::toggle(bool preview) {
 }
 
 Result<> Overlay::check_online(const char* otherwise) {
-    const bool is_online = TRY(store.read([](const Core& core) {
-        return !core.preferences->is_offline() && core.sessions->account && core.sessions->account->is_live();
-    }));
+    const bool is_online = TRY(store.read([](const Core& core) { return community::live_caller(core).has_value(); }));
     return is_online ? Result<>() : fail(otherwise);
 }
 

@@ -41,8 +41,7 @@ struct Call {
 
 Result<Slot> read_slot(const json::Value& data, std::string_view field = "slot",
                        const char* refusal = "Choose a valid save slot.") {
-    auto* value = data.find(field);
-    const auto slot = value ? value->whole() : std::nullopt;
+    const auto slot = data.whole(field);
     if (!slot || !is_slot(*slot)) return fail(refusal);
     return *slot;
 }

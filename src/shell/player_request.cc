@@ -3,7 +3,6 @@
 #include "platform/local_port.h"
 #include "shell/assets.h"
 #include "shell/configuration.h"
-#include <charconv>
 #include <fmt/format.h>
 
 namespace shell {
@@ -13,10 +12,7 @@ namespace {
 std::optional<std::uint64_t> start_of_range(std::string_view range) {
     constexpr std::string_view unit = "bytes=";
     if (!range.starts_with(unit) || !range.ends_with('-')) return std::nullopt;
-    const auto digits = range.substr(unit.size(), range.size() - unit.size() - 1);
-    std::uint64_t first = 0;
-    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), first);
-    return error == std::errc() && end == digits.end() ? std::optional(first) : std::nullopt;
+    return whole_number(range.substr(unit.size(), range.size() - unit.size() - 1));
 }
 
 }

@@ -43,8 +43,7 @@ private:
 };
 
 bool is_announced(const net::Head& head, std::uint64_t size) {
-    const auto told = head.header("content-length");
-    return head.status == 200 && (!told || *told == std::to_string(size));
+    return head.status == 200 && head.may_have(size);
 }
 
 }

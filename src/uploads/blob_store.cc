@@ -35,17 +35,9 @@ std::optional<TokenParts> open_token(std::string_view token) {
 }
 
 bool is_for(const json::Value& payload, const Blob& blob) {
-    const auto is = [&](const char* name, const json::Value& expected) {
-        const auto* member = payload.find(name);
-        return member && *member == expected;
-    };
-    const auto whole = [&](const char* name) {
-        const auto* member = payload.find(name);
-        return member ? member->whole() : std::nullopt;
-    };
-    return is("pathname", blob.pathname) && whole("maximumSizeInBytes") == blob.size &&
-           is("allowedContentTypes", json::Array{blob.mime}) && is("addRandomSuffix", false) &&
-           is("allowOverwrite", false) && whole("validUntil").value_or(0) > now_unix_ms();
+    return payload.has("pathname", blob.pathname) && payload.whole("maximumSizeInBytes") == blob.size &&
+           payload.has("allowedContentTypes", json::Array{blob.mime}) && payload.has("addRandomSuffix", false) &&
+           payload.has("allowOverwrite", false) && payload.whole("validUntil").value_or(0) > now_unix_ms();
 }
 
 enum class Way : bool { whole, in_parts };
@@ -72,8 +64,7 @@ net::Request multipart_request(const Sending& sending, const BlobCredentials& cr
 }
 
 Result<> check_pathname(const json::Value& answer, const Blob& blob) {
-    const auto* pathname = answer.find<std::string>("pathname");
-    if (pathname && *pathname == blob.pathname) return {};
+    if (answer.has("pathname", blob.pathname)) return {};
     return fail("The private upload path was not confirmed. Retry the original transfer.");
 }
 

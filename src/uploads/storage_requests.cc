@@ -100,8 +100,7 @@ Result<> RawStorage::send_profile_video(const std::string& id, const files::File
 }
 
 Result<std::uint64_t> confirmed_parts(const json::Value& answer, std::uint64_t lowest, std::uint64_t highest) {
-    const auto* member = answer.find("confirmedParts");
-    const auto count = member ? member->whole() : std::nullopt;
+    const auto count = answer.whole("confirmedParts");
     if (!count || *count < lowest || *count > highest)
         return fail("The VPS could not confirm the original upload parts.");
     return *count;

@@ -8,20 +8,6 @@ namespace {
 
 constexpr const char* raw_storage = "vps-v1";                 // marks what lies in the service's own storage
 
-bool is(const json::Value& answer, const char* name, const json::Value& expected) {
-    const auto* member = answer.find(name);
-    return member && *member == expected;
-}
-
-std::optional<std::uint64_t> whole(const json::Value& answer, const char* name) {
-    const auto* member = answer.find(name);
-    return member ? member->whole() : std::nullopt;
-}
-
-json::Value text_or_null(const std::optional<std::string>& text) {
-    return text ? json::Value(*text) : json::Value(nullptr);
-}
-
 class Run {
 public:
     explicit Run(Transfer& transfer) : with(transfer), operation(transfer.operation) {}
@@ -64,7 +50,7 @@ Result<> Run::send() {
         if (confirmed.error().code != "upload_missing" || operation.provider_confirmed) return confirmed;
     }
     const bool was_raw = operation.multipart && operation.multipart->upload_id == raw_storage;
-    if (is(reservation, "rawStorage", "vps")) TRY(send_to_raw_storage());
+    if (reservation.has("rawStorage", "vps")) TRY(send_to_raw_storage());
     else if (was_raw) return fail("The server did not confirm the original VPS reservation. Retry after reconnecting.");
     else TRY(send_to_blob_store());
 
@@ -92,9 +78,9 @@ Result<json::Value> Run::reserve() {
         return fail("The upload reservation was not confirmed. Retry this original transfer.");
     Operation reserved = operation;
     reserved.asset_id = *asset_id;
-    const bool is_ours = is(answer, "uploadPath", reserved.pathname()) && is(answer, "spaceId", operation.space_id) &&
-                         is(answer, "projectId", operation.project_id) && is(answer, "kind", info.kind) &&
-                         is(answer, "mime", info.mime) && whole(answer, "sizeBytes") == info.size_bytes &&
+    const bool is_ours = answer.has("uploadPath", reserved.pathname()) && answer.has("spaceId", operation.space_id) &&
+                         answer.has("projectId", operation.project_id) && answer.has("kind", info.kind) &&
+                         answer.has("mime", info.mime) && answer.whole("sizeBytes") == info.size_bytes &&
                          operation.asset_id.value_or(*asset_id) == *asset_id;
     if (!is_ours) return fail("The server returned a different upload reservation. Retry the original request.");
     operation = std::move(reserved);
@@ -103,11 +89,11 @@ Result<json::Value> Run::reserve() {
 }
 
 Result<> Run::confirm() {
-    const auto answer = TRY(ask("upload-complete", {{"assetId", text_or_null(operation.asset_id)},
+    const auto answer = TRY(ask("upload-complete", {{"assetId", *operation.asset_id},
                                                     {"requestKey", operation.complete_key},
                                                     {"accountKey", operation.account_key}}));
-    if (is(answer, "state", "ready") && is(answer, "assetId", text_or_null(operation.asset_id)) &&
-        is(answer, "spaceId", operation.space_id))
+    if (answer.has("state", "ready") && answer.has("assetId", *operation.asset_id) &&
+        answer.has("spaceId", operation.space_id))
         return {};
     return fail("The server has not confirmed that this file is ready. Retry validation.");
 }
@@ -175,7 +161,7 @@ Result<> Run::send_to_raw_storage() {
     const std::uint64_t size = operation.file.size_bytes, all = part_count(size);
     const std::string& asset_id = *operation.asset_id;
     const auto held = TRY(ask_storage(0, [&](const RawStorage& storage) { return storage.request_parts(asset_id); }));
-    if (whole(held, "partCount") != all || whole(held, "partBytes") != part_size)
+    if (held.whole("partCount") != all || held.whole("partBytes") != part_size)
         return fail("The VPS reported a different part size for the original transfer.");
     std::uint64_t done = TRY(confirmed_parts(held, 0, all));
     operation.phase = "uploading";
@@ -185,7 +171,7 @@ Result<> Run::send_to_raw_storage() {
         const auto answer = TRY(ask_storage(done * part_size, [&](const RawStorage& storage) {
             return storage.send_part(asset_id, done + 1, file, size);
         }));
-        if (whole(answer, "part") != done + 1) return fail("The VPS did not confirm the original upload part.");
+        if (answer.whole("part") != done + 1) return fail("The VPS did not confirm the original upload part.");
         done = TRY(confirmed_parts(answer, done + 1, all));
         TRY(note_raw_parts(done));
     }

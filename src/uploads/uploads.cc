@@ -140,13 +140,16 @@ Result<std::string> Uploads::begin(const std::string& selection_id, const std::s
         }
     }
     now.release();
-    TRY(resume(id, {}));
+    TRY(go_on(who, id, {}));
     return id;
 }
 
 Result<> Uploads::resume(const std::string& id, const std::optional<std::string>& selection_id) {
     TRY(confirm_account());
-    const auto who = TRY(context());
+    return go_on(TRY(context()), id, selection_id);
+}
+
+Result<> Uploads::go_on(const Context& who, const std::string& id, const std::optional<std::string>& selection_id) {
     auto now = TRY(state.lock());
     const auto found = find_operation(now->operations, id, who.account_key);
     if (found == now->operations.end()) return fail("Choose an original transfer for this account.");
@@ -180,7 +183,7 @@ Result<> Uploads::resume(const std::string& id, const std::optional<std::string>
 }
 
 // Under the lock, which the transfer before it needs no more: freeing its place was the last that it did there.
-Result<> Uploads::start(State& now, const Operation& operation, std::shared_ptr<const Selection> selection,
+Result<> Uploads::start(State& now, Operation& operation, std::shared_ptr<const Selection> selection,
                         std::uint64_t owner) {
     std::stop_source stop;
     auto run = [=, this, selection = std::move(selection)](std::stop_token exit) {
@@ -204,11 +207,10 @@ Result<> Uploads::start(State& now, const Operation& operation, std::shared_ptr<
     if (worker.start("tolvu-upload", std::move(run))) return {};
     now.active.reset();
     now.transferred = 0;
-    const auto found = find_operation(now.operations, operation.id, operation.account_key);
-    found->phase = "error";
-    found->fail_with("The private upload action was interrupted.");
+    operation.phase = "error";
+    operation.fail_with("The private upload action was interrupted.");
     (void)save_journal(folder, now.operations);
-    return fail(*found->error);
+    return fail(*operation.error);
 }
 
 Result<> Uploads::note(const Operation& operation) {

@@ -60,8 +60,9 @@ public:
 private:
     struct Context { std::uint64_t owner; std::string session_tag, account_key; };
     Result<Context> context();
+    Result<> go_on(const Context& who, const std::string& id, const std::optional<std::string>& selection_id);
     Result<State::MediaAccount> ask_account(std::uint64_t identity);
-    Result<> start(State& state, const Operation& operation, std::shared_ptr<const Selection> selection,
+    Result<> start(State& state, Operation& operation, std::shared_ptr<const Selection> selection,
                    std::uint64_t owner);
     Result<> note(const Operation& operation);
     void end(const Operation& operation);

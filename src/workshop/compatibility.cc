@@ -7,6 +7,7 @@
 #include "mod_formats/texture_pack.h"
 #include "workshop/held.h"
 #include "workshop/mods_folder.h"
+#include "workshop/pack_slot.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <malloc.h>
@@ -248,7 +249,7 @@ Result<> check_local_requirements(const Path& mods, std::string_view listing_id,
                                   const VersionSource& installed_version) {
     if (!is_canonical_uuid(listing_id) || files::is_link(mods))
         return fail("Tolvu couldn’t safely check the game’s mods folder.");
-    const Path own = mods / fmt::format("tolvu-{}.rtz", listing_id);
+    const Path own = pack_file(mods, listing_id, "rtz");
     const bool has_mods = files::kind_of(mods) != files::Kind::missing;
     const auto entries = has_mods ? list_mods(mods) : std::vector<Path>();
     if (!entries) return fail("Tolvu couldn’t check the game’s mods folder.");

@@ -77,8 +77,7 @@ Result<Archive> open_workshop_archive(const PackRequest& request, const json::Va
     const std::uint64_t start = head.status == 200 && may_restart ? 0 : offset, total = request.pack.archive_bytes;
     const bool is_reviewed = is_range_answer(head.status, head.header("content-range"), start, total) &&
                              head.header("content-encoding").value_or("identity") == "identity" &&
-                             head.header("content-length").value_or(std::to_string(total - start)) ==
-                                 std::to_string(total - start);
+                             head.may_have(total - start);
     if (!is_reviewed) return fail("Storage did not return the reviewed Workshop archive.");
     return Archive{std::move(*body), start};
 }

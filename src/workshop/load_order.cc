@@ -4,8 +4,6 @@
 #include "mod_formats/manifest.h"
 #include "workshop/pack_slot.h"
 #include <algorithm>
-#include <bit>
-#include <fmt/format.h>
 
 namespace workshop {
 
@@ -38,8 +36,6 @@ namespace {
 
 constexpr char order_changed[] =
     "The game’s mod settings or installed packs changed. Refresh the load order and try again.";
-
-Path file_of(const Path& mods, std::string_view listing_id) { return mods / fmt::format("tolvu-{}.rtz", listing_id); }
 
 // The place of each mod. No mod may have two.
 Result<std::map<std::string, std::size_t>> read_positions(const json::Value& settings) {
@@ -88,7 +84,7 @@ Result<Written> move(OrderSnapshot& snapshot, const Path& mods, const Move& want
         return fail("That pack is already at the end of its order.");
     const auto neighbour = goes_up ? moved - 1 : moved + 1;
     for (auto& pack : {*moved, *neighbour})
-        if (!TRY(file_matches_pack(file_of(mods, pack.listing_id), pack.pack))) return fail(order_changed);
+        if (!TRY(file_matches_pack(pack_file(mods, pack.listing_id, "rtz"), pack.pack))) return fail(order_changed);
 
     auto& order = std::get<json::Array>(std::get<json::Object>(snapshot.document).at("mod_order"));
     std::swap(order[moved->position], order[neighbour->position]);
@@ -157,7 +153,7 @@ Result<std::optional<OrderSnapshot>> read_order_snapshot(const Path& mods, const
     std::set<std::size_t> taken;
     for (auto& [listing_id, subscription] : subscriptions) {
         if (subscription.mods != mods || subscription.removing || !subscription.current) continue;
-        const auto id = mod_id_of(file_of(mods, listing_id), *subscription.current);
+        const auto id = mod_id_of(pack_file(mods, listing_id, "rtz"), *subscription.current);
         const auto place = id ? positions.find(*id) : positions.end();
         if (place == positions.end()) {
             ++snapshot.pending;

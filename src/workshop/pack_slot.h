@@ -21,7 +21,6 @@ public:
     const Path& pack_file() const { return pack; }
     Path incoming() const;                                    // the next pack, while it arrives
     Path retired() const;                                     // the one before, while it makes room
-    const Path& state_folder() const { return state; }
     Result<files::File> lock_activation() const { return workshop::lock_activation(pack.parent_path()); }
 
     Result<Receipt> receipt() const;

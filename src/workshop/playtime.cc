@@ -98,8 +98,8 @@ Result<> record_playtime(PlaytimeSession& session, const Path& data_folder, std:
     return {};
 }
 
-Result<std::uint64_t> workshop_review_playtime(Core& core, std::string publication_id) {
-    return played_minutes(core.data_folder, publication_id);
+Result<std::uint64_t> workshop_review_playtime(Store& store, std::string publication_id) {
+    return played_minutes(TRY(store.read([](const Core& core) { return core.data_folder; })), publication_id);
 }
 
 Result<> check_review_playtime(const Path& data_folder, const json::Value& feedback) {

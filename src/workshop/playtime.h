@@ -21,7 +21,7 @@ std::shared_ptr<PlaytimeSession> begin_playtime(Store& store, std::string_view g
 Result<> record_playtime(PlaytimeSession& session, const files::Path& data_folder, std::uint64_t seconds,
                          bool has_ended);
 
-Result<std::uint64_t> workshop_review_playtime(Core& core, std::string publication_id);         // whole minutes
+Result<std::uint64_t> workshop_review_playtime(Store& store, std::string publication_id);       // whole minutes
 
 // Whether a review that the player sends claims no more than that.
 Result<> check_review_playtime(const files::Path& data_folder, const json::Value& feedback);

@@ -4,7 +4,6 @@
 #include "json/read.h"
 #include "workshop/compatibility.h"
 #include "workshop/game.h"
-#include <algorithm>
 
 namespace workshop {
 
@@ -67,8 +66,7 @@ std::optional<CheckedManifest> manifest_from_requirements(const ReviewedRequirem
 
 Result<> check_workshop_requirements(Store& store, net::Client& client, std::string listing_id,
                                      std::string publication_id, std::string archive_sha256) {
-    const bool is_digest = archive_sha256.size() == 64 &&
-                           std::ranges::all_of(archive_sha256, [](char c) { return hexadecimal_value(c) >= 0; });
+    const bool is_digest = is_sha256_text(ascii_lower(archive_sha256));
     if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(publication_id) || !is_digest)
         return fail("Choose an exact reviewed Workshop release.");
     const auto candidate = TRY(fetch_reviewed_manifest(client, listing_id, publication_id, archive_sha256));

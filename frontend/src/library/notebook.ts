@@ -29,13 +29,15 @@ async function save(gameId: string) {
     }
 }
 
+const saveInTurn = (gameId: string) => (saving = saving.then(() => save(gameId)));
+
 let pause: ReturnType<typeof setTimeout>;
 
 export function write(gameId: string, text: string) {
     notes.value = text;
     localStorage.setItem(unsaved(gameId), text);
     clearTimeout(pause);
-    pause = setTimeout(() => (saving = saving.then(() => save(gameId))), 500);
+    pause = setTimeout(() => saveInTurn(gameId), 500);
 }
 
 let opened = '';
@@ -43,7 +45,7 @@ let opened = '';
 export async function open(gameId: string) {
     opened = gameId;
     notes.value = localStorage.getItem(unsaved(gameId));
-    if (notes.value !== null) return save(gameId);
+    if (notes.value !== null) return saveInTurn(gameId);
     try {
         const found = await ask('get', {gameId});
         if (opened !== gameId) return;                        // the overlay lies over another game by now

@@ -55,11 +55,13 @@ function Room() {
 }
 
 function App() {
+    const phase = account.value?.phase;
     return (
         <>
             <Head />
             <main class="room">
-                {accountKey.value ? <Room /> : account.value && <Empty title="Sign in to Tolvu in your library" />}
+                {accountKey.value ? <Room />
+                    : phase && phase !== 'checking' && <Empty title="Sign in to Tolvu in your library" />}
             </main>
             <Dialog />
             <Refusal />

@@ -74,6 +74,9 @@ function ProfileMenu({profile: {id, name, mods}}: {profile: ModProfile}) {
     );
 }
 
+/// What keeps a profile from being played: the first thing to do about it.
+const issueOf = ({id}: ModProfile): string | undefined => modProfiles.value!.reviews[id]?.issues[0];
+
 const isAboutGameData = (issue = '') => /Data Files|original (game )?data/i.test(issue);
 
 /// What keeps the profile from being played, with the way out of it.
@@ -100,7 +103,7 @@ function Issue({profile: {id, mods}, issue}: {profile: ModProfile; issue: string
 
 /// Where the profile stands: one thing at a time, what goes on before what is to be done.
 function Standing({game, profile}: {game: Game; profile: ModProfile}) {
-    const [issue] = modProfiles.value!.reviews[profile.id]?.issues ?? [];
+    const issue = issueOf(profile);
     const mods = count(profile.mods.filter(mod => mod.enabled).length, 'mod');
     if (modWork.value) {
         return (
@@ -125,7 +128,7 @@ function Standing({game, profile}: {game: Game; profile: ModProfile}) {
 }
 
 function ProfileHead({game, profile}: {game: Game; profile: ModProfile}) {
-    const {id, name} = profile, {profiles, reviews} = modProfiles.value!, [issue] = reviews[id]?.issues ?? [];
+    const {id, name} = profile, {profiles} = modProfiles.value!, issue = issueOf(profile);
     return (
         <section>
             <div class="buttons">
@@ -156,7 +159,7 @@ function engineLack({entry}: Game): string | undefined {
 }
 
 function Needs({game, profile}: {game: Game; profile: ModProfile}) {
-    const [issue] = modProfiles.value!.reviews[profile.id]?.issues ?? [], lacksData = isAboutGameData(issue);
+    const lacksData = isAboutGameData(issueOf(profile));
     const {entry} = game;
     return (
         <section class="settings profile-needs">

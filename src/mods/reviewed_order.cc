@@ -1,8 +1,8 @@
-#include "workshop/reviewed_order.h"
+#include "mods/reviewed_order.h"
 #include "mod_formats/version.h"
 #include <algorithm>
 
-namespace workshop {
+namespace mods {
 namespace {
 
 bool is_recent(std::string_view version, std::string_view least) {

@@ -1,8 +1,8 @@
-#include "workshop/reviewed_order.h"
+#include "mods/reviewed_order.h"
 #include <doctest/doctest.h>
 #include <fmt/ranges.h>
 
-using namespace workshop;
+using namespace mods;
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-namespace workshop {
+namespace mods {
 
 // A reviewed package, as far as others may need it.
 struct ReviewedPackage {
