@@ -8,6 +8,7 @@
 #include "support/profile.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 #include <thread>
 
 using namespace overlay;
@@ -15,9 +16,12 @@ using platform::ForeignWindow, platform::Process;
 
 namespace {
 
-// A program that waits, with what it starts beside it.
+// A program that waits, with what it starts beside it. The system tells its arguments a moment after its start.
 Process wait_in(const std::filesystem::path& program, std::vector<std::string> arguments = {"60"}) {
-    return Process::start({.program = program, .arguments = std::move(arguments), .folder = "/"}).value();
+    auto process = Process::start({.program = program, .arguments = std::move(arguments), .folder = "/"}).value();
+    const auto words = fmt::format("/proc/{}/cmdline", process.id().pid);
+    while (text_in(words).empty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return process;
 }
 
 struct Screen : Profile {
