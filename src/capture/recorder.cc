@@ -6,6 +6,7 @@
 #include "files/guards.h"
 #include "net/endpoints.h"
 #include "store/state_files.h"
+#include <unistd.h>
 
 namespace capture {
 namespace {
@@ -16,6 +17,7 @@ constexpr std::string_view program_entry = "ffmpeg-9.1-essentials_build/bin/ffmp
 constexpr std::string_view licence_entry = "ffmpeg-9.1-essentials_build/LICENSE";
 constexpr std::uint64_t largest_archive = 146'800'640, largest_program = 314'572'800, longest_licence = 128'000;
 constexpr std::size_t piece_size = 65'536;
+constexpr std::uint64_t most_memory = 536'870'912;
 
 constexpr auto& record_file = store::recorder_record;
 constexpr const char* download_name = "download.zip";
@@ -152,6 +154,15 @@ Result<Path> recorder_ready(const Path& root) {
     const Path program = root / program_name;
     if (!says("exeSha256", TRY(hash_recorder_executable(program)))) return repair;
     return program;
+}
+
+Result<platform::Process> start_recorder(platform::Command command, const char* refusal) {
+    command.environment["TOLVU_LAUNCHER"] = std::to_string(::getpid());         // with which it ends
+    auto process = platform::Process::start(command);
+    if (!process) return fail(refusal);
+    if (process->limit_memory(most_memory)) return std::move(*process);
+    process->stop();
+    return fail("Could not enforce recorder memory limits.");
 }
 
 }

@@ -1,0 +1,88 @@
+#include "capture/clip.h"
+#include "base/clock.h"
+#include "base/turn.h"
+#include "capture/recorder.h"
+#include <thread>
+
+namespace capture {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::uint64_t smallest_clip = 48, largest_clip = 25'165'824;
+
+std::atomic<bool> is_preparing = false;
+
+// A new folder among the temporary ones, gone with the value.
+struct Workshop {
+    files::Path path;
+    static Result<Workshop> make() {
+        files::Failure failure;
+        std::string path = std::filesystem::temp_directory_path(failure) / "tolvu-profile-video-XXXXXX";
+        if (failure || !::mkdtemp(path.data())) return fail("Could not open temporary space for the video.");
+        return Workshop(std::move(path));
+    }
+    explicit Workshop(files::Path path) : path(std::move(path)) {}
+    Workshop(Workshop&& other) noexcept : path(std::exchange(other.path, {})) {}
+    ~Workshop() { if (!path.empty()) (void)files::remove_tree(path); }
+};
+
+std::vector<std::string> words_for(const files::Path& capture, std::uint32_t start, std::uint32_t length,
+                                   const files::Path& clip) {
+    return {"-nostdin", "-hide_banner", "-loglevel", "error", "-n", "-threads", "2",
+            "-protocol_whitelist", "file,pipe", "-f", "mp4", "-ss", std::to_string(start), "-i", capture,
+            "-t", std::to_string(length),
+            "-map", "0:v:0", "-map", "0:a:0?", "-map_metadata", "-1", "-map_chapters", "-1",
+            "-vf", "scale=w='min(1280,iw)':h='min(720,ih)':force_original_aspect_ratio=decrease:force_divisible_by=2",
+            "-filter_threads", "2", "-r", "30",
+            "-c:v", "libx264", "-preset", "veryfast", "-pix_fmt", "yuv420p",
+            "-b:v", "1300k", "-maxrate", "1450k", "-bufsize", "1450k", "-threads", "2",
+            "-c:a", "aac", "-b:a", "96k", "-movflags", "+faststart", "-fs", std::to_string(largest_clip), clip};
+}
+
+// Ends with the value: it must not write any more when its folder is removed.
+struct Encoding {
+    platform::Process process;
+    ~Encoding() {
+        process.stop();
+        for (const auto patience = steady_now() + 2s; !process.has_ended() && steady_now() < patience;)
+            std::this_thread::sleep_for(5ms);
+    }
+};
+
+Result<> wait_for(platform::Process& encoder, const MayGoOn& may_go_on) {
+    for (const auto patience = steady_now() + 180s;; std::this_thread::sleep_for(150ms)) {
+        TRY(may_go_on());
+        if (steady_now() >= patience) return fail("This video took too long to prepare. Try selecting a shorter clip.");
+        if (const auto code = encoder.exit_code())
+            return *code == 0 ? Result<>() : fail("The video could not be prepared. Try another range.");
+    }
+}
+
+Result<std::string> read_clip(const files::Path& path) {
+    auto file = files::open(path);
+    if (!file) return fail("No video was produced for this range.");
+    auto clip = file->read_rest(largest_clip);
+    if (!clip) return fail(clip.error() == std::errc::file_too_large
+                               ? "The prepared video is too large. Select a shorter clip."
+                               : "The prepared video could not be read.");
+    if (clip->size() < smallest_clip) return fail("No video was produced for this range.");
+    return std::move(*clip);
+}
+
+}
+
+Result<std::string> encode_clip_range(const files::Path& encoder, const files::Path& capture, std::uint32_t start,
+                                      std::uint32_t length, const MayGoOn& may_go_on) {
+    const auto workshop = TRY(Workshop::make());
+    const auto clip = workshop.path / "clip.mp4";
+    TRY(may_go_on());
+    if (is_preparing.exchange(true)) return fail("A clip is already being prepared.");
+    const Turn turn{is_preparing};
+    Encoding encoding{TRY(start_recorder({encoder, words_for(capture, start, length, clip), workshop.path},
+                                         "The recorder could not prepare your video."))};
+    TRY(wait_for(encoding.process, may_go_on));
+    return read_clip(clip);
+}
+
+}

@@ -1,0 +1,15 @@
+#pragma once
+#include "files/files.h"
+
+// Short films made of a recording.
+namespace capture {
+
+// Whether long work for a player may go on; the refusal is what the player is told.
+using MayGoOn = std::function<Result<>()>;
+
+// That range of a capture, in seconds, as a small MP4 of its own: at most 1280 × 720, at most 24 MiB. Waits for it, up to
+// three minutes. Only one is made at a time: whoever else asks is refused at once.
+Result<std::string> encode_clip_range(const files::Path& encoder, const files::Path& capture, std::uint32_t start,
+                                      std::uint32_t length, const MayGoOn& may_go_on);
+
+}
