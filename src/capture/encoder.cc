@@ -1,4 +1,5 @@
 #include "capture/encoder.h"
+#include "files/pipe.h"
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <thread>
@@ -11,15 +12,6 @@ using namespace std::chrono_literals;
 
 constexpr std::uint64_t most_memory = 536'870'912;
 constexpr std::size_t most_errors = 8'192;
-
-struct Pipe {
-    files::File from, to;
-    static std::optional<Pipe> open() {
-        int ends[2];
-        if (::pipe2(ends, O_CLOEXEC) != 0) return std::nullopt;
-        return Pipe{files::File(ends[0]), files::File(ends[1])};
-    }
-};
 
 }
 
@@ -36,7 +28,7 @@ std::vector<std::string> capture_input_arguments(const CaptureTarget& target) {
 
 Result<Encoder> Encoder::spawn(State& state, const files::Path& program, const files::Path& folder,
                                const CaptureTarget& target, std::vector<std::string> arguments) {
-    auto input = Pipe::open(), errors = Pipe::open();
+    auto input = files::make_pipe(), errors = files::make_pipe();
     if (!input || !errors) return fail("The recorder could not start.");
     Encoder encoder;
     encoder.whole_window = state.shell.desktop().keep_whole(target.window);

@@ -1,5 +1,4 @@
 #include "platform/output_log.h"
-#include <fcntl.h>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -10,30 +9,29 @@ extern "C" {                                                  // which the heade
 namespace platform {
 
 OutputLog::OutputLog(files::File log, std::uint64_t most) : file(std::move(log)), room(most) {
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) == 0) from = files::File(ends[0]), to = files::File(ends[1]);
+    if (auto made = files::make_pipe()) pipe = std::move(*made);
 }
 
-void OutputLog::connect(Command& command) const { command.output = command.errors = to.fd(); }
+void OutputLog::connect(Command& command) const { command.output = command.errors = pipe.to.fd(); }
 
 bool OutputLog::follow(const Process& program) {
     const auto end = std::make_shared<files::File>(::pidfd_open(pid_t(program.id().pid), 0));
-    return from && *end && writer.start("tolvu-output", [this, end](std::stop_token stop) {
+    return pipe.from && *end && writer.start("tolvu-output", [this, end](std::stop_token stop) {
         constexpr int patience = 500;                         // milliseconds, in which a request to stop is noticed
-        pollfd waiting[] = {{from.fd(), POLLIN, 0}, {end->fd(), POLLIN, 0}};
+        pollfd waiting[] = {{pipe.from.fd(), POLLIN, 0}, {end->fd(), POLLIN, 0}};
         while (!waiting[1].revents && !stop.stop_requested()) {
             ::poll(waiting, 2, patience);
             if (waiting[0].revents) pass_on();
         }
         int left = 0;                                         // what it said last
-        ::ioctl(from.fd(), FIONREAD, &left);
+        ::ioctl(pipe.from.fd(), FIONREAD, &left);
         for (std::size_t passed = 1; left > 0 && passed > 0; left -= int(passed)) passed = pass_on();
     });
 }
 
 std::size_t OutputLog::pass_on() {
     std::array<std::byte, 4096> piece;
-    const auto count = ::read(from.fd(), piece.data(), piece.size());
+    const auto count = ::read(pipe.from.fd(), piece.data(), piece.size());
     if (count <= 0) return 0;
     const auto kept = std::min(std::uint64_t(count), room);
     (void)file.write(std::span(piece).first(kept));

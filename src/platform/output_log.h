@@ -1,5 +1,6 @@
 #pragma once
 #include "base/workers.h"
+#include "files/pipe.h"
 #include "platform/processes.h"
 
 namespace platform {
@@ -16,7 +17,8 @@ public:
 
 private:
     std::size_t pass_on();
-    files::File file, from, to;
+    files::File file;
+    files::Pipe pipe;
     std::uint64_t room;
     Worker writer;
 };

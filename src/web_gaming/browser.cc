@@ -1,11 +1,11 @@
 #include "web_gaming/browser.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "files/pipe.h"
 #include "json/read.h"
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <thread>
 #include <unistd.h>
@@ -34,13 +34,6 @@ constinit const json::Record Order::table = {"Order", json::lenient, {
     json::required("method", &Order::method),
     json::defaulted("sessionId", &Order::session).unless_empty(),
     json::required("params", &Order::parameters)}};
-
-struct Pipe { files::File out, in; };
-std::optional<Pipe> make_pipe() {
-    std::array<int, 2> ends;
-    if (::pipe2(ends.data(), O_CLOEXEC) != 0) return std::nullopt;
-    return Pipe{files::File(ends[0]), files::File(ends[1])};
-}
 
 // WebGL wants a graphics card, or to be told that there is none.
 bool has_graphics_card() {
@@ -98,14 +91,14 @@ std::vector<std::string> arguments_for(const files::Path& site_data, std::string
 
 Result<> Browser::start(const files::Path& site_data, std::string_view switches, int lock) {
     TRY(forbid_preloading(site_data));
-    auto down = make_pipe(), up = make_pipe();
+    auto down = files::make_pipe(), up = files::make_pipe();
     if (!down || !up) return fail("no pipe could be made.");
     platform::Command command{browser_program, arguments_for(site_data, switches)};
-    command.descriptors = {down->out.fd(), up->in.fd(), lock};
+    command.descriptors = {down->from.fd(), up->to.fd(), lock};
     command.shares_session = true;                            // whoever ends our group leaves it the time to save
     process = TRY(platform::Process::start(command));
-    orders = std::move(down->in);
-    events = std::move(up->out);
+    orders = std::move(down->to);
+    events = std::move(up->from);
     return {};
 }
 
