@@ -26,9 +26,6 @@ constexpr Command rows[] = {
     upcoming<Maybe<Value>>("overlay_pin_set", task, "panel").only("game-overlay", "Pin notes from the game overlay."),
     upcoming<>("overlay_pin_snapshot", task).only("game-pin", "This note belongs to the pinned panel."),
     // capture
-    upcoming<Text, Text, bool, Maybe<bool>, Maybe<Value>>(
-        "export_game_capture", task, "id", "gameId", "videos", "includeDestination", "clip")
-        .only("main", "Open the game in your library to export a capture."),
     upcoming<Maybe<Value>>("overlay_record_start", task, "options")
         .only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<>("overlay_record_stop", at_once).only("game-overlay", "Use the capture controls in your overlay."),
@@ -37,10 +34,6 @@ constexpr Command rows[] = {
         .only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<Text, Text>("prepare_profile_capture", task, "id", "accountKey")
         .only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<Text, Text, Value>("preview_game_capture_clip", task, "gameId", "id", "clip")
-        .only("main", "Open Recordings in your game library."),
-    upcoming<Text, Text, std::uint32_t, bool>("set_game_capture_marker", task, "gameId", "id", "second", "marked")
-        .only("main", "Open Recordings in your game library."),
     upcoming<Text, Text, Value>("upload_profile_capture", task, "captureId", "accountKey", "details")
         .only("game-overlay", "Use the capture controls in your overlay."),
     // upscaler

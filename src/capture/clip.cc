@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/turn.h"
 #include "capture/recorder.h"
+#include "capture/target.h"
 #include <thread>
 
 namespace capture {
@@ -83,6 +84,29 @@ Result<std::string> encode_clip_range(const files::Path& encoder, const files::P
                                          "The recorder could not prepare your video."))};
     TRY(wait_for(encoding.process, may_go_on));
     return read_clip(clip);
+}
+
+Result<std::uint32_t> check_clip_range(const ClipRange& range, std::uint64_t seconds) {
+    constexpr std::uint32_t longest = 120;
+    const auto [start, end] = range;
+    if (start >= end || end - start > longest || end > seconds)
+        return fail("Select up to two minutes within this recording.");
+    return end - start;
+}
+
+Result<std::string> prepare_clip(State& state, const Asset& asset, const files::Path& file, const ClipRange& range,
+                                 const std::stop_token& stop) {
+    const auto length = TRY(check_clip_range(range, asset.seconds));
+    const auto may_go_on = [&]() -> Result<> {
+        TRY(files::until(stop)(0));
+        return check_capture_owner(state, asset.owner);
+    };
+    TRY(may_go_on());
+    if (files::is_link(state.root) || files::is_link(state.root / "captures"))
+        return fail("That capture is unavailable.");
+    auto clip = TRY(encode_clip_range(TRY(recorder_ready(state.root)), file, range.start, length, may_go_on));
+    TRY(may_go_on());
+    return clip;
 }
 
 }

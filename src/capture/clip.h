@@ -1,5 +1,6 @@
 #pragma once
-#include "files/files.h"
+#include "capture/records.h"
+#include "capture/state.h"
 
 // Short films made of a recording.
 namespace capture {
@@ -11,5 +12,11 @@ using MayGoOn = std::function<Result<>()>;
 // three minutes. Only one is made at a time: whoever else asks is refused at once.
 Result<std::string> encode_clip_range(const files::Path& encoder, const files::Path& capture, std::uint32_t start,
                                       std::uint32_t length, const MayGoOn& may_go_on);
+
+// How many seconds the range has: up to two minutes within the film.
+Result<std::uint32_t> check_clip_range(const ClipRange& range, std::uint64_t seconds);
+// The same of one of the player's captures, as long as that player is signed in.
+Result<std::string> prepare_clip(State& state, const Asset& asset, const files::Path& file, const ClipRange& range,
+                                 const std::stop_token& stop);
 
 }

@@ -1,5 +1,8 @@
 #include "base/text.h"
+#include "capture/clip.h"
+#include "capture/export.h"
 #include "capture/library.h"
+#include "capture/markers.h"
 #include "capture/preview.h"
 #include "capture/recorder.h"
 #include "capture/screenshots.h"
@@ -27,8 +30,7 @@ Result<capture::Listing> overlay_capture_list(State& state, const Window& window
 Result<> overlay_capture_open(State& state, const Window& window, string id, optional<string> game_id,
                               optional<bool> videos) {
     const auto filter = TRY(check_capture_caller(window, std::move(game_id), videos));
-    const auto [asset, file] = TRY(find_capture(state, id));
-    if (!capture_matches_filter(asset, filter)) return fail("That capture is unavailable for this game.");
+    const auto [asset, file] = TRY(find_capture(state, id, filter));
     if (!state.shell.open(file)) return fail("Could not open that capture.");
     return {};
 }
@@ -79,10 +81,38 @@ Result<> overlay_screenshot(State& state) {
     return start_screenshot(state, TRY(resolve_capture_target(state, capture::Seen::below_overlay)));
 }
 
+Result<capture::Markers> set_game_capture_marker(State& state, const Window& window, string game_id, string id,
+                                                 std::uint32_t second, bool marked) {
+    const auto filter = TRY(check_capture_caller(window, std::move(game_id)));
+    return capture::set_marker(state, *filter.game_id, id, second, marked);
+}
+
+Result<Bytes> preview_game_capture_clip(State& state, const Window& window, string game_id, string id,
+                                        capture::ClipRange clip, std::stop_token stop) {
+    const auto filter = TRY(check_capture_caller(window, std::move(game_id), true));
+    const auto [asset, file] = TRY(find_capture(state, id, filter));
+    return Bytes{TRY(capture::prepare_clip(state, asset, file, clip, stop))};
+}
+
+// Whether the player saved it, or where, if the page wants to know.
+Result<json::Value> export_game_capture(State& state, const Window& window, string id, string game_id, bool videos,
+                                        optional<bool> include_destination, optional<capture::ClipRange> clip,
+                                        std::stop_token stop) {
+    const auto filter = TRY(check_capture_caller(window, std::move(game_id), videos));
+    const auto saved = TRY(capture::export_capture(state, id, filter, clip, stop));
+    if (!saved || !include_destination.value_or(false)) return saved.has_value();
+    return json::Object{{"destination", valid_utf8(saved->native())}};
+}
+
 constexpr const char *from_library = "Open captures from the game library.",
+                     *from_recordings = "Open Recordings in your game library.",
                      *from_overlay = "Use the capture controls in your overlay.";
 
 constexpr Command rows[] = {
+    command<export_game_capture>("export_game_capture", Run::task, "id", "gameId", "videos", "includeDestination",
+                                 "clip")
+        .only("main", "Open the game in your library to export a capture.")
+        .when_interrupted("Capture export interrupted."),
     command<overlay_capture_delete>("overlay_capture_delete", Run::task, "id", "gameId", "videos")
         .only("main", "game-overlay", from_library).when_interrupted("Capture deletion interrupted."),
     command<overlay_capture_list>("overlay_capture_list", Run::task, "gameId", "videos")
@@ -97,6 +127,10 @@ constexpr Command rows[] = {
     command<overlay_recorder_install>("overlay_recorder_install", Run::task)
         .only("game-overlay", from_overlay).when_interrupted("Recorder installation was interrupted."),
     command<overlay_screenshot>("overlay_screenshot", Run::at_once).only("game-overlay", from_overlay),
+    command<preview_game_capture_clip>("preview_game_capture_clip", Run::task, "gameId", "id", "clip")
+        .only("main", from_recordings).when_interrupted("Clip preview was interrupted."),
+    command<set_game_capture_marker>("set_game_capture_marker", Run::task, "gameId", "id", "second", "marked")
+        .only("main", from_recordings).when_interrupted("Marker update was interrupted."),
 };
 
 }

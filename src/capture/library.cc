@@ -40,10 +40,6 @@ std::string now_as_text() {
     return fmt::format("{:%FT%T}{}+00:00", fmt::gmtime(std::time_t(now / 1000)), fraction);
 }
 
-Result<> write_index(const Path& root, const std::vector<Asset>& index) {
-    return store::write_state_file(root / store::capture_index.name, index, store::capture_index.limit);
-}
-
 }
 
 Result<> ensure_capture_folder(const Path& folder) {
@@ -79,6 +75,10 @@ Result<std::vector<Asset>> read_capture_index(const Path& root) {
     return index;
 }
 
+Result<> write_capture_index(const Path& root, const std::vector<Asset>& index) {
+    return store::write_state_file(root / store::capture_index.name, index, store::capture_index.limit);
+}
+
 Result<Path> resolve_capture_file(const Path& root, const Asset& asset) {
     if (!is_canonical_uuid(asset.id)) return fail("Capture identity is invalid.");
     const Form* form = form_of(asset.kind);
@@ -107,7 +107,7 @@ Result<> add_capture(State& state, const CaptureTarget& target, const Path& file
     TRY(resolve_capture_file(state.root, asset));
     index.insert(index.begin(), std::move(asset));
     index.resize(std::min(index.size(), most_captures));
-    return write_index(state.root, index);
+    return write_capture_index(state.root, index);
 }
 
 Result<Capture> find_capture(State& state, std::string_view id) {
@@ -123,6 +123,12 @@ bool capture_matches_filter(const Asset& asset, const Filter& filter) {
     if (!filter.game_id) return true;
     const bool is_video = asset.kind == "recording" || asset.kind == "replay";
     return asset.game_id == *filter.game_id && (filter.videos ? is_video : asset.kind == "screenshot");
+}
+
+Result<Capture> find_capture(State& state, std::string_view id, const Filter& filter) {
+    auto capture = TRY(find_capture(state, id));
+    if (!capture_matches_filter(capture.asset, filter)) return fail("That capture is unavailable for this game.");
+    return capture;
 }
 
 Result<Listing> list_captures(State& state, const Filter& filter) {
@@ -153,10 +159,10 @@ Result<> delete_capture(State& state, std::string_view id, const Filter& filter)
 
     auto after = before;
     after.erase(after.begin() + (found - before.begin()));
-    TRY(write_index(state.root, after));
+    TRY(write_capture_index(state.root, after));
     const auto failure = files::remove(file);
     if (!failure) return {};
-    TRY(write_index(state.root, before));
+    TRY(write_capture_index(state.root, before));
     return fail(failure == std::errc::text_file_busy || failure == std::errc::device_or_resource_busy
                     ? "Close the app using this capture, then try deleting it again."
                     : "Could not delete the selected capture.");

@@ -14,6 +14,7 @@ Result<Path> check_capture_storage(const Path& root);
 std::string capture_file_name(Kind kind, const std::string& id);
 
 Result<std::vector<Asset>> read_capture_index(const Path& root);
+Result<> write_capture_index(const Path& root, const std::vector<Asset>& index);
 // Where its file lies, if the record is sound and the file there.
 Result<Path> resolve_capture_file(const Path& root, const Asset& asset);
 
@@ -28,6 +29,7 @@ Result<Capture> find_capture(State& state, std::string_view id);
 // Which captures are asked for: all of the player's, or one game's videos or screenshots.
 struct Filter { std::optional<std::string> game_id; bool videos = false; };
 bool capture_matches_filter(const Asset& asset, const Filter& filter);
+Result<Capture> find_capture(State& state, std::string_view id, const Filter& filter);
 
 Result<Listing> list_captures(State& state, const Filter& filter);
 Result<> delete_capture(State& state, std::string_view id, const Filter& filter);

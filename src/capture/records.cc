@@ -16,6 +16,10 @@ constinit const json::Record Asset::table = {"Asset", json::lenient, {
     required("owner", &Asset::owner),
     json::defaulted("markers", &Asset::markers).unless_empty()}};
 
+constinit const json::Record ClipRange::table = {"ClipRange", json::strict, {
+    required("start", &ClipRange::start),
+    required("end", &ClipRange::end)}};
+
 constinit const json::Record Listing::Item::table = {"Capture", json::strict, {
     required("id", &Item::id),
     required("kind", &Item::kind),

@@ -22,6 +22,12 @@ struct Asset {
     static const json::Record table;
 };
 
+// A part of a film, in seconds from its start.
+struct ClipRange {
+    std::uint32_t start = 0, end = 0;
+    static const json::Record table;
+};
+
 // What pages see of the captures, the newest first.
 struct Listing {
     struct Item {

@@ -1,0 +1,164 @@
+#include "base/digest.h"
+#include "base/text.h"
+#include "capture/markers.h"
+#include "json/read.h"
+#include "platform/processes.h"
+#include "support/player.h"
+#include "support/soon.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view film = "0b0e8a5c-4b57-4c1e-9d2e-5f3f6a7b8c9d", picture = "1c1f9b6d-5c68-4d2f-8e3f-6a4a7b8c9d0e";
+
+// Somebody with a film of five minutes and a screenshot, whose recorder is one of ours.
+struct Editor : Player {
+    const fs::path root = data() / "game-capture-v1", captures = root / "captures", words = home / "words";
+    const fs::path film_file = captures / fmt::format("tolvu-replay-{}.mp4", film);
+
+    bool has_recorder() {
+        if ((*this)("overlay_recorder_install", "{}", "game-overlay") != "null") return false;
+        fs::create_directories(captures);
+        write_text(film_file, "film");
+        write_text(captures / fmt::format("tolvu-shot-{}.png", picture), "picture");
+        const auto status = json::read<json::Value>((*this)("native_auth_status")).value();
+        const std::string owner = sha256_hex(*status.find<std::string>("accountKey"));
+        const auto asset = [&](std::string_view id, std::string_view file, std::string_view kind, int seconds) {
+            return fmt::format(R"({{"id":"{}","file":"{}","kind":"{}","gameId":"boats","title":"Boats","createdAt":)"
+                               R"("2026-01-31T12:00:00+00:00","seconds":{},"audio":true,"owner":"{}"}})",
+                               id, file, kind, seconds, owner);
+        };
+        write_text(root / "captures.json",
+                   fmt::format("[{},{}]", asset(film, film_file.filename().native(), "replay", 300),
+                               asset(picture, fmt::format("tolvu-shot-{}.png", picture), "screenshot", 0)));
+        return true;
+    }
+    // `script` finds the clip's name in "$file".
+    void record_with(std::string_view script) {
+        const auto program = fmt::format("#!/bin/sh\nfor file; do :; done\n{}\n", script);
+        write_text(root / "ffmpeg.exe", program);
+        fs::permissions(root / "ffmpeg.exe", fs::perms::owner_all);
+        auto record = json::read<json::Object>(text_in(root / "recorder.json")).value();
+        record["exeSha256"] = sha256_hex(program);
+        write_text(root / "recorder.json", json::indented(record));
+    }
+    static std::string about(std::string_view id, std::string_view more, std::string_view game = "boats") {
+        return fmt::format(R"({{"gameId":"{}","id":"{}"{}}})", game, id, more);
+    }
+    std::string mark(int second, bool is_marked = true, std::string_view id = film) {
+        return (*this)("set_game_capture_marker",
+                       about(id, fmt::format(R"(,"second":{},"marked":{})", second, is_marked)));
+    }
+    std::string preview(std::string_view clip, std::string_view id = film) {
+        return (*this)("preview_game_capture_clip", about(id, fmt::format(R"(,"clip":{})", clip)));
+    }
+    // Without a place the player cancels.
+    std::string save(std::string_view more, std::string_view place = {}, std::string_view id = film) {
+        launcher->say(fmt::format(R"({{"dialog":{}}})", place.empty() ? "null" : json::compact(std::string(place))));
+        return (*this)("export_game_capture", about(id, more));
+    }
+    std::ptrdiff_t files_in(const fs::path& folder) { return std::distance(fs::directory_iterator(folder), {}); }
+};
+
+}
+
+TEST_CASE("markers are kept in order, once each, before the film's end, and up to 24") {
+    capture::Markers markers;
+    const auto apply = [&](std::uint32_t second, bool is_marked = true) {
+        const auto done = capture::apply_marker(markers, 60, second, is_marked);
+        return done ? "" : done.error().text;
+    };
+    for (const std::uint32_t second : {30, 5, 12, 5}) CHECK(apply(second) == "");
+    CHECK(apply(7, false) == "");
+    CHECK(markers == capture::Markers{5, 12, 30});
+    CHECK(apply(59) == "");
+    for (const bool is_marked : {true, false}) CHECK(apply(60, is_marked) == "Choose a point before the recording ends.");
+    for (std::uint32_t second = 31; markers.size() < 24; ++second) CHECK(apply(second) == "");
+    CHECK(apply(0) == "Remove a marker before adding another.");
+    CHECK(apply(5) == "");
+    CHECK(apply(5, false) == "");
+    CHECK(apply(0) == "");
+    CHECK(markers.front() == 0);
+}
+
+TEST_CASE("the player marks a film and sees a range of it") {
+    Editor player;
+    if (!player.has_recorder()) return;                       // a build without the samples offers none
+    CHECK(player.mark(30) == "[30]");
+    CHECK(player.mark(5) == "[5,30]");
+    CHECK(player.mark(300) == "! Choose a point before the recording ends.");
+    CHECK(player.mark(5, true, picture) == "! That capture is unavailable for this game.");
+    CHECK(player("overlay_capture_list", R"({"gameId":"boats","videos":true})").contains(R"("markers":[5,30])"));
+
+    // By the real recorder, where this system has what it needs.
+    if (platform::is_installed("ffmpeg")) {
+        const auto made = fmt::format("ffmpeg -loglevel error -y -f lavfi -i testsrc2=s=1920x1080 -t 4 '{}'",
+                                      player.film_file.native());
+        REQUIRE(std::system(made.c_str()) == 0);
+        const auto clip = player.preview("[1,3]");
+        CHECK(clip.substr(4, 4) == "ftyp");
+        CHECK(clip.find("moov") < clip.find("mdat"));         // it plays before all of it has come
+    }
+
+    player.record_with(R"(echo "$@" > "$file")");
+    CHECK(player.preview("[10,130]").contains(
+        fmt::format(" -ss 10 -i {} -t 120 ", player.film_file.native())));
+    CHECK(player.preview(R"({"start":180,"end":300})").contains(" -ss 180 "));
+    for (const auto range : {"[10,10]", "[10,131]", "[200,301]", "[20,10]"})
+        CHECK(player.preview(range) == "! Select up to two minutes within this recording.");
+    CHECK(player.preview(R"({"start":1,"end":2,"more":3})").starts_with("! invalid args `clip`"));
+    CHECK(player.preview("[1,2]", picture) == "! That capture is unavailable for this game.");
+
+    // Whoever signs out sees no more of it, also of what is under way.
+    player.record_with(fmt::format(R"(echo > '{}'; exec sleep 60)", player.words.native()));
+    const int waiting = player.launcher->begin("preview_game_capture_clip", Editor::about(film, R"(,"clip":[0,5])"));
+    REQUIRE(soon([&] { return fs::exists(player.words); }));
+    CHECK(player.preview("[1,2]") == "! A clip is already being prepared.");
+    player("native_auth_sign_out");
+    CHECK(player.launcher->answer(waiting) == "! Your Tolvu account changed. Reopen Recordings.");
+}
+
+TEST_CASE("a capture or a range of it is saved where the player says, whole or not at all") {
+    Editor player;
+    if (!player.has_recorder()) return;
+    player.record_with(R"(echo "$@" > "$file")");
+    const fs::path folder = player.home / "films";
+    fs::create_directory(folder);
+    const std::string place = folder / "boats.MP4";
+    constexpr std::string_view whole = R"(,"videos":true)", range = R"(,"videos":true,"clip":[0,30])";
+
+    CHECK(player.save(whole) == "false");
+    CHECK(player.save(whole, place) == "true");
+    CHECK(text_in(place) == "film");
+    CHECK(player.save(fmt::format(R"({},"includeDestination":true)", range), place) ==
+          json::compact(json::Object{{"destination", place}}));
+    CHECK(text_in(place).contains(" -t 30 "));
+    CHECK(player.save(R"(,"videos":false)", (folder / "boats.png").native(), picture) == "true");
+    CHECK(text_in(folder / "boats.png") == "picture");
+    CHECK(player.files_in(folder) == 2);
+
+    fs::create_symlink(player.captures, folder / "library");
+    fs::create_symlink(player.film_file, folder / "film.mp4");
+    struct Row { std::string place; std::string_view answer; };
+    for (const auto& [place, answer] : {
+             Row{folder / "boats.mov", "! Choose a .mp4 file."},
+             Row{folder / "boats", "! Choose a .mp4 file."},
+             Row{folder / "none" / "boats.mp4", "! Choose an existing folder."},
+             Row{folder / "library" / "boats.mp4", "! Choose a file outside the capture library."},
+             Row{folder / "film.mp4", "! Choose a file outside the capture library."}}) {
+        CAPTURE(place);
+        CHECK(player.save(whole, place) == answer);
+    }
+    CHECK(player.save(R"(,"videos":false,"clip":[0,1])", place, picture) ==
+          "! Choose a recording or replay to trim.");
+    CHECK(text_in(player.film_file) == "film");
+
+    // What fails leaves the old file and nothing else.
+    player.record_with("exit 1");
+    CHECK(player.save(range, place) == "! The video could not be prepared. Try another range.");
+    CHECK(text_in(place).contains(" -t 30 "));
+    CHECK(player.files_in(folder) == 4);
+}
