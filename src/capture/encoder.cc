@@ -1,4 +1,5 @@
 #include "capture/encoder.h"
+#include "base/text.h"
 #include "files/pipe.h"
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -27,10 +28,15 @@ std::vector<std::string> capture_input_arguments(const CaptureTarget& target) {
 }
 
 Result<Encoder> Encoder::spawn(State& state, const files::Path& program, const files::Path& folder,
-                               const CaptureTarget& target, std::vector<std::string> arguments) {
+                               const CaptureTarget& target, std::vector<std::string> arguments, bool with_sound) {
+    Encoder encoder;
+    if (with_sound) {
+        encoder.sound.emplace(TRY(platform::GameSound::start(target.game_session.program)));
+        if (!target_in_foreground(state, target))
+            return fail("Game focus changed before audio was ready. Return to the game and try again.");
+    }
     auto input = files::make_pipe(), errors = files::make_pipe();
     if (!input || !errors) return fail("The recorder could not start.");
-    Encoder encoder;
     encoder.whole_window = state.shell.desktop().keep_whole(target.window);
     platform::Command command{.program = program, .arguments = std::move(arguments), .folder = folder};
     command.environment["TOLVU_LAUNCHER"] = std::to_string(::getpid());         // with which it ends
@@ -43,7 +49,9 @@ Result<Encoder> Encoder::spawn(State& state, const files::Path& program, const f
     encoder.output = std::move(errors->from);
     ::fcntl(encoder.output.fd(), F_SETFL, O_NONBLOCK);
     if (!encoder.process.limit_memory(most_memory)) return fail("Could not enforce recorder memory limits.");
-    return encoder;
+    if (!with_sound || encoder.sound->feed(std::move(encoder.input))) return encoder;
+    encoder.kill();
+    return fail("Game audio could not connect. Choose video only and try again.");
 }
 
 // What nobody took from it, it would wait for. As much as a pipe holds at once: one that never stops must not keep us.
@@ -60,12 +68,18 @@ std::optional<int> Encoder::exit_code() {
 
 void Encoder::stop() {
     if (!process.id().pid || exit_code()) return;
-    (void)input.write(std::as_bytes(std::span("q\n", 2)));
+    if (sound) sound.reset();                                 // and with it the encoder's input
+    else (void)input.write(std::as_bytes(std::span("q\n", 2)));
     input = {};
-    if (has_ended_within(2s)) return;
+    if (!has_ended_within(2s)) kill();
+}
+
+void Encoder::kill() {
     process.stop();
     has_ended_within(1s);                                     // it may still have been writing
 }
+
+std::string Encoder::complaint() const { return std::string(first_characters(valid_utf8(said), 700)); }
 
 bool Encoder::has_ended_within(std::chrono::seconds patience) {
     const auto end = steady_now() + patience;

@@ -1,5 +1,6 @@
 #pragma once
 #include "capture/target.h"
+#include "platform/game_sound.h"
 
 // The recorder at work on one window.
 namespace capture {
@@ -7,15 +8,18 @@ namespace capture {
 // One run of it. Who starts it asks how it is until it has ended, and on the same thread: it ends with that thread.
 class Encoder {
 public:
-    // Limited in its memory. `folder` is where it works.
+    // Limited in its memory. `folder` is where it works. With sound it hears the game on its standard input.
     static Result<Encoder> spawn(State& state, const files::Path& program, const files::Path& folder,
-                                 const CaptureTarget& target, std::vector<std::string> arguments);
+                                 const CaptureTarget& target, std::vector<std::string> arguments,
+                                 bool with_sound = false);
     Encoder(Encoder&&) = default;
     ~Encoder() { stop(); }
 
     std::optional<int> exit_code();                           // nothing while it runs
+    bool has_lost_sound() const { return sound && sound->has_ended(); }
     void stop();                                              // lets it finish its file, for two seconds
-    const std::string& errors() const { return said; }        // the first 8 KiB of what went wrong, in its words
+    void kill();                                              // what it has not written yet is lost
+    std::string complaint() const;                            // what went wrong, in its own words
 
 private:
     Encoder() = default;
@@ -25,6 +29,7 @@ private:
     platform::Process process;
     files::File input, output;                                // its errors, for us to read
     std::string said;
+    std::optional<platform::GameSound> sound;
     std::shared_ptr<void> whole_window;
 };
 

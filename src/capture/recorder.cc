@@ -3,6 +3,7 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "capture/library.h"
+#include "capture/replay.h"
 #include "files/guards.h"
 #include "net/endpoints.h"
 #include "store/state_files.h"
@@ -114,6 +115,7 @@ void remove_recorder_leftovers(const Path& root) {
     if (files::kind_of(root) != files::Kind::folder) return;
     for (const char* name : {download_name, pending_name})
         if (!files::is_link(root / name)) (void)files::remove(root / name);
+    remove_replay_leftovers(root);
 }
 
 Result<> install_recorder(const Path& root, net::Client& client, std::stop_token stop) {

@@ -35,6 +35,10 @@ constinit const json::Record Listing::table = {"Captures", json::strict, {
     required("items", &Listing::items),
     required("limit", &Listing::limit)}};
 
+constinit const json::Record Options::table = {"Options", json::strict, {
+    json::defaulted("audio", &Options::audio),
+    json::defaulted("replaySeconds", &Options::replay_seconds)}};
+
 constinit const json::Record RecordStatus::table = {"RecordStatus", json::strict, {
     required("armed", &RecordStatus::armed),
     required("audio", &RecordStatus::audio),

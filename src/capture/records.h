@@ -43,6 +43,13 @@ struct Listing {
     static const json::Record table;
 };
 
+// How a recording or replay buffer is wanted.
+struct Options {
+    bool audio = false;
+    std::uint32_t replay_seconds = 60;                        // 30, 60 or 120
+    static const json::Record table;
+};
+
 // What the overlay shows of all capturing.
 struct RecordStatus {
     bool armed = false, audio = false, audio_supported = false, installed = false, installing = false;

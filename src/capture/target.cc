@@ -72,4 +72,9 @@ bool target_in_foreground(State& state, const CaptureTarget& target) {
            !state.overlay.covers(target.window);
 }
 
+bool is_in_overlay(State& state, const CaptureTarget& target) {
+    const auto open = state.shell.window(overlay::Overlay::window);
+    return open && open->focused && state.overlay.covers(target.window);
+}
+
 }

@@ -24,5 +24,6 @@ Result<CaptureTarget> resolve_capture_target(State& state, Seen window);
 bool capture_session_valid(State& state, const CaptureTarget& target);
 // Whether the player looks at the game: neither at another program nor at the overlay above it.
 bool target_in_foreground(State& state, const CaptureTarget& target);
+bool is_in_overlay(State& state, const CaptureTarget& target);              // the one above the game
 
 }

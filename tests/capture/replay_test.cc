@@ -1,0 +1,67 @@
+#include "capture/replay.h"
+#include "support/folder.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using namespace capture;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* id = "0b0c1d9e-3f50-4c1e-9a2f-7d1f0c6b5a41";
+
+struct Buffer {
+    TemporaryFolder root;
+    const Path folder = make_replay_folder(root.path, id).value();
+
+    void fill(int from, int to) const {
+        for (; from <= to; ++from) write_text(folder / fmt::format("part-{:08}.ts", from), "film");
+    }
+    bool is_removed_at_start() const { return remove_replay_leftovers(root.path), !fs::exists(folder); }
+};
+
+std::string sentence(const auto& result) { return result ? "" : result.error().text; }
+
+}
+
+TEST_CASE("a replay buffer keeps its length and three pieces, the newest") {
+    const Buffer buffer;
+    CHECK(list_replay_pieces(buffer.folder)->empty());
+    buffer.fill(0, 39);
+    write_text(buffer.folder / "part-12a.ts", "");
+    const auto kept = rotate_replay_pieces(buffer.folder, 60).value();
+    CHECK(kept.size() == 33);
+    CHECK(kept.front().filename() == "part-00000007.ts");
+    CHECK(number_after(kept) == 40);
+    CHECK(list_replay_pieces(buffer.folder) == kept);
+
+    REQUIRE(clear_replay_pieces(buffer.folder, 38));
+    CHECK(list_replay_pieces(buffer.folder)->size() == 31);
+    fs::resize_file(buffer.folder / "part-00000030.ts", 134'217'728);
+    CHECK(sentence(rotate_replay_pieces(buffer.folder, 60)) ==
+          "Replay buffer reached its 128 MiB limit and was stopped.");
+    fs::create_symlink("/etc/passwd", buffer.folder / "part-00000050.ts");
+    CHECK(sentence(rotate_replay_pieces(buffer.folder, 60)) == "Replay cache is unsafe.");
+    fs::remove_all(buffer.folder);
+    CHECK(sentence(list_replay_pieces(buffer.folder)) == "Replay cache unavailable.");
+}
+
+TEST_CASE("the replay buffer of a launcher that was killed goes at the next start, but nothing else") {
+    const Buffer buffer;
+    buffer.fill(0, 60);
+    write_text(buffer.folder / "list-1.txt", "");
+
+    const Path stranger = buffer.folder / "holiday.ts", owner = buffer.folder / "owner.json";
+    write_text(stranger, "");
+    CHECK_FALSE(buffer.is_removed_at_start());
+    fs::remove(stranger);
+    fs::create_directory(buffer.folder / "part-00000099.ts");
+    CHECK_FALSE(buffer.is_removed_at_start());
+    fs::remove(buffer.folder / "part-00000099.ts");
+    const auto told = text_in(owner);
+    write_text(owner, R"({"purpose":"tolvu-replay-buffer","directory":"session-another"})");
+    CHECK_FALSE(buffer.is_removed_at_start());
+    CHECK(list_replay_pieces(buffer.folder)->size() == 61);
+    write_text(owner, told);
+    CHECK(buffer.is_removed_at_start());
+}
