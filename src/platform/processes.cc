@@ -78,7 +78,7 @@ struct Status {
     ProgramId program;
     bool has_ended = false;                                   // and nobody has taken note of it
     bool has_terminal = false;
-    std::uint32_t session = 0;
+    std::uint32_t session = 0, parent = 0;
 };
 
 template <class Number> Number number_in(std::string_view text) {
@@ -93,7 +93,8 @@ std::optional<Status> status_of(const std::string& pid) {
     const auto fields = split(std::string_view(status).substr(status.rfind(')') + 1), ' ');
     if (fields.size() <= 20) return std::nullopt;
     return Status{{number_in<std::uint32_t>(pid), number_in<std::uint64_t>(fields[20])},
-                  fields[1] == "Z" || fields[1] == "X", fields[5] != "0", number_in<std::uint32_t>(fields[4])};
+                  fields[1] == "Z" || fields[1] == "X", fields[5] != "0", number_in<std::uint32_t>(fields[4]),
+                  number_in<std::uint32_t>(fields[2])};
 }
 std::optional<Status> status_of(std::uint32_t pid) { return status_of(std::to_string(pid)); }
 
@@ -115,6 +116,12 @@ bool is_running(const ProgramId& program) { return find_program(program.pid) == 
 bool is_in_session(std::uint32_t pid, const ProgramId& leader) {
     const auto status = status_of(pid);
     return status && status->session == leader.pid && status->program.started >= leader.started;
+}
+
+bool descends_from(std::uint32_t pid, const ProgramId& program) {
+    auto status = status_of(pid);
+    while (status && status->program != program) status = status_of(status->parent);
+    return status.has_value();
 }
 
 files::Path file_of(std::uint32_t pid) {

@@ -68,6 +68,8 @@ std::optional<ProgramId> find_program(std::uint32_t pid);
 bool is_running(const ProgramId& program);
 // Whether it is the program that leads a session, or was started there by it. A game's windows may come from any of them.
 bool is_in_session(std::uint32_t pid, const ProgramId& leader);
+// Whether it is that program or was started by it, with any number of programs in between.
+bool descends_from(std::uint32_t pid, const ProgramId& program);
 // The file that it runs; of a Windows program its own, not that of the runner. Empty when the system does not tell.
 files::Path file_of(std::uint32_t pid);
 
