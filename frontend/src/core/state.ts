@@ -2,6 +2,7 @@
 import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
+import {queue} from './queue';
 import type {Account, ArtworkRole, GamePreferences, Job, Release, Settings, Snapshot} from './records';
 import {watch} from './watch';
 import {isFinished, isGoing} from '../library/jobs';
@@ -76,18 +77,14 @@ type Change<Whole> = Partial<Whole> | ((now: Whole) => Partial<Whole>);
 const changed = <Whole>(now: Whole, change: Change<Whole>) =>
     ({...now, ...(typeof change === 'function' ? change(now) : change)});
 
-let turn: Promise<unknown> = Promise.resolve();
+const saved = queue();
 
 /// The core takes whole records, so each change waits for the one before it and then asks what holds now: leaving a
 /// field and pressing a button is one click, and the core changes records by itself too.
-export function inTurn(change: () => Promise<unknown>): Promise<void> {
-    const done = turn.then(() => look()).then(change).then(() => refresh());
-    turn = done.catch(() => {});
-    return done;
-}
+export const inTurn = (change: () => Promise<unknown>) => saved(() => look().then(change).then(() => refresh()));
 
 /// Whatever was begun to be saved is saved, or refused.
-export const settled = () => turn;
+export const settled = () => saved(async () => {});
 
 export const choose = (gameId: string, change: Change<GamePreferences>) =>
     inTurn(() => invoke('set_game_preferences', {gameId, value: changed(choicesOf(gameId), change)}));

@@ -2,6 +2,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {queue} from '../core/queue';
 import {list, orNone, received, record, text, wholeList} from '../core/received';
 import type {Layout, SyncAction, SyncStamp, SyncStatus} from '../core/records';
 import {collections, preferences, refresh} from '../core/state';
@@ -10,18 +11,15 @@ export type Collections = Layout['collections'];
 
 export const syncStatus = signal<SyncStatus | null>(null);
 
-let turn: Promise<unknown> = Promise.resolve();
-
 /// The core does one at a time.
-export function sync(action: SyncAction, expected?: SyncStamp | null): Promise<SyncStatus> {
-    const done = turn.then(() => invoke('library_sync_control', {action, expected})).then(async status => {
-        syncStatus.value = status;
-        if (status.refreshed) await refresh();
-        return status;
-    });
-    turn = done.catch(() => {});
-    return done;
-}
+const inTurn = queue();
+
+export const sync = (action: SyncAction, expected?: SyncStamp | null) => inTurn(async () => {
+    const status = await invoke('library_sync_control', {action, expected});
+    syncStatus.value = status;
+    if (status.refreshed) await refresh();
+    return status;
+});
 
 /// The player's collections with their hand-picked games.
 export const ownCollections = computed((): Collections => {

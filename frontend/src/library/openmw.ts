@@ -2,6 +2,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke, listen, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {queue} from '../core/queue';
 import type {ImportPlan, ModChoice, ModProfile, ModProfiles, StorageProgress} from '../core/records';
 import {reviewedMods, withModTitles} from './mods';
 import {started} from './play';
@@ -47,21 +48,20 @@ export const named = (sentence: string) =>
         (text.startsWith(`${title} `) ? titleOf(id) + text.slice(title.length) : text.replaceAll(id, titleOf(id))),
     withModTitles(sentence));
 
-let turn: Promise<unknown> = Promise.resolve();
+const oneByOne = queue();
 
 /// The core does one thing at a time for mods and refuses a second: here it waits for its turn. A refusal that is about
 /// a mod's files offers to import them again.
 async function inTurn<Answer>(profileId: string, what: string, act: () => Promise<Answer>): Promise<Answer> {
-    const done = turn.then(() => {
+    const work = () => {
         modWork.value = what;
-        return act();
-    }).finally(() => {
-        modWork.value = '';
-        modProgress.value = null;
-    });
-    turn = done.catch(() => {});
+        return act().finally(() => {
+            modWork.value = '';
+            modProgress.value = null;
+        });
+    };
     try {
-        return await done;
+        return await oneByOne(work);
     } catch (error) {
         const refusal = error as Refusal, {code} = refusal;
         refusal.message = named(refusal.message);
