@@ -25,11 +25,12 @@ test('a pack shows once, also without a listing, and messages call installed one
 test('changes wait for each other, and a refusal stops none that follow', async () => {
     const done: string[] = [], [first, second] = packs.value;
     let refuse = (_: Error) => {};
-    const refused = changePack(first, 'Getting', () => new Promise((_, reject) => (refuse = reject)), 9);
-    const next = changePack(second, 'Removing', async () => done.push('removed'));
-    deepEqual(changes.value, {[sails]: {what: 'Getting', bytes: 9}, [gone]: {what: 'Removing', bytes: undefined}});
+    const refused = changePack(first.listingId, {what: 'Getting', bytes: 9, canStop: true}, () =>
+        new Promise((_, reject) => (refuse = reject)));
+    const next = changePack(second.listingId, {what: 'Removing', canStop: true}, async () => done.push('removed'));
     await new Promise(resolve => setTimeout(resolve));
     deepEqual(done, []);
+    deepEqual(changes.value, {[sails]: {what: 'Getting', bytes: 9, canStop: true}, [gone]: {what: 'Removing'}});
     refuse(new Error('The game library is busy.'));
     await rejects(() => refused, /busy/);
     await next;

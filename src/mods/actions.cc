@@ -56,20 +56,23 @@ bool is_given_up(const ModChange& change) {
     return change.stop.stop_requested() || change.client.has_ended() || (change.gives_way && *change.gives_way);
 }
 
-// Breaks off when downloads may not go on: whoever is asked could be silent for an hour.
+// Breaks off when downloads may not go on, or when the player ends this as he ends a move, by the mod's id: whoever is
+// asked could be silent for an hour.
 Result<std::string> install_while_allowed(ModChange& change, const std::string& id, bool repair) {
+    const auto operation = TRY(storage::Operation::begin(change.store, id, change.stop));
     std::stop_source end;
     const std::stop_token outer = std::exchange(change.stop, end.get_token());
     Worker watch;
     watch.start("tolvu-mod-stop", [&](std::stop_token stop) {
         for (Bell nobody; nobody.wait(stop, std::chrono::milliseconds(100));) {
             const bool may_go_on = change.store.read(mod_downloads_allowed_now).value_or(false);
-            if (!may_go_on || outer.stop_requested() || is_given_up(change)) end.request_stop();
+            if (!may_go_on || operation->stop.stop_requested() || is_given_up(change)) end.request_stop();
         }
     });
     auto installed = install_source_mod(change, id, repair);
     watch.stop();
     change.stop = outer;
+    if (!installed && operation->stop.stop_requested()) return fail("The mod download was interrupted.");
     return installed;
 }
 

@@ -80,15 +80,14 @@ Result<InstalledVersion> find_managed_installation(const Core& core, std::string
 }
 
 Result<std::string> create_game_file_backup(const BackupWork& work, const std::string& game, const Path& destination) {
-    const auto operation = TRY(Operation::begin(work.store, game));
+    const auto operation = TRY(Operation::begin(work.store, game, work.ending));
     InstalledVersion package = TRY(find_managed_installation(*TRY(work.store.lock()), game));
     const Path root = package.root, folder = TRY(check_backup_place(destination, root, words));
     const std::string_view interrupted = "The game backup was interrupted.";
-    const auto found = TRY(
-        files::scan_installed_files(root, reported(work.shell, *operation, 0, work.ending, interrupted)));
+    const auto found = TRY(files::scan_installed_files(root, reported(work.shell, *operation, 0, interrupted)));
     const std::uint64_t bytes = TRY(backup_size(found.files));
     // Everything is read back afterwards.
-    const auto go_on = reported(work.shell, *operation, 2 * bytes, work.ending, interrupted);
+    const auto go_on = reported(work.shell, *operation, 2 * bytes, interrupted);
     Backup backup = TRY(describe(game, std::move(package), found));
     TRY(files::ensure_free_space(folder, bytes, "the game backup"));
 
@@ -110,7 +109,7 @@ Result<std::string> restore_game_file_backup(const BackupWork& work, const Path&
     const BackupArchive backup = TRY(BackupArchive::open(std::move(*file), work.vault));
     const std::string& game = backup.manifest.game;
 
-    const auto operation = TRY(Operation::begin(work.store, game));
+    const auto operation = TRY(Operation::begin(work.store, game, work.ending));
     const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
     const auto staging = TRY(stage_restore(work.store, folder, backup.bytes(),
                                            {.prefix = "tolvu-restore-",
@@ -118,8 +117,7 @@ Result<std::string> restore_game_file_backup(const BackupWork& work, const Path&
                                             .unmade = "Could not create a staging folder for the restored game."}));
     const Path staged = staging.path / "game";
     if (files::make_folders(staged)) return fail("Could not create the restored game folder.");
-    const auto go_on =
-        reported(work.shell, *operation, backup.bytes(), work.ending, "The game restore was interrupted.");
+    const auto go_on = reported(work.shell, *operation, backup.bytes(), "The game restore was interrupted.");
     TRY(backup.check_files(go_on, &staged));
 
     InstalledVersion package = backup.manifest.package;

@@ -52,13 +52,14 @@ Result<> ensure_game_not_played(const Core& core, std::string_view game) {
     return {};
 }
 
-Operation::Operation(Store& store, Core& core, std::string id)
-    : game(std::move(id)), stop(core.storage->operations[game].get_token()), store(store) {}
+Operation::Operation(Store& store, Core& core, std::string id, std::stop_token ending)
+    : game(std::move(id)), stop(core.storage->operations[game].get_token()), store(store),
+      at_end(std::move(ending), Stop{core.storage->operations[game]}) {}
 
-Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game) {
+Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game, std::stop_token ending) {
     auto core = TRY(store.lock());
     TRY(ensure_game_not_busy(*core, game));
-    return std::make_unique<Operation>(store, *core, std::move(game));
+    return std::make_unique<Operation>(store, *core, std::move(game), std::move(ending));
 }
 
 Operation::~Operation() {

@@ -22,17 +22,22 @@ Result<> ensure_game_not_played(const Core& core, std::string_view game);
 // the lock, which nobody on its thread may hold when it ends.
 class Operation {
 public:
-    Operation(Store& store, Core& core, std::string game);
+    Operation(Store& store, Core& core, std::string game, std::stop_token ending = {});
     // Takes the lock itself, and refuses while somebody is busy with the game.
-    static Result<std::unique_ptr<Operation>> begin(Store& store, std::string game);
+    static Result<std::unique_ptr<Operation>> begin(Store& store, std::string game, std::stop_token ending = {});
     Operation(const Operation&) = delete;
     ~Operation();
 
     const std::string game;
-    const std::stop_token stop;                               // the player ended it
+    const std::stop_token stop;                               // the player ended it, or `ending` the program
 
 private:
+    struct Stop {
+        std::stop_source source;
+        void operator()() { source.request_stop(); }
+    };
     Store& store;
+    std::stop_callback<Stop> at_end;
 };
 
 }

@@ -88,18 +88,18 @@ Result<InstalledVersion> install_publisher_files(const downloads::Job& job, cons
 
 Result<std::string> create_portable_backup(const BackupWork& work, net::Client& client, const std::string& game,
                                            const Path& destination) {
-    const auto operation = TRY(Operation::begin(work.store, game));
+    const auto operation = TRY(Operation::begin(work.store, game, work.ending));
     const InstalledVersion package = TRY(find_managed_installation(*TRY(work.store.lock()), game));
     const auto job = TRY(portable_reference_job(game, package));
     const Path folder = TRY(check_backup_place(destination, package.root, words));
     const std::string_view interrupted = "The portable backup was interrupted.";
-    const auto saves = TRY(find_saves(package, reported(work.shell, *operation, 0, work.ending, interrupted)));
+    const auto saves = TRY(find_saves(package, reported(work.shell, *operation, 0, interrupted)));
     std::uint64_t bytes = TRY(backup_size(saves));
     if (__builtin_add_overflow(bytes, job.total, &bytes)) return fail("The backup size could not be calculated.");
     TRY(files::ensure_free_space(folder, bytes, "the portable backup"));
 
     // Everything is read back afterwards.
-    const auto go_on = reported(work.shell, *operation, 2 * bytes, work.ending, interrupted);
+    const auto go_on = reported(work.shell, *operation, 2 * bytes, interrupted);
     PortableManifest manifest{.game = game, .package = without_computer(package)};
     TRY(write_backup(
         work.store, folder, destination, words,
@@ -119,7 +119,7 @@ Result<std::string> create_portable_backup(const BackupWork& work, net::Client& 
 Result<std::string> restore_portable_backup(const BackupWork& work, const Path& chosen) {
     const PortableArchive backup = TRY(PortableArchive::open(chosen));
     const std::string& game = backup.manifest.game;
-    const auto operation = TRY(Operation::begin(work.store, game));
+    const auto operation = TRY(Operation::begin(work.store, game, work.ending));
     const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
     const std::uint64_t bytes = TRY(backup.bytes());
     const auto staging = TRY(stage_restore(work.store, folder, bytes,
@@ -128,8 +128,8 @@ Result<std::string> restore_portable_backup(const BackupWork& work, const Path& 
                                             .unmade = "Could not open a portable staging folder."}));
 
     // The packages are read once more when they are installed.
-    const auto go_on = reported(work.shell, *operation, bytes + backup.job.total, work.ending,
-                                "The game restore was interrupted.");
+    const auto go_on =
+        reported(work.shell, *operation, bytes + backup.job.total, "The game restore was interrupted.");
     const auto packages = TRY(backup.copy_publisher_files(go_on, &staging.path));
     const Path staged = staging.path / "game";
     InstalledVersion installed = TRY(install_publisher_files(backup.job, packages, staged, go_on));

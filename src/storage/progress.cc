@@ -21,11 +21,11 @@ struct Count {
 
 }
 
-files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint64_t total, std::stop_token ending,
-                     std::string_view interrupted, std::string_view event) {
-    return [&shell, &operation, total, ending, interrupted, event, state = std::make_shared<Count>()](
+files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint64_t total, std::string_view interrupted,
+                     std::string_view event) {
+    return [&shell, &operation, total, interrupted, event, state = std::make_shared<Count>()](
                std::uint64_t more) -> Result<> {
-        if (operation.stop.stop_requested() || ending.stop_requested()) return fail(std::string(interrupted));
+        if (operation.stop.stop_requested()) return fail(std::string(interrupted));
         const std::uint64_t done = state->done += more;
         const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(steady_now().time_since_epoch()).count();
         std::int64_t next = state->next;

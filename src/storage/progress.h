@@ -6,7 +6,7 @@ namespace storage {
 
 // What long work on a game's files asks whether it may go on. The pages hear a few times a second how far it is, by the
 // event "tolvu-storage-progress"; the player and the end of the program stop it with the sentence `interrupted`.
-files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint64_t total, std::stop_token ending,
-                     std::string_view interrupted, std::string_view event = "tolvu-storage-progress");
+files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint64_t total, std::string_view interrupted,
+                     std::string_view event = "tolvu-storage-progress");
 
 }

@@ -28,7 +28,8 @@ Result<json::Value> ask_for_grant(const PackRequest& request) {
     return community::send_community_request(
         request.client, community::marketplace_packages,
         {.action = request.restores ? "workshop-rollback-download" : "workshop-download",
-         .data = json::Object{{"publicationId", request.pack.publication_id}}});
+         .data = json::Object{{"publicationId", request.pack.publication_id}},
+         .stop = request.stop});
 }
 
 std::optional<std::string> receipt_in(const json::Value& grant) {

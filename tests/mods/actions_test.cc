@@ -256,6 +256,17 @@ TEST_CASE("a silent host holds up neither the player's next change nor offline m
         CHECK(player.act(sky, "update") == "! Mod downloads are paused by your launcher settings.");
     }
     CHECK(player.standing(sky) == "subscribed - queued -");
+    player.set_offline(false);
+    {
+        const std::jthread button([&] {
+            wait_for_question(3);
+            CHECK(player("cancel_library_move", fmt::format(R"({{"gameId": "{}"}})", sky)) == "null");
+        });
+        CHECK(player.act(sky, "update") == "! The mod download was interrupted.");
+    }
+    player.look();                                            // it rests for an hour
+    CHECK(player.service.asked(address).size() == 3);
+    CHECK(player.standing(sky) == "subscribed - needs-attention The mod download was interrupted.");
 }
 
 TEST_CASE("what keeps a mod that is brought along out is told of that mod too") {

@@ -93,6 +93,24 @@ TEST_CASE("a download goes on where it broke off") {
     CHECK(ranged.header("if-range") == "\"" + pack.archive_sha256 + "\"");
 }
 
+TEST_CASE("the player stops a download of which nothing comes, and can have the pack later") {
+    Home home;
+    const Pack pack = home.publish(1, Sails::archive("striped"));
+    home.store_answers(pack, {.fault = Reply::Fault::silent});
+    {
+        const std::jthread button([&] {
+            while (home.service.asked("GET " + home.address(pack)).empty())
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            CHECK(home("cancel_library_move", fmt::format(R"({{"gameId":"{}"}})", home.listing)) == "null");
+        });
+        CHECK(home.install(pack) == "! The Workshop install was interrupted.");
+    }
+    CHECK(home.downloads() == 1);
+    CHECK(home.subscription().status == Status::retry);
+    home.service.unscript("GET " + home.address(pack));
+    CHECK(home.install(pack) == json::compact(pack));
+}
+
 TEST_CASE("what the store sends in place of the reviewed archive never goes live") {
     Home home;
     const std::string content = Sails::archive("striped"), size = std::to_string(content.size());

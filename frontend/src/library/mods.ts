@@ -1,7 +1,8 @@
 // Mods: those that were reviewed, as the program carries them for the pages, and those that the player keeps installed.
 import {signal} from '@preact/signals';
-import {invoke} from '../core/api';
+import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {queue} from '../core/queue';
 import type {ModSubscription} from '../core/records';
 
 export interface ReviewedMod {
@@ -39,6 +40,39 @@ export const withAdvice = (sentence: string) => sentence === "The game's local f
 /// A sentence of the core with mods called by their titles, not by their ids or files.
 export const withModTitles = (sentence: string) => reviewedMods.value.reduce(
     (text, {id, file, title}) => text.replaceAll(file, title).replaceAll(id, title), withAdvice(sentence));
+
+/// What happens to a mod.
+export interface Change {
+    what: string;
+    /// How large the download is that belongs to it.
+    bytes?: number;
+    /// The player may stop it once its turn has come.
+    canStop?: boolean;
+}
+
+/// The changes of one kind of mod, by the mods' ids. The core makes one at a time and refuses a second: here it waits
+/// for its turn.
+export function modChanges(look: () => Promise<unknown>, worded: (sentence: string) => string) {
+    const changes = signal<Record<string, Change>>({}), inTurn = queue();
+    async function change<Value>(id: string, {canStop, ...now}: Change, act: () => Promise<Value>) {
+        changes.value = {...changes.value, [id]: now};
+        try {
+            return await inTurn(() => {
+                changes.value = {...changes.value, [id]: {...now, canStop}};
+                return act();
+            });
+        } catch (refusal) {
+            throw Object.assign(refusal as Refusal, {message: worded((refusal as Refusal).message)});
+        } finally {
+            await look().catch(() => {});
+            const {[id]: _, ...others} = changes.value;
+            changes.value = others;
+        }
+    }
+    return {changes, change};
+}
+
+export const stopMod = (id: string) => invoke('cancel_library_move', {gameId: id});
 
 /// By the mod's id.
 export const modSubscriptions = signal<Record<string, ModSubscription>>({});

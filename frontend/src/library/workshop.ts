@@ -4,7 +4,7 @@ import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {list, number, received, record, text} from '../core/received';
 import type {Pack, PackSubscription} from '../core/records';
-import {withAdvice} from './mods';
+import {modChanges, withAdvice} from './mods';
 
 export const gameWithPacks = 'zelda64';
 
@@ -60,33 +60,7 @@ export async function versionsOf({storefrontPublicationId}: Listing): Promise<Pa
     return received(answer, {versions: list(pack)}).versions;
 }
 
-/// What happens to a pack, and how large the download is that belongs to it.
-interface Change {
-    what: string;
-    bytes?: number;
-}
-
-/// The packs that are being changed.
-export const changes = signal<Record<string, Change>>({});
-let turn: Promise<unknown> = Promise.resolve();
-
-/// The core makes one change at a time and refuses a second: here it waits for its turn.
-export async function changePack<Value>(
-    {listingId}: ListedPack, what: string, act: () => Promise<Value>, bytes?: number,
-) {
-    changes.value = {...changes.value, [listingId]: {what, bytes}};
-    const done = turn.then(act);
-    turn = done.catch(() => {});
-    try {
-        return await done;
-    } catch (refusal) {
-        throw Object.assign(refusal as Refusal, {message: withAdvice((refusal as Refusal).message)});
-    } finally {
-        await lookAtSubscriptions().catch(() => {});
-        const {[listingId]: _, ...others} = changes.value;
-        changes.value = others;
-    }
-}
+export const {changes, change: changePack} = modChanges(lookAtSubscriptions, withAdvice);
 
 /// Other packs that replace some of the same textures. The player may accept that by the token.
 export interface Overlap {

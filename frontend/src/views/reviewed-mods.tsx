@@ -1,4 +1,3 @@
-import {signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
@@ -7,35 +6,16 @@ import {watch} from '../core/watch';
 import {joined} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    loadMods, lookAtMods, modSubscriptions, reviewedMods, withModTitles, type ReviewedMod,
+    loadMods, lookAtMods, modChanges, modSubscriptions, reviewedMods, stopMod, withModTitles, type ReviewedMod,
 } from '../library/mods';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
 import {Menu} from '../parts/menu';
 import './workshop-packs.css';
 
-/// The mods that are being changed, with what happens to them.
-const changes = signal<Record<string, string>>({});
-/// The core makes one change at a time and refuses a second: here it waits for its turn.
-let turn: Promise<unknown> = Promise.resolve();
+const {changes, change} = modChanges(lookAtMods, withModTitles);
 
 type Action = 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe';
-
-async function change({id}: ReviewedMod, what: string, action: Action) {
-    changes.value = {...changes.value, [id]: what};
-    try {
-        const done = turn.then(() => invoke('source_mod_action', {modId: id, action}));
-        turn = done.catch(() => {});
-        await done;
-    } catch (refusal) {
-        (refusal as Error).message = withModTitles((refusal as Error).message);
-        throw refusal;
-    } finally {
-        await lookAtMods().catch(() => {});
-        const {[id]: _, ...others} = changes.value;
-        changes.value = others;
-    }
-}
 
 /// Where it stands, in a sentence. What went wrong is told in the core's own.
 function standing({subscribed, version, status, error}: ModSubscription, isInstalled: boolean) {
@@ -49,11 +29,13 @@ function standing({subscribed, version, status, error}: ModSubscription, isInsta
 }
 
 function ModRow({mod, isInstalled}: {mod: ReviewedMod; isInstalled: boolean}) {
-    const {id, title, author, text, needs} = mod, mine = modSubscriptions.value[id], what = changes.value[id];
+    const {id, title, author, text, needs} = mod, mine = modSubscriptions.value[id];
+    const {what, canStop} = changes.value[id] ?? {};
     const isThere = mine?.subscribed && mine.version;
     const others = reviewedMods.value.filter(one => needs.includes(one.id)).map(one => one.title);
-    const act = (what: string, action: Action) => () => change(mod, what, action);
-    const get = (what: string, action: Action) => act(`${what}. Offline mode pauses it`, action);
+    const act = (what: string, action: Action, canStop = false) => () =>
+        change(id, {what, canStop}, () => invoke('source_mod_action', {modId: id, action}));
+    const get = (what: string, action: Action) => act(`${what}. Offline mode pauses it`, action, true);
     return (
         <li>
             <div>
@@ -69,6 +51,10 @@ function ModRow({mod, isInstalled}: {mod: ReviewedMod; isInstalled: boolean}) {
                 </div>
             </div>
             <span class="buttons">
+                {canStop && (
+                    <Button key="stop" icon="stop" aria-label={`Stop getting ${title}`} title="Stop"
+                        act={() => stopMod(id)} />
+                )}
                 {!mine?.subscribed ? <Button icon="plus" act={get('Getting it', 'subscribe')}>Subscribe</Button> : (
                     <>
                         {mine.error && <Button act={get('Trying again', 'update')}>Try again</Button>}

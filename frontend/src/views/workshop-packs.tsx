@@ -5,6 +5,7 @@ import type {Pack, PackSubscription} from '../core/records';
 import {watch} from '../core/watch';
 import {count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
+import {stopMod} from '../library/mods';
 import {
     changePack, changes, lookAtListings, lookAtSubscriptions, overlapIn, packs, versionsOf, withTitles, type ListedPack,
 } from '../library/workshop';
@@ -34,7 +35,8 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
     const act = () =>
         invoke('install_workshop_pack', {listingId, publicationId, listingTitle: storable(title), ...how});
     try {
-        await changePack(pack, getting(version, how.repair ? 'Repairing' : 'Getting'), act, version.archiveBytes);
+        const what = getting(version, how.repair ? 'Repairing' : 'Getting');
+        await changePack(listingId, {what, bytes: version.archiveBytes, canStop: true}, act);
     } catch (refusal) {
         const overlap = overlapIn(refusal);
         if (!overlap) throw refusal;
@@ -65,7 +67,7 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
 
 async function leave(pack: ListedPack) {
     const {listingId, title} = pack;
-    const left = await changePack(pack, 'Removing', () => invoke('unsubscribe_workshop_pack', {listingId}));
+    const left = await changePack(listingId, {what: 'Removing'}, () => invoke('unsubscribe_workshop_pack', {listingId}));
     tell({
         removed: `${title} is gone from the game.`,
         preservedLocalCopy: `${title} was changed on this PC, so its file stays in the mods folder. To ` +
@@ -95,8 +97,8 @@ function standing(mine: PackSubscription, newest?: Pack): string {
             'up to date.',
         downloadsPaused: 'Waits, as your download settings have it.',
         retry: current ? 'Looked at again soon. If you changed its file, repair it.'
-            : joined(' ', 'The last try failed. It is tried again by itself.',
-                !arrivedBytes && 'If a changed file of yours is in its place, repair it.'),
+            : arrivedBytes ? 'Not all of it is here yet. It goes on by itself.'
+            : 'The last try failed. It is tried again by itself. If a changed file of yours is in its place, repair it.',
         removing: '',
         removalHeld: 'Another mod needs it.',
     }[status];
@@ -104,8 +106,9 @@ function standing(mine: PackSubscription, newest?: Pack): string {
 }
 
 /// Whether the player stays with the installed version.
-const hold = (pack: ListedPack, {publicationId}: Pack, held: boolean) => () => changePack(pack, 'Saving', () =>
-    invoke('set_workshop_version_hold', {listingId: pack.listingId, installedPublicationId: publicationId, held}));
+const hold = ({listingId}: ListedPack, {publicationId}: Pack, held: boolean) => () =>
+    changePack(listingId, {what: 'Saving'}, () =>
+        invoke('set_workshop_version_hold', {listingId, installedPublicationId: publicationId, held}));
 
 /// What the player most likely wants to do with a pack now.
 function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
@@ -114,14 +117,16 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
     if (!mine) return newest && <Button icon="plus" act={get(newest)}>Subscribe</Button>;
     const {current, pendingPublicationId, status, removing, versionHeld} = mine;
     if (status === 'removalHeld') {
-        const keep = () => changePack(pack, 'Keeping', () => invoke('keep_workshop_subscription', {listingId}));
+        const keep = () =>
+            changePack(listingId, {what: 'Keeping'}, () => invoke('keep_workshop_subscription', {listingId}));
         return <Button act={keep}>Keep it</Button>;
     }
     if (removing || status === 'locationChanged') return null;
     const pending = versions.find(one => one.publicationId === pendingPublicationId);
     if (current && pendingPublicationId) {
         const ids = {listingId, installedPublicationId: current.publicationId, pendingPublicationId};
-        const stay = () => changePack(pack, 'Keeping', () => invoke('cancel_workshop_pending_install', ids));
+        const stay = () =>
+            changePack(listingId, {what: 'Keeping'}, () => invoke('cancel_workshop_pending_install', ids));
         return (
             <>
                 {pending && (
@@ -216,6 +221,10 @@ function PackRow({pack}: {pack: ListedPack}) {
                 </div>
             </div>
             <span class="buttons">
+                {(change ? change.canStop : isComing) && (
+                    <Button key="stop" icon="stop" aria-label={`Stop getting ${title}`} title="Stop"
+                        act={() => stopMod(listingId)} />
+                )}
                 <MainButtons pack={pack} versions={versions} />
                 {mine ? <More pack={pack} mine={mine} versions={versions} />
                     : newest && <CheckNeeds pack={pack} version={newest} />}

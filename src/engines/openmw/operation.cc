@@ -12,9 +12,9 @@ Result<Operation> begin_operation(Store& store, ModOperationsLock& operations) {
 }
 
 Result<LongWork> begin_long_work(Store& store, shell::Shell& shell, std::stop_token ending, std::string_view stopped) {
-    auto operation = TRY(storage::Operation::begin(store, "openmw-mods"));
-    Progress progress = [&shell, &operation = *operation, ending, stopped](std::uint64_t bytes) {
-        return storage::reported(shell, operation, bytes, ending, stopped, "tolvu-mod-progress");
+    auto operation = TRY(storage::Operation::begin(store, "openmw-mods", std::move(ending)));
+    Progress progress = [&shell, &operation = *operation, stopped](std::uint64_t bytes) {
+        return storage::reported(shell, operation, bytes, stopped, "tolvu-mod-progress");
     };
     return LongWork{std::move(operation), std::move(progress)};
 }

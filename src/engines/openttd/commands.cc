@@ -46,13 +46,10 @@ Result<Text> install_reported(Store& store, net::Client& client, shell::Shell& s
     auto core = TRY(store.lock());
     if (core->storage->operations.contains(name)) return fail("OpenTTD Testing is already downloading.");
     const std::uint64_t bytes = TRY(offered_testing_release(*core)).download_bytes;
-    const storage::Operation operation(store, *core, name);
+    const storage::Operation operation(store, *core, name, std::move(ending));
     core.release();
-    std::stop_source source;
-    const auto stop = [&] { source.request_stop(); };
-    const std::stop_callback by_player(operation.stop, stop), at_end(ending, stop);
-    return install_testing(store, client, source.get_token(),
-                           storage::reported(shell, operation, bytes, ending, "Installing Testing was stopped.",
+    return install_testing(store, client, operation.stop,
+                           storage::reported(shell, operation, bytes, "Installing Testing was stopped.",
                                              "tolvu-testing-progress"));
 }
 
