@@ -3,7 +3,7 @@
 #include "app/commands.h"
 #include "app/folders.h"
 #include "app/load.h"
-#include "capture/screenshots.h"
+#include "capture/state.h"
 #include "charts/cache.h"
 #include "commands/dispatcher.h"
 #include "commands/gate.h"
@@ -103,6 +103,7 @@ public:
         });
     }
     ~Launcher() override {
+        overlay.upkeep.stop();
         downloader.stop();
         uploads.pause_all();
         client.end();                                         // nothing that still runs waits for an answer
@@ -156,7 +157,6 @@ private:
             core->release();
             notifications::refresh_notification_history(store);
             tray.refresh();
-            capture::watch_screenshot_key(captures);
         }
     }
 

@@ -24,8 +24,8 @@ Result<> wait_for_game(State& state, const CaptureTarget& target) {
 }
 
 Result<> check_size(State& state, const CaptureTarget& target) {
-    const auto window = state.shell.desktop().find(target.window);
-    if (!window || window->pid != target.process_id) return fail("Game window unavailable.");
+    const auto window = state.shell.desktop().find(target.window, target.process_id);
+    if (!window) return fail("Game window unavailable.");
     if (window->place.width > longest_side || window->place.height > longest_side)
         return fail("This game window exceeds the screenshot resolution limit.");
     return {};
@@ -92,8 +92,12 @@ Result<> start_screenshot(State& state, CaptureTarget target) {
 }
 
 void watch_screenshot_key(State& state) {
-    const auto is_playing = state.store.read([](const Core& core) { return !core.launch->games.empty(); });
-    const bool is_wanted = is_playing.value_or(false) && state.overlay.is_enabled();
+    bool is_wanted = state.overlay.is_enabled();
+    if (is_wanted) {
+        const auto core = state.store.try_lock();
+        if (!core) return;
+        is_wanted = !(*core)->launch->games.empty();
+    }
     if (is_wanted == state.listens_for_key) return;
     auto& desktop = state.shell.desktop();
     if (!is_wanted) desktop.forget(key);

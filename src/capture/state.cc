@@ -1,5 +1,6 @@
 #include "capture/state.h"
 #include "capture/recorder.h"
+#include "capture/screenshots.h"
 
 namespace capture {
 
@@ -8,6 +9,7 @@ State::State(shell::Shell& shell, Store& store, community::Account& account, ove
     : shell(shell), store(store), account(account), overlay(overlay), client(client),
       root(data_folder / "game-capture-v1") {
     remove_recorder_leftovers(root);
+    overlay.upkeep.add([this] { watch_screenshot_key(*this); });
 }
 
 State::~State() {

@@ -25,7 +25,7 @@ struct State {
     // Held while the index is read to be changed.
     Guarded<std::monostate> index{Rank::feature, "Capture index busy."};
     std::atomic<bool> installing = false, screenshot_saving = false;
-    bool listens_for_key = false;                             // for the thread that watches the games
+    bool listens_for_key = false;                             // for the overlay's upkeep
     std::stop_source end;                                     // of the program
     Workers workers{2};                                       // one for a screenshot, one for the key
 };

@@ -10,11 +10,6 @@ using platform::ForeignWindow;
 
 namespace {
 
-std::optional<ForeignWindow> find_window(State& state, std::uint64_t id, std::uint32_t pid) {
-    auto found = state.shell.desktop().find(id);
-    return found && found->pid == pid && pid ? found : std::nullopt;
-}
-
 Result<bool> is_online(State& state) {
     return state.store.read([](const Core& core) { return community::live_caller(core).has_value(); });
 }
@@ -45,7 +40,7 @@ Result<CaptureTarget> resolve_capture_target(State& state, Seen seen) {
     if (seen == Seen::in_front) window = state.shell.desktop().front();
     else {
         const auto [id, pid] = TRY(state.overlay.game_window());
-        window = find_window(state, id, pid);
+        window = state.shell.desktop().find(id, pid);
     }
     if (!TRY(is_online(state))) return fail("Sign in to use your captures.");
 
@@ -61,7 +56,7 @@ Result<CaptureTarget> resolve_capture_target(State& state, Seen seen) {
 bool capture_session_valid(State& state, const CaptureTarget& target) {
     if (state.end.stop_requested() || !check_capture_owner(state, target.owner)) return false;
     if (!state.overlay.is_enabled() || !is_online(state).value_or(false)) return false;
-    const auto window = find_window(state, target.window, target.process_id);
+    const auto window = state.shell.desktop().find(target.window, target.process_id);
     const auto game = window ? state.overlay.identify(*window) : std::nullopt;
     return game && *game && same_game_target(**game, target.game_session);
 }
@@ -69,7 +64,7 @@ bool capture_session_valid(State& state, const CaptureTarget& target) {
 bool target_in_foreground(State& state, const CaptureTarget& target) {
     const auto front = state.shell.desktop().front();
     return front && front->id == target.window && front->pid == target.process_id &&
-           !state.overlay.covers(target.window);
+           !state.overlay.covers(target.window) && !state.overlay.barrier.is_opening_over(target.window);
 }
 
 bool is_in_overlay(State& state, const CaptureTarget& target) {

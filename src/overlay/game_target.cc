@@ -64,8 +64,7 @@ std::optional<GameTarget> refresh_game_target(GameTarget target, const Core& cor
         if (!tracked || tracked->process.id() != target.program) return std::nullopt;
     } else if (!platform::is_running(target.program)) return std::nullopt;
     if (target.kind == attached) {
-        const auto window = desktop.find(target.window);
-        if (!window || window->pid != target.program.pid) {
+        if (!desktop.find(target.window, target.program.pid)) {
             const auto next = find_main_window(desktop, target.program.pid);
             if (!next) return std::nullopt;
             target.window = next->id;
@@ -102,14 +101,14 @@ std::optional<ForeignWindow> find_main_window(Desktop& desktop, std::uint32_t pi
 }
 
 void focus_process_window(Desktop& desktop, std::uint64_t window, std::uint32_t pid) {
-    auto wanted = desktop.find(window);
-    if (!wanted || wanted->pid != pid) wanted = find_main_window(desktop, pid);
+    auto wanted = desktop.find(window, pid);
+    if (!wanted) wanted = find_main_window(desktop, pid);
     if (wanted) desktop.focus(wanted->id);
 }
 
 Result<GameTarget> confirm_game_window(Desktop& desktop, std::uint64_t id, std::uint32_t pid) {
-    const auto window = desktop.find(id);
-    if (!window || window->pid != pid) return fail("The game window closed before it was attached.");
+    const auto window = desktop.find(id, pid);
+    if (!window) return fail("The game window closed before it was attached.");
     if (!window->visible || window->minimised || window->place.is_empty())
         return fail("Choose a visible game window to open the overlay.");
     if (window->kind == ForeignWindow::Kind::panel || window->kind == ForeignWindow::Kind::desktop)
@@ -120,8 +119,7 @@ Result<GameTarget> confirm_game_window(Desktop& desktop, std::uint64_t id, std::
     if (!program) return fail("Windows could not identify this game process.");
     const files::Path file = platform::file_of(pid);
     if (file.empty()) return fail("Windows could not identify this game executable.");
-    const auto still = desktop.find(id);
-    if (!still || still->pid != pid || !platform::is_running(*program))
+    if (!desktop.find(id, pid) || !platform::is_running(*program))
         return fail("The game window closed before it could be attached.");
     return GameTarget{.kind = attached,
                       .game_id = "external-window-" + sha256_hex(lower_case(file.native())),

@@ -45,11 +45,12 @@ Result<Config> load(const files::Path& file) {
 const std::string Overlay::window = overlay_window.label;
 
 Overlay::Overlay(shell::Shell& shell, Store& store, community::Account& account, const files::Path& data_folder)
-    : shell(shell), store(store), account(account), file(data_folder / file_rule.name) {
+    : upkeep(shell.desktop()), shell(shell), store(store), account(account), file(data_folder / file_rule.name) {
     auto now = state.lock().value();
     if (const auto loaded = load(file)) now->config = *loaded;
     else now->error = loaded.error().text;
     if (!take_shortcut(*now, now->config)) now->error = shortcut_taken;
+    upkeep.switch_on(now->config.enabled);
 }
 
 Overlay::~Overlay() { for (auto& keys : json::names<Shortcut>) desktop.forget(keys.text); }
@@ -130,8 +131,8 @@ Result<> Overlay::follow(const ForeignWindow& before, const GameTarget& game) {
 }
 
 Result<> Overlay::fit(const ForeignWindow& game) {
-    const auto now = desktop.find(game.id);
-    if (!now || now->pid != game.pid) return fail("The game window is unavailable. Return to the game and try again.");
+    const auto now = desktop.find(game.id, game.pid);
+    if (!now) return fail("The game window is unavailable. Return to the game and try again.");
     shell.place(window, TRY(place_over_game(now->place, shell.monitors())));
     shell.lie_over(window, game.id);
     return {};
@@ -243,6 +244,7 @@ Result<Status> Overlay::configure(Config wanted) {
             return std::unexpected(std::move(changed.error()));
         }
         now->config = wanted;
+        upkeep.switch_on(wanted.enabled);
         now->error.reset();
         if (!wanted.enabled) now->attached.reset(), now->arm_deadline.reset();
     }

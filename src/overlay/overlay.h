@@ -3,7 +3,9 @@
 #include "base/workers.h"
 #include "community/account.h"
 #include "overlay/game_target.h"
+#include "overlay/player_barrier.h"
 #include "overlay/records.h"
+#include "overlay/upkeep.h"
 
 namespace overlay {
 
@@ -14,6 +16,8 @@ public:
     Overlay(shell::Shell& shell, Store& store, community::Account& account, const files::Path& data_folder);
     ~Overlay();
     static const std::string window;
+    PlayerBarrier barrier;
+    Upkeep upkeep;
 
     // Opens it over the game in front, or without a game for a preview. When it is open it comes back to the front, or
     // closes when it is there. Only one at a time does anything.

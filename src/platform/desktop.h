@@ -31,9 +31,16 @@ public:
     virtual bool is_available() const = 0;                    // Wayland shows programs nothing of each other
 
     virtual std::optional<ForeignWindow> front() = 0;         // none while it is one of the launcher's
-    virtual std::optional<ForeignWindow> find(std::uint64_t window) = 0;
+    // That window, if it still belongs to that program.
+    std::optional<ForeignWindow> find(std::uint64_t window, std::uint32_t pid) {
+        auto found = look_up(window);
+        return found && pid && found->pid == pid ? found : std::nullopt;
+    }
     virtual std::vector<ForeignWindow> windows() = 0;         // the uppermost first
     virtual void focus(std::uint64_t window) = 0;             // and to the front, whoever has it
+    // Called when another window came to the front, also one of the launcher's, on a thread of the desktop's that must
+    // not wait. Nothing forgets it.
+    virtual void when_front_changes(std::function<void()> changed) = 0;
 
     // As long as the answer is kept, the window has a picture of its own: whole, whatever lies over it or however far it
     // is off the screen. Without that its covered parts are black to who films it.
@@ -45,6 +52,9 @@ public:
     enum class Use : std::uint8_t { own, shared };
     virtual bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) = 0;
     virtual void forget(std::string_view keys) = 0;           // nobody is called any more when this returns
+
+protected:
+    virtual std::optional<ForeignWindow> look_up(std::uint64_t window) = 0;
 };
 
 std::unique_ptr<Desktop> x11_desktop();

@@ -84,14 +84,15 @@ public:
 
     bool is_available() const override { return has_events; }
     std::optional<ForeignWindow> front() override;
-    std::optional<ForeignWindow> find(std::uint64_t window) override;
     std::vector<ForeignWindow> windows() override;
     void focus(std::uint64_t window) override;
+    void when_front_changes(std::function<void()> changed) override;
     std::shared_ptr<void> keep_whole(std::uint64_t window) override;
     bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) override;
     void forget(std::string_view keys) override;
 
 private:
+    std::optional<ForeignWindow> look_up(std::uint64_t window) override;
     // A request of an extension that the server lacks would end the connection.
     bool has(xcb_extension_t& extension) const {
         const auto* known = xcb_get_extension_data(x, &extension);
@@ -105,6 +106,7 @@ private:
     ForeignWindow::Kind kind_of(xcb_window_t window);
 
     void hear();
+    void noticed(const xcb_property_notify_event_t& change);
     void heard(const xcb_input_raw_key_press_event_t& event);
     void read_keyboard();
     Keys ask_for_keys();
@@ -121,6 +123,7 @@ private:
     std::mutex mutex;                                         // over all that follows
     std::map<std::string, xcb_atom_t, std::less<>> atoms;
     std::map<std::string, Combination, std::less<>> awaited;
+    std::vector<std::function<void()>> followers;             // of the window in front
     Keys down;                                                // as the events tell
     std::array<Keys, 8> modifier_keys;
     bool has_events = false;
@@ -177,7 +180,7 @@ ForeignWindow::Kind X11Desktop::kind_of(xcb_window_t window) {
     return ordinary;
 }
 
-std::optional<ForeignWindow> X11Desktop::find(std::uint64_t id) {
+std::optional<ForeignWindow> X11Desktop::look_up(std::uint64_t id) {
     const auto window = xcb_window_t(id);
     if (!is_available() || !window) return std::nullopt;
     const auto asked_state = xcb_get_window_attributes(x, window);
@@ -204,7 +207,7 @@ std::optional<ForeignWindow> X11Desktop::find(std::uint64_t id) {
 std::optional<ForeignWindow> X11Desktop::front() {
     if (!is_available()) return std::nullopt;
     const auto active = numbers(root, "_NET_ACTIVE_WINDOW");
-    auto found = active.empty() ? std::nullopt : find(active[0]);
+    auto found = active.empty() ? std::nullopt : look_up(active[0]);
     return found && !is_ours(*found) ? found : std::nullopt;
 }
 
@@ -214,7 +217,7 @@ std::vector<ForeignWindow> X11Desktop::windows() {
     auto stack = numbers(root, "_NET_CLIENT_LIST_STACKING");  // the uppermost last
     std::ranges::reverse(stack);
     for (const auto window : stack)
-        if (auto found = find(window); found && !is_ours(*found)) all.push_back(std::move(*found));
+        if (auto found = look_up(window); found && !is_ours(*found)) all.push_back(std::move(*found));
     return all;
 }
 
@@ -229,6 +232,15 @@ void X11Desktop::focus(std::uint64_t window) {
     wish.data.data32[1] = last_press;
     constexpr auto to_manager = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT;
     xcb_send_event(x, false, root, to_manager, reinterpret_cast<const char*>(&wish));
+    xcb_flush(x);
+}
+
+void X11Desktop::when_front_changes(std::function<void()> changed) {
+    if (!is_available()) return;
+    std::lock_guard lock(mutex);
+    followers.push_back(std::move(changed));
+    constexpr std::uint32_t wanted = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_change_window_attributes(x, root, XCB_CW_EVENT_MASK, &wanted);
     xcb_flush(x);
 }
 
@@ -353,10 +365,17 @@ void X11Desktop::heard(const xcb_input_raw_key_press_event_t& event) {
     }
 }
 
+void X11Desktop::noticed(const xcb_property_notify_event_t& change) {
+    if (change.atom != atom("_NET_ACTIVE_WINDOW")) return;
+    std::lock_guard lock(mutex);
+    for (auto& changed : followers) changed();
+}
+
 void X11Desktop::hear() {
     while (const Answer<xcb_generic_event_t> event{xcb_wait_for_event(x)}) {
         const auto type = event->response_type & 0x7f;
         if (type == XCB_CLIENT_MESSAGE) return;
+        if (type == XCB_PROPERTY_NOTIFY) noticed(reinterpret_cast<const xcb_property_notify_event_t&>(*event));
         if (type == XCB_GE_GENERIC) heard(reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event));
         if (type != XCB_MAPPING_NOTIFY) continue;
         std::lock_guard lock(mutex);

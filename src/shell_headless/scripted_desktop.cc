@@ -30,7 +30,7 @@ void ScriptedDesktop::show(const Line& line) {
         for (auto& w : line.windows)
             all.push_back({w.id, w.pid, w.title, kind_of(w.kind), {w.place[0], w.place[1], w.place[2], w.place[3]},
                            w.visible, w.minimised, w.owned});
-        in_front = line.front.value_or(0);
+        bring_to_front(line.front.value_or(0));
     }
     if (line.front) lose_focus();
 }
@@ -49,7 +49,7 @@ void ScriptedDesktop::take(std::vector<std::string> keys) {
 
 void ScriptedDesktop::launcher_has_focus() {
     std::lock_guard lock(mutex);
-    in_front = 0;
+    bring_to_front(0);
 }
 
 json::Object ScriptedDesktop::state() {
@@ -62,7 +62,7 @@ json::Object ScriptedDesktop::state() {
     return now;
 }
 
-std::optional<ForeignWindow> ScriptedDesktop::find(std::uint64_t window) {
+std::optional<ForeignWindow> ScriptedDesktop::look_up(std::uint64_t window) {
     std::lock_guard lock(mutex);
     const auto found = std::ranges::find(all, window, &ForeignWindow::id);
     return found == all.end() ? std::nullopt : std::optional(*found);
@@ -72,7 +72,7 @@ std::optional<ForeignWindow> ScriptedDesktop::front() {
     std::unique_lock lock(mutex);
     const auto window = in_front;
     lock.unlock();
-    return find(window);
+    return look_up(window);
 }
 
 std::vector<ForeignWindow> ScriptedDesktop::windows() {
@@ -81,12 +81,21 @@ std::vector<ForeignWindow> ScriptedDesktop::windows() {
 }
 
 void ScriptedDesktop::focus(std::uint64_t window) {
-    if (!find(window)) return;
+    if (!look_up(window)) return;
     {
         std::lock_guard lock(mutex);
-        in_front = window;
+        bring_to_front(window);
     }
     lose_focus();
+}
+
+void ScriptedDesktop::bring_to_front(std::uint64_t window) {
+    if (std::exchange(in_front, window) != window) for (auto& changed : followers) changed();
+}
+
+void ScriptedDesktop::when_front_changes(std::function<void()> changed) {
+    std::lock_guard lock(mutex);
+    followers.push_back(std::move(changed));
 }
 
 bool ScriptedDesktop::listen_for(std::string_view keys, Use use, std::function<void()> pressed) {

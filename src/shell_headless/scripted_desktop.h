@@ -37,18 +37,22 @@ public:
 
     bool is_available() const override { return true; }
     std::optional<platform::ForeignWindow> front() override;
-    std::optional<platform::ForeignWindow> find(std::uint64_t window) override;
     std::vector<platform::ForeignWindow> windows() override;
     void focus(std::uint64_t window) override;
+    void when_front_changes(std::function<void()> changed) override;
     std::shared_ptr<void> keep_whole(std::uint64_t) override { return nullptr; }
     bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) override;
     void forget(std::string_view keys) override;
 
 private:
+    std::optional<platform::ForeignWindow> look_up(std::uint64_t window) override;
+    void bring_to_front(std::uint64_t window);                // `mutex` is held
+
     const std::function<void()> lose_focus;
     std::mutex mutex;                                         // over all that follows
     std::vector<platform::ForeignWindow> all;
     std::uint64_t in_front = 0;                               // 0: a window of the launcher's, or none
+    std::vector<std::function<void()>> followers;             // called when that changes
     std::set<std::string, std::less<>> taken;
     std::map<std::string, std::function<void()>, std::less<>> awaited;
     std::string down;

@@ -35,11 +35,11 @@ TEST_CASE("other programs' windows are found, with the program that has them, an
     auto second = std::make_optional(open_window("Open sea"));
     REQUIRE(screen.shows_in_front(*second));
     CHECK(screen.desktop->windows().at(0).title == "Open sea");
-    const auto gone = screen.desktop->front()->id;
+    const auto gone = *screen.desktop->front();
     screen.desktop->focus(window.id);
     CHECK(screen.shows_in_front(first));
     second.reset();
-    CHECK(comes([&] { return !screen.desktop->find(gone); }));
+    CHECK(comes([&] { return !screen.desktop->find(gone.id, gone.pid); }));
 }
 
 TEST_CASE("a combination is heard once for each press, also while a game has the keyboard for itself") {

@@ -1,0 +1,31 @@
+#include "overlay/upkeep.h"
+
+namespace overlay {
+
+Upkeep::Upkeep(platform::Desktop& desktop) { desktop.when_front_changes([bell = bell] { bell->ring(); }); }
+
+void Upkeep::add(std::function<void()> step) {
+    std::lock_guard lock(mutex);
+    steps.push_back(std::move(step));
+}
+
+void Upkeep::switch_on(bool on) {
+    is_on = on;
+    if (on && !worker.running()) worker.start("tolvu-overlay", [this](std::stop_token stop) { work(stop); });
+    bell->ring();
+}
+
+void Upkeep::stop() { worker.stop(); }
+
+void Upkeep::work(std::stop_token stop) {
+    constexpr std::chrono::milliseconds round(350), rest = std::chrono::hours(1);
+    for (bool was_on = true; bell->wait(stop, was_on ? round : rest);) {
+        const bool is_last = was_on && !is_on;
+        was_on = is_on;
+        if (!was_on && !is_last) continue;
+        std::lock_guard lock(mutex);
+        for (auto& step : steps) step();
+    }
+}
+
+}

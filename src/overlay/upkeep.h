@@ -1,0 +1,27 @@
+#pragma once
+#include "base/workers.h"
+#include "platform/desktop.h"
+
+namespace overlay {
+
+// What has to follow the player from window to window, on one thread of its own. Each step runs when another window
+// came to the front and every 350 ms, while the overlay is switched on, and once more after it was switched off.
+// A step never waits: it only tries the library lock, and skips the round when that is taken.
+class Upkeep {
+public:
+    explicit Upkeep(platform::Desktop& desktop);
+    void add(std::function<void()> step);
+    void switch_on(bool on);
+    void stop();                                              // before what the steps stand on ends
+
+private:
+    void work(std::stop_token stop);
+
+    const std::shared_ptr<Bell> bell = std::make_shared<Bell>();           // the desktop rings it for ever
+    std::mutex mutex;                                         // over the steps, also while they run
+    std::vector<std::function<void()>> steps;
+    std::atomic<bool> is_on = false;
+    Worker worker;
+};
+
+}

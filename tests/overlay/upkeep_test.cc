@@ -1,0 +1,71 @@
+#include "base/clock.h"
+#include "overlay/player_barrier.h"
+#include "overlay/upkeep.h"
+#include "shell_headless/scripted_desktop.h"
+#include "support/soon.h"
+#include <doctest/doctest.h>
+#include <thread>
+
+using namespace overlay;
+using namespace std::chrono_literals;
+
+TEST_CASE("the steps of the upkeep follow the player while it is on, and run once more when it was switched off") {
+    shell::ScriptedDesktop desktop{[] {}};
+    const auto show = [&](std::uint64_t id) { desktop.show({.front = id, .windows = {{.id = id, .pid = 9}}}); };
+    Upkeep upkeep(desktop);
+    std::atomic<std::uint64_t> seen = 0;
+    std::atomic<int> rounds = 0;
+    std::atomic<bool> is_wanted = true, was_wanted = true;
+    upkeep.add([&] {
+        const auto front = desktop.front();
+        seen = front ? front->id : 0, was_wanted = is_wanted.load(), ++rounds;
+    });
+    show(1);
+    std::this_thread::sleep_for(5ms);
+    CHECK(rounds == 0);
+
+    upkeep.switch_on(true);
+    CHECK(soon([&] { return seen == 1; }));
+    const auto before = std::chrono::steady_clock::now();
+    show(2);
+    CHECK(soon([&] { return seen == 2; }));
+    CHECK(std::chrono::steady_clock::now() - before < 300ms);
+    CHECK(soon([&] { return rounds > 3; }));                  // without a reason
+
+    is_wanted = false;
+    upkeep.switch_on(false);
+    CHECK(soon([&] { return !was_wanted; }));
+    std::this_thread::sleep_for(20ms);
+    const int last = rounds;
+    show(3);
+    std::this_thread::sleep_for(20ms);
+    CHECK(rounds == last);
+}
+
+TEST_CASE("player controls open when nothing films the game any more, and nothing does meanwhile") {
+    PlayerBarrier barrier;
+    auto one = barrier.film(), other = barrier.film();
+    REQUIRE(one);
+    REQUIRE(other);
+    std::jthread recorder([&] {
+        while (!barrier.is_opening_over(7)) std::this_thread::sleep_for(1ms);
+        one.reset(), other.reset();
+    });
+    auto opening = barrier.open_over(7);
+    REQUIRE(opening);
+    CHECK_FALSE(barrier.film());
+    CHECK_FALSE(barrier.is_opening_over(8));
+    CHECK(barrier.open_over(8).error().text == "The player controls are already opening.");
+    opening->reset();
+    CHECK_FALSE(barrier.is_opening_over(7));
+
+    const auto film = barrier.film();
+    REQUIRE(film);
+    std::jthread clock([&] {
+        while (!barrier.is_opening_over(7)) std::this_thread::sleep_for(1ms);
+        const ClocksAhead later(16s);
+        while (barrier.is_opening_over(7)) std::this_thread::sleep_for(1ms);
+    });
+    CHECK(barrier.open_over(7).error().text ==
+          "The game capture is still finishing. Try opening the controls again.");
+}
