@@ -198,7 +198,7 @@ function Leave({game}: {game: Game}) {
 }
 
 export function GameFiles({game}: {game: Game}) {
-    const {id} = game, {managed, executable, installedBytes} = game.entry!;
+    const {id} = game, {managed, executable, installedBytes, arguments: words} = game.entry!;
     return (
         <div class="sheet">
             {managed && <Updates game={game} />}
@@ -214,6 +214,11 @@ export function GameFiles({game}: {game: Game}) {
                         <Button icon="folder" act={() => invoke('open_folder', {gameId: id})}>Browse files</Button>
                     </span>
                 </Row>
+                {words.length > 0 && (
+                    <Row label="Starts with arguments" hint={words.join(' ')}>
+                        <a class="button plain" href={`#/game/${id}/launch`}>Edit in Launch options</a>
+                    </Row>
+                )}
                 {managed && <Place gameId={id} />}
                 {managed && <Measure gameId={id} installedBytes={installedBytes} />}
                 <Check gameId={id} isManaged={managed} />

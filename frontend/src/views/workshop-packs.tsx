@@ -67,7 +67,8 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
 
 async function leave(pack: ListedPack) {
     const {listingId, title} = pack;
-    const left = await changePack(listingId, {what: 'Removing'}, () => invoke('unsubscribe_workshop_pack', {listingId}));
+    const left = await changePack(listingId, {what: 'Removing'}, () =>
+        invoke('unsubscribe_workshop_pack', {listingId}));
     tell({
         removed: `${title} is gone from the game.`,
         preservedLocalCopy: `${title} was changed on this PC, so its file stays in the mods folder. To ` +
@@ -98,7 +99,8 @@ function standing(mine: PackSubscription, newest?: Pack): string {
         downloadsPaused: 'Waits, as your download settings have it.',
         retry: current ? 'Looked at again soon. If you changed its file, repair it.'
             : arrivedBytes ? 'Not all of it is here yet. It goes on by itself.'
-            : 'The last try failed. It is tried again by itself. If a changed file of yours is in its place, repair it.',
+            : 'The last try failed. It is tried again by itself. If a changed file of yours is in its place, '
+                + 'repair it.',
         removing: '',
         removalHeld: 'Another mod needs it.',
     }[status];
