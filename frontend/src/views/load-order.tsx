@@ -8,6 +8,7 @@ import {count, joined} from '../core/words';
 import {withAdvice} from '../library/mods';
 import {changes, gameWithPacks, installedPacks} from '../library/workshop';
 import {Button} from '../parts/button';
+import {MoveButtons} from '../parts/move-buttons';
 import './load-order.css';
 
 /// Which pack shows where two replace the same textures. The game keeps the order itself, and takes new packs into it
@@ -21,7 +22,7 @@ export function LoadOrder() {
     }
     const {revision, packs, pending, needsGameSetup, canUndo} = answer.value;
     if (!packs.length && !pending && !needsGameSetup) return null;
-    const change = (change: LoadOrderChange) => async () => {
+    const change = async (change: LoadOrderChange) => {
         try {
             answer.value = await invoke('workshop_load_order', {request: {revision, change}});
         } catch (refused) {
@@ -33,14 +34,14 @@ export function LoadOrder() {
         <section class="load-order">
             <h2>
                 Order
-                {canUndo && <Button kind="quiet" act={change({operation: 'undo'})}>Undo</Button>}
+                {canUndo && <Button kind="quiet" act={() => change({operation: 'undo'})}>Undo</Button>}
             </h2>
             {packs.length > 1 && <p class="soft">Where two change the same thing, the upper one shows.</p>}
             {packs.length > 0 && (
                 <ol>
                     {packs.map(({listingId, title, version, enabled}, at) => {
-                        const move = (direction: 'higher' | 'lower') =>
-                            change({operation: 'move', listingId, direction});
+                        const move = (to: number) =>
+                            change({operation: 'move', listingId, direction: to < at ? 'higher' : 'lower'});
                         return (
                             <li key={listingId}>
                                 <b>{at + 1}</b>
@@ -48,10 +49,7 @@ export function LoadOrder() {
                                     {title}
                                     <small>{joined(' · ', version, !enabled && 'switched off in the game')}</small>
                                 </span>
-                                <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${title} up`}
-                                    title="Up" act={move('higher')} />
-                                <Button kind="quiet" icon="down" disabled={at === packs.length - 1}
-                                    aria-label={`Move ${title} down`} title="Down" act={move('lower')} />
+                                <MoveButtons title={title} at={at} last={packs.length - 1} move={move} />
                             </li>
                         );
                     })}

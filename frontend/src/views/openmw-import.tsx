@@ -9,6 +9,7 @@ import {Button} from '../parts/button';
 import {Progress, Tick} from '../parts/controls';
 import {ask, closeDialog, isAsking} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
+import {MoveButtons} from '../parts/move-buttons';
 import './openmw-import.css';
 
 /// The components as the archive has them, but those that were taken before in the order that they had then.
@@ -35,7 +36,7 @@ function Choose({plan}: {plan: ImportPlan}) {
         const others = [...chosen.value].filter(one => one !== id);
         chosen.value = new Set(isOn ? [...others, id] : others);
     };
-    const move = (at: number, to: number) => () => {
+    const move = (at: number) => async (to: number) => {
         const all = [...order.value];
         all.splice(to, 0, ...all.splice(at, 1));
         order.value = all;
@@ -63,10 +64,7 @@ function Choose({plan}: {plan: ImportPlan}) {
                         </Tick>
                         {length > 1 && (
                             <span>
-                                <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${label} up`}
-                                    title="Up" onClick={move(at, at - 1)} />
-                                <Button kind="quiet" icon="down" disabled={at === length - 1}
-                                    aria-label={`Move ${label} down`} title="Down" onClick={move(at, at + 1)} />
+                                <MoveButtons title={label} at={at} last={length - 1} move={move(at)} />
                             </span>
                         )}
                         <FileList title="Its files" files={files} />

@@ -9,6 +9,7 @@ import {Button} from '../parts/button';
 import {Row, Tick} from '../parts/controls';
 import {FileList} from '../parts/file-list';
 import {Menu} from '../parts/menu';
+import {MoveButtons} from '../parts/move-buttons';
 import './openmw-mods.css';
 
 function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: number}) {
@@ -18,7 +19,7 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
     const isReviewed = reviewedMods.value.some(one => one.id === mod.id);
     const change = (change: (now: ModChoice) => Partial<ModChoice>) => changeMods(id, mods =>
         mods.map(one => (one.id === mod.id ? {...one, ...change(one)} : one)));
-    const move = (to: number) => () => changeMods(id, mods => {
+    const move = (to: number) => changeMods(id, mods => {
         const others = mods.filter(one => one.id !== mod.id);
         return [...others.slice(0, to), mod, ...others.slice(to)];
     });
@@ -47,10 +48,7 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
                 </span>
             )}
             <span>
-                <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${title} up`} title="Up"
-                    act={move(at - 1)} />
-                <Button kind="quiet" icon="down" disabled={at === mods.length - 1} aria-label={`Move ${title} down`}
-                    title="Down" act={move(at + 1)} />
+                <MoveButtons title={title} at={at} last={mods.length - 1} move={move} />
                 <Menu label={`More for ${title}`} icon="more">
                     {version && <Button act={fetch}>Import its archive again…</Button>}
                     {version && isReviewed && <Button act={openPage}>Open its page</Button>}

@@ -9,6 +9,7 @@ import {sortOf} from '../parts/game-card';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Icon} from '../parts/icon';
+import {MoveButtons} from '../parts/move-buttons';
 import {attempt} from '../parts/refusal';
 import {tell} from '../parts/toast';
 import './wishlist.css';
@@ -57,10 +58,7 @@ function Wish({game, at}: {game: Game; at: number}) {
                 </span>
             </a>
             <small>Added {ago(choices.wishlistAddedAt)}</small>
-            <Button kind="quiet" icon="up" disabled={at === 0} aria-label={`Move ${title} up`} title="Up"
-                act={() => move(id, at)} />
-            <Button kind="quiet" icon="down" disabled={at === wished.value.length - 1}
-                aria-label={`Move ${title} down`} title="Down" act={() => move(id, at + 2)} />
+            <MoveButtons title={title} at={at} last={wished.value.length - 1} move={to => move(id, to + 1)} />
             <Button kind="quiet" icon="close" aria-label={`Take ${title} off`} title="Take off"
                 act={() => take(game, at + 1)} />
         </li>
