@@ -11,7 +11,6 @@ import {Empty, Setting, Switch} from '../parts/controls';
 import {confirm, Dialog} from '../parts/dialog';
 import {Hint} from '../parts/hint';
 import '../parts/links';
-import {Refusal} from '../parts/refusal';
 import './friends-chat.css';
 
 /// What was written is not lost by accident.
@@ -40,7 +39,6 @@ function App() {
                     : phase && phase !== 'checking' && <Empty title="Sign in to Tolvu to see your friends" />}
             </div>
             <Dialog />
-            <Refusal />
             <Hint />
         </>
     );

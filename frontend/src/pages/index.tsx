@@ -16,8 +16,8 @@ import {Dialog} from '../parts/dialog';
 import {Empty} from '../parts/controls';
 import {Hint} from '../parts/hint';
 import '../parts/links';
-import {Refusal, unsay} from '../parts/refusal';
-import {Toasts} from '../parts/toast';
+import {unsay} from '../parts/refusal';
+import {Toasts} from '../parts/toasts';
 import {Catalogue} from '../views/catalogue';
 import {CollectionPage, Collections} from '../views/collections';
 import {Discover} from '../views/discover';
@@ -108,7 +108,6 @@ function App() {
             ) : phase === 'offline' ? <Offline /> : <SignIn />}
             <Dialog />
             <Toasts />
-            <Refusal />
             <Hint />
         </>
     );

@@ -13,7 +13,6 @@ import {Button} from '../parts/button';
 import {Choice, Empty} from '../parts/controls';
 import {Dialog} from '../parts/dialog';
 import {Hint} from '../parts/hint';
-import {Refusal} from '../parts/refusal';
 import {shortcutName} from '../parts/shortcut-name';
 import {OverlayCaptures} from '../views/overlay-captures';
 import {OverlayGame} from '../views/overlay-game';
@@ -64,7 +63,6 @@ function App() {
                     : phase && phase !== 'checking' && <Empty title="Sign in to Tolvu in your library" />}
             </main>
             <Dialog />
-            <Refusal />
             <Hint />
         </>
     );

@@ -41,6 +41,7 @@ export function closeDialog() {
     open.value = null;
 }
 
+/// Also shows what was refused. While a dialog is open nothing outside can be clicked, so that appears in it.
 export function Dialog() {
     const frame = useRef<HTMLDialogElement>(null);
     const now = open.value;
@@ -59,7 +60,8 @@ export function Dialog() {
         event.preventDefault();
         floating.hidePopover();
     };
-    return now && (
+    if (!now) return <Refusal />;
+    return (
         <dialog key={now.number} ref={frame} class="dialog" aria-label={now.title} onKeyDown={entered}
             onClose={() => open.value === now && closeDialog()}
             onClick={event => event.target === frame.current && closeDialog()}>
@@ -68,7 +70,7 @@ export function Dialog() {
                 <Button kind="quiet" icon="close" aria-label="Close" onClick={closeDialog} />
             </header>
             {now.body}
-            <Refusal isInDialog />
+            <Refusal />
         </dialog>
     );
 }

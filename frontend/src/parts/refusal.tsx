@@ -5,7 +5,6 @@ import {page} from '../core/route';
 import {refresh} from '../core/state';
 import {joined} from '../core/words';
 import {gameOf} from '../library/games';
-import {isAsking} from './dialog';
 import {placeBeside} from './place';
 import {tell} from './toast';
 import './refusal.css';
@@ -45,11 +44,9 @@ function isFree(room: DOMRect): boolean {
     });
 }
 
-/// A click takes it away, also one on the refusal itself. While a dialog is open nothing outside can be clicked, so all
-/// refusals appear in it.
-export function Refusal({isInDialog = false}) {
-    const bubble = useRef<HTMLDivElement>(null);
-    const now = isAsking.value === isInDialog ? said.value : null;
+/// A click takes it away, also one on the refusal itself.
+export function Refusal() {
+    const bubble = useRef<HTMLDivElement>(null), now = said.value;
     useEffect(() => unsay, []);
     useLayoutEffect(() => {
         const shown = bubble.current;

@@ -1,33 +1,9 @@
-import {signal, useSignal} from '@preact/signals';
+import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {Button} from './button';
 import {isAsking} from './dialog';
-import './toast.css';
-
-/// What a message offers besides reading it: a way back, or a way there.
-interface Offer {
-    word: string;
-    act: () => unknown;
-}
-
-interface Told {
-    text: string;
-    offer?: Offer;
-}
-
-export const told = signal<Told[]>([]);
-const most = 4;
-
-const dismiss = (one: Told) => void (told.value = told.value.filter(other => other !== one));
-
-/// Says briefly what was done or has happened. Messages stand above each other and go by themselves, but never from
-/// under the pointer, and no offer while a dialog keeps it from being clicked; the same one is not shown twice. What is
-/// answered takes it away earlier.
-export function tell(text: string, offer?: Offer): () => void {
-    const one = {text, offer};
-    told.value = [...told.value.filter(other => other.text !== text), one].slice(-most);
-    return () => dismiss(one);
-}
+import {dismiss, told, type Told} from './toast';
+import './toasts.css';
 
 function Message({one}: {one: Told}) {
     const {text, offer} = one, isHeld = useSignal(false), stays = isHeld.value || !!offer && isAsking.value;

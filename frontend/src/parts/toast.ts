@@ -1,0 +1,27 @@
+// Messages to the player, which `Toasts` shows.
+import {signal} from '@preact/signals';
+
+/// What a message offers besides reading it: a way back, or a way there.
+interface Offer {
+    word: string;
+    act: () => unknown;
+}
+
+export interface Told {
+    text: string;
+    offer?: Offer;
+}
+
+export const told = signal<Told[]>([]);
+const most = 4;
+
+export const dismiss = (one: Told) => void (told.value = told.value.filter(other => other !== one));
+
+/// Says briefly what was done or has happened. Messages stand above each other and go by themselves, but never from
+/// under the pointer, and no offer while a dialog keeps it from being clicked; the same one is not shown twice. What is
+/// answered takes it away earlier.
+export function tell(text: string, offer?: Offer): () => void {
+    const one = {text, offer};
+    told.value = [...told.value.filter(other => other.text !== text), one].slice(-most);
+    return () => dismiss(one);
+}
