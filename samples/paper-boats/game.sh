@@ -2,7 +2,7 @@
 started=$PWD
 cd "$(dirname "$0")"
 exec python3 - "$evening" "$started" <<'END'
-from ctypes import CDLL, CFUNCTYPE, POINTER, c_char_p, c_double, c_int, c_uint, c_ulong, c_void_p, byref
+from ctypes import CDLL, CFUNCTYPE, POINTER, c_char_p, c_double, c_int, c_int64, c_uint, c_ulong, c_void_p, byref
 from json import dumps, loads
 from math import sin
 from os import listdir, path
@@ -118,6 +118,7 @@ def draw(widget, context, data):
 
 
 def launch(x=0.0, y=WATER):
+    splash()
     speed = uniform(25, 70)
     boats.append((min(5, max(0, int((y - WATER) / 28))), monotonic() - start - (x + 60) / speed, speed, uniform(16, 30)))
 
@@ -144,12 +145,18 @@ def tick(data):
     return 1
 
 
-def play_sea():
+def play_sounds():
+    """The sea from now on, and what makes the sound of a new boat."""
     gst = CDLL('libgstreamer-1.0.so.0')
     function(gst, 'gst_init', c_void_p, c_void_p)(None, None)
     parse = function(gst, 'gst_parse_launch', c_char_p, c_void_p, answer=c_void_p)
-    sea = parse(b'multifilesrc location=sea.pcm loop=true ! rawaudioparse num-channels=1 ! autoaudiosink', None)
-    function(gst, 'gst_element_set_state', c_void_p, c_int, answer=c_int)(sea, 4)
+    set_state = function(gst, 'gst_element_set_state', c_void_p, c_int, answer=c_int)
+    sea, drop = (parse(source + b' ! rawaudioparse num-channels=1 ! autoaudiosink', None)
+                 for source in (b'multifilesrc location=sea.pcm loop=true', b'filesrc location=drop.pcm'))
+    set_state(sea, 4)
+    set_state(drop, 4)
+    seek = function(gst, 'gst_element_seek_simple', c_void_p, c_int, c_int, c_int64, answer=c_int)
+    return lambda: seek(drop, 3, 1, 0)                  # from its start again
 
 
 def saved_boats():
@@ -170,9 +177,9 @@ function(gtk, 'gtk_widget_set_size_request', c_void_p, c_int, c_int)(window, WID
 function(gtk, 'gtk_widget_set_app_paintable', c_void_p, c_int)(window, 1)
 function(gtk, 'gtk_widget_add_events', c_void_p, c_int)(window, 1 << 8)
 try:
-    play_sea()
+    splash = play_sounds()
 except OSError:
-    pass                                                # a desktop without GStreamer is a quiet one
+    splash = int                                        # a desktop without GStreamer is a quiet one
 for _ in range(saved_boats()):
     launch(random() * WIDTH, WATER + random() * 150)
 

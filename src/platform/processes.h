@@ -66,7 +66,7 @@ private:
 // The program of that number, while it runs.
 std::optional<ProgramId> find_program(std::uint32_t pid);
 bool is_running(const ProgramId& program);
-// Whether it is the program that leads a session, or was started there by it. A game's windows may come from any of them.
+// Whether it is the program that leads a session, or was started there by it. Any of them may show a game's windows.
 bool is_in_session(std::uint32_t pid, const ProgramId& leader);
 // Whether it is that program or was started by it, with any number of programs in between.
 bool descends_from(std::uint32_t pid, const ProgramId& program);

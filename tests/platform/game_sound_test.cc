@@ -65,7 +65,8 @@ TEST_CASE("the game is heard, whatever it starts and wherever it plays, and nobo
         CHECK(listener.hears(700));
 
         // Another device, as when somebody plugs in headphones.
-        auto moved = run("for it in $(pactl list short sink-inputs | cut -f1); do pactl move-sink-input $it second; done");
+        auto moved = run("for sound in $(pactl list short sink-inputs | cut -f1); do "
+                         "pactl move-sink-input $sound second; done");
         CHECK(soon([&] { return moved.exit_code() == 0; }));
         CHECK(listener.hears(400));
         const auto all = listener.hear(1s);
