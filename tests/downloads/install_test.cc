@@ -95,7 +95,7 @@ TEST_CASE("a game is installed from its project's release") {
     CHECK(version.version == "v1.0.0");
     CHECK(version.root.parent_path() == player.folder / "games/paper-boats");
     CHECK(entry->executable == version.root / "PaperBoats.exe");
-    CHECK(version.files.size() == 2);
+    CHECK(version.files.size() == 3);
     CHECK(std::ranges::count(version.files, entry->sha256, &files::OwnedFile::sha256) == 1);
     CHECK(std::distance(std::filesystem::directory_iterator(player.folder / "games/paper-boats"), {}) == 1);
     CHECK(std::filesystem::is_empty(player.folder / "downloads"));
