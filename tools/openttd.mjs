@@ -33,13 +33,8 @@ function sharedFrom(name, base, target) {
     return {targetOffset, baseOffset, bytes};
 }
 
-export async function addOpenttd({packages, offer, edit, keep, digestOf}) {
+export async function addOpenttd({packages, offerAt, edit, keep, digestOf, fingerprint}) {
     const work = join(packages, 'openttd');
-    const fingerprint = content => ({bytes: content.length, sha256: digestOf(content)});
-    const offerAt = (url, content) => {
-        const {host, pathname} = new URL(url);
-        return offer(join(host, pathname), content);
-    };
     const tarOf = async (name, folder, files) => {
         await mkdir(join(work, folder), {recursive: true});
         await Promise.all(files.map(([name, content]) => writeFile(join(work, folder, name), content)));
@@ -78,8 +73,7 @@ export async function addOpenttd({packages, offer, edit, keep, digestOf}) {
         }
         const companion = companionFor(recipe, target.version);
         Object.assign(companion, fingerprint(graphics));
-        const [, owner, project, , , tag, name] = new URL(companion.url).pathname.split('/');
-        await offer(join(owner, project, tag, name), graphics);
+        await offerAt(companion.url, graphics);
     });
     await edit('distribution-review', ({gameAssets}) => {
         for (const file of gameAssets.openttd) {

@@ -15,11 +15,19 @@ const [packages, offered, documents, mods, ...abouts] = process.argv.slice(2);
 
 const readJson = async path => JSON.parse(await readFile(path, 'utf8'));
 const digestOf = content => createHash('sha256').update(content).digest('hex');
+const fingerprint = content => ({bytes: content.length, sha256: digestOf(content)});
 
 async function offer(path, content) {
     const file = join(offered, path);
     await mkdir(dirname(file), {recursive: true});
     await writeFile(file, content);
+}
+
+/// Offers it in place of what lies at the address.
+function offerAt(url, content) {
+    const {host, pathname} = new URL(url), [, owner, project, , , tag, name] = pathname.split('/');
+    const path = host === 'github.com' ? join(owner, project, tag, name) : join(host, pathname.replace(/\/$/, ''));
+    return offer(path, content);
 }
 
 const keep = (name, document) => writeFile(join(documents, name + '.json'), JSON.stringify(document));
@@ -70,10 +78,9 @@ async function add({game, id = game.id, support, repository, releases}) {
 
 /// The episode's file in place of the one that is pinned, at the same address.
 async function standIn({url}) {
-    const {host, pathname} = new URL(url), content = await readFile(join(packages, basename(pathname)));
-    const [, owner, project, , , tag, name] = pathname.split('/');
-    await offer(host === 'github.com' ? join(owner, project, tag, name) : join(host, pathname), content);
-    return {bytes: content.length, sha256: digestOf(content)};
+    const content = await readFile(join(packages, basename(url)));
+    await offerAt(url, content);
+    return fingerprint(content);
 }
 
 /// What a mod says of itself. Texture packs may go without.
@@ -133,11 +140,10 @@ async function publishMod({package: name, folder, summary, needs}) {
 async function standInForMod(policy, archive) {
     const [whole, ...files] = await Promise.all(
         [archive, policy.payload.path, policy.library.path].map(name => readFile(join(packages, name))));
-    const {host, pathname} = new URL(policy.archiveUrl);
-    await offer(join(host, pathname.slice(0, -1)), whole);
+    await offerAt(policy.archiveUrl, whole);
     Object.assign(policy, {archiveBytes: whole.length, archiveSha256: digestOf(whole)});
     for (const [at, member] of [policy.payload, policy.library].entries())
-        Object.assign(member, {bytes: files[at].length, sha256: digestOf(files[at])});
+        Object.assign(member, fingerprint(files[at]));
 }
 
 const offeredMods = await readJson(join(mods, 'about.json'));
@@ -158,9 +164,6 @@ await edit('shareware', async ({devilutionx, rigelengine}) => {
     Object.assign(devilutionx, await standIn(devilutionx));
     const {bytes, sha256} = await standIn(rigelengine);
     Object.assign(rigelengine, {archiveBytes: bytes, archiveSha256: sha256});
-    for (const file of rigelengine.files) {
-        const content = await readFile(join(packages, file.path));
-        Object.assign(file, {bytes: content.length, sha256: digestOf(content)});
-    }
+    for (const file of rigelengine.files) Object.assign(file, fingerprint(await readFile(join(packages, file.path))));
 });
-await addOpenttd({packages, offer, edit, keep, digestOf});
+await addOpenttd({packages, offerAt, edit, keep, digestOf, fingerprint});
