@@ -1,5 +1,6 @@
 #include "library/game_folder.h"
 #include "base/text.h"
+#include "platform/folders.h"
 #include <algorithm>
 
 namespace library {
@@ -7,6 +8,17 @@ namespace library {
 using files::Path;
 
 namespace {
+
+// Not one that holds other things than a single game, like the player's home.
+bool is_allowed_game_folder(const Path& folder) {
+    if (files::kind_of(folder) != files::Kind::folder || !folder.has_relative_path()) return false;
+    const std::string name = (folder / "").parent_path().native();
+    if (name == platform::folder(platform::Folder::home).native()) return false;
+    const std::string_view first = std::string_view(name).substr(0, name.find('/', 1));
+    if (is_one_of(first, {"/usr", "/bin", "/sbin", "/lib", "/lib64", "/etc", "/proc", "/sys", "/dev", "/boot"}))
+        return false;
+    return !is_one_of(name, {"/home", "/root", "/opt", "/var", "/srv", "/mnt", "/media", "/run", "/tmp"});
+}
 
 bool has_engine(const Path& folder) {
     return is_allowed_game_folder(folder) && files::kind_of(folder / "Engine") == files::Kind::folder;
@@ -29,17 +41,6 @@ Result<Path> executable_scan_root(const Path& executable) {
     const Path project = folder.parent_path().parent_path();
     for (const Path& root : {project.parent_path(), project}) if (has_engine(root)) return root;
     return folder;
-}
-
-bool is_allowed_game_folder(const Path& folder) {
-    if (files::kind_of(folder) != files::Kind::folder || !folder.has_relative_path()) return false;
-    const std::string name = (folder / "").parent_path().native();
-    const char* home = std::getenv("HOME");
-    if (home && name == home) return false;
-    const std::string_view first = std::string_view(name).substr(0, name.find('/', 1));
-    if (is_one_of(first, {"/usr", "/bin", "/sbin", "/lib", "/lib64", "/etc", "/proc", "/sys", "/dev", "/boot"}))
-        return false;
-    return !is_one_of(name, {"/home", "/root", "/opt", "/var", "/srv", "/mnt", "/media", "/run", "/tmp"});
 }
 
 bool is_helper_program(const Path& program) {
