@@ -1,6 +1,7 @@
 #include "platform/processes.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "platform/runner.h"
 #include <algorithm>
 #include <charconv>
 #include <csignal>
@@ -132,10 +133,7 @@ files::Path file_of(std::uint32_t pid) {
     const std::string words = files::read_whole(process / "cmdline", 1'048'576).value_or("");
     for (const std::string_view word : split(words, '\0')) {
         if (!ascii_lower(word).ends_with(".exe")) continue;
-        file = word;
-        std::ranges::replace(file, '\\', '/');
-        // The runner shows its programs the whole disk as a drive.
-        if (ascii_lower(file).starts_with("z:/")) file.erase(0, 2);
+        file = native_path(std::string(word)).native();
         break;
     }
     constexpr std::string_view replaced = " (deleted)";       // by an update, say

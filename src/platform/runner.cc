@@ -42,6 +42,11 @@ std::string Runner::spell(const files::Path& path) const {
     return "Z:" + text;
 }
 
+files::Path native_path(std::string text) {
+    std::ranges::replace(text, '\\', '/');
+    return text.starts_with("Z:/") || text.starts_with("z:/") ? text.substr(2) : text;
+}
+
 files::Path windows_folder() {
     if (const char* named = std::getenv("SystemRoot")) return named;
     const char* prefix = std::getenv("WINEPREFIX");
@@ -52,11 +57,7 @@ files::Path windows_folder(WindowsFolder which) {
     struct Place { const char *variable, *below_profile; };
     constexpr Place places[] = {{"USERPROFILE", ""}, {"APPDATA", "AppData/Roaming"}, {"LOCALAPPDATA", "AppData/Local"}};
     const auto [variable, below_profile] = places[std::size_t(which)];
-    if (const char* named = std::getenv(variable); named && *named) {
-        std::string path = named;
-        std::ranges::replace(path, '\\', '/');
-        return path;
-    }
+    if (const char* named = std::getenv(variable); named && *named) return native_path(named);
     if (which != WindowsFolder::profile) return windows_folder(WindowsFolder::profile) / below_profile;
     const char* user = std::getenv("USER");                   // asked first by Wine too
     const passwd* known = user ? nullptr : getpwuid(getuid());

@@ -20,6 +20,9 @@ struct Runner {
     static const json::Record table;
 };
 
+// A path as a Windows program was given it, as one of ours. Wine's drive Z: is this system's root.
+files::Path native_path(std::string text);
+
 // Where such programs find what belongs to their system. Absolute when it can be told.
 files::Path windows_folder();
 

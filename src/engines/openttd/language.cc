@@ -63,14 +63,8 @@ Result<LaunchOptions> read_options(std::span<const std::string> arguments) {
     return options;
 }
 
-// A path as a Windows program is given it. Wine's drive Z: is this system's root.
-Path native_path(std::string text) {
-    std::ranges::replace(text, '\\', '/');
-    return text.starts_with("Z:/") || text.starts_with("z:/") ? text.substr(2) : text;
-}
-
 Result<Path> custom_settings(const Path& working_folder, const std::string& named) {
-    const Path path = working_folder / native_path(named);
+    const Path path = working_folder / platform::native_path(named);
     if (ascii_lower(path.extension().native()) != ".cfg")
         return fail("OpenTTD uses a custom configuration with a different extension. Change its language in the game.");
     if (files::kind_of(path.parent_path()) == Kind::missing)
