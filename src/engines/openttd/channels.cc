@@ -46,11 +46,6 @@ bool is_reviewed(const InstalledVersion& version, const catalogue::ReleaseInfo& 
            (!graphics || catalogue::is_same_package(*graphics, *installed));
 }
 
-bool is_as_installed(const Path& root, const files::OwnedFile& file) {
-    const auto path = files::join_archive_entry(root, file.path);
-    return path && files::kind_of(*path) == files::Kind::file && files::sha256_of_program(*path) == file.sha256;
-}
-
 Result<files::Executable> verify(const Path& game_folder, const InstalledVersion& version) {
     TRY(check_location(game_folder, version));
     if (!is_reviewed(version, TRY(catalogue::reviewed_openttd_testing_release())))

@@ -34,10 +34,14 @@ Result<std::shared_ptr<const library::Entry>> reviewed_entry(const Core& core) {
 }
 
 Result<Path> managed_folder(const Core& core) {
-    TRY(reviewed_entry(core));
     const Path folder = TRY(downloads::game_install_folder(core, game_id));
     if (files::is_link(folder)) return fail("OpenTTD's installation folder is redirected.");
     return files::validate_local_folder(folder);
+}
+
+bool is_as_installed(const Path& root, const files::OwnedFile& file) {
+    const auto path = files::join_archive_entry(root, file.path);
+    return path && files::kind_of(*path) == files::Kind::file && files::sha256_of_program(*path) == file.sha256;
 }
 
 }

@@ -18,4 +18,7 @@ Result<std::shared_ptr<const library::Entry>> reviewed_entry(const Core& core);
 // The game's folder, which holds all its versions.
 Result<Path> managed_folder(const Core& core);
 
+// Whether a file of the package that was installed in that folder is unchanged.
+bool is_as_installed(const Path& root, const files::OwnedFile& file);
+
 }

@@ -145,11 +145,11 @@ Result<std::vector<LanguagePack>> installed_packs(const library::Entry& entry) {
 
     std::vector<LanguagePack> packs;
     for (const files::OwnedFile& file : version.files) {
-        const Path place = file.path, path = folder / place.filename();
+        const Path place = file.path;
         if (place.parent_path() != *inside || !is_pack_name(place.filename().native()) ||
-            files::kind_of(path) != Kind::file || files::sha256_of_program(path) != file.sha256)
+            !is_as_installed(version.root, file))
             continue;
-        if (auto pack = read_pack(path)) packs.push_back(std::move(*pack));
+        if (auto pack = read_pack(folder / place.filename())) packs.push_back(std::move(*pack));
     }
     std::ranges::stable_sort(packs, {}, &LanguagePack::name);
     if (packs.empty()) return fail("No verified OpenTTD language packs are installed. Repair the game and try again.");
