@@ -32,10 +32,6 @@ constexpr Command rows[] = {
     upcoming<>("overlay_replay_save", task).only("game-overlay", "Use the capture controls in your overlay."),
     upcoming<Value>("overlay_replay_start", task, "options")
         .only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<Text, Text>("prepare_profile_capture", task, "id", "accountKey")
-        .only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<Text, Text, Value>("upload_profile_capture", task, "captureId", "accountKey", "details")
-        .only("game-overlay", "Use the capture controls in your overlay."),
     // upscaler
     upcoming<Text>("exe_rtx_apply_dlss_upgrade", task, "gameId")
         .only("main", "Upgrade game DLSS binaries from the main Tolvu window."),

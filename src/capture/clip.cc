@@ -1,6 +1,7 @@
 #include "capture/clip.h"
 #include "base/clock.h"
 #include "base/turn.h"
+#include "capture/library.h"
 #include "capture/recorder.h"
 #include "capture/target.h"
 #include <thread>
@@ -102,8 +103,7 @@ Result<std::string> prepare_clip(State& state, const Asset& asset, const files::
         return check_capture_owner(state, asset.owner);
     };
     TRY(may_go_on());
-    if (files::is_link(state.root) || files::is_link(state.root / "captures"))
-        return fail("That capture is unavailable.");
+    if (leads_elsewhere(state.root)) return fail("That capture is unavailable.");
     auto clip = TRY(encode_clip_range(TRY(recorder_ready(state.root)), file, range.start, length, may_go_on));
     TRY(may_go_on());
     return clip;

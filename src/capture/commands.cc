@@ -6,6 +6,7 @@
 #include "capture/preview.h"
 #include "capture/recorder.h"
 #include "capture/screenshots.h"
+#include "capture/sharing.h"
 #include "shell/configuration.h"
 
 using namespace commands;
@@ -127,10 +128,14 @@ constexpr Command rows[] = {
     command<overlay_recorder_install>("overlay_recorder_install", Run::task)
         .only("game-overlay", from_overlay).when_interrupted("Recorder installation was interrupted."),
     command<overlay_screenshot>("overlay_screenshot", Run::at_once).only("game-overlay", from_overlay),
+    command<capture::prepare_profile_screenshot>("prepare_profile_capture", Run::task, "id", "accountKey")
+        .only("game-overlay", from_overlay).when_interrupted("Screenshot preparation was interrupted."),
     command<preview_game_capture_clip>("preview_game_capture_clip", Run::task, "gameId", "id", "clip")
         .only("main", from_recordings).when_interrupted("Clip preview was interrupted."),
     command<set_game_capture_marker>("set_game_capture_marker", Run::task, "gameId", "id", "second", "marked")
         .only("main", from_recordings).when_interrupted("Marker update was interrupted."),
+    command<capture::upload_profile_video>("upload_profile_capture", Run::task, "captureId", "accountKey", "details")
+        .only("game-overlay", from_overlay).when_interrupted("Preparing the profile video was interrupted."),
 };
 
 }

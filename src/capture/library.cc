@@ -48,6 +48,8 @@ Result<> ensure_capture_folder(const Path& folder) {
     return {};
 }
 
+bool leads_elsewhere(const Path& root) { return files::is_link(root) || files::is_link(root / "captures"); }
+
 Result<Path> check_capture_storage(const Path& root) {
     const Path folder = root / "captures";
     TRY(ensure_capture_folder(folder));

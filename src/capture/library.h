@@ -9,6 +9,7 @@ using files::Path;
 
 // Makes it with the folders above it. Refuses a link.
 Result<> ensure_capture_folder(const Path& folder);
+bool leads_elsewhere(const Path& root);                       // by a link in place of the folder or the one above it
 // The captures folder, with room for one more.
 Result<Path> check_capture_storage(const Path& root);
 std::string capture_file_name(Kind kind, const std::string& id);

@@ -7,6 +7,8 @@
 
 namespace capture {
 
+struct PreparedVideo;                                         // see sharing.h
+
 // What all capturing shares: there is one for the program.
 struct State {
     // Removes what an installation of the recorder left behind that the launcher did not see the end of.
@@ -24,6 +26,8 @@ struct State {
     Guarded<std::string> message{Rank::leaf, "Capture controls busy."};         // how the last capture went
     // Held while the index is read to be changed.
     Guarded<std::monostate> index{Rank::feature, "Capture index busy."};
+    // Of the upload to a profile that did not arrive, for the next try. Held for as long as one goes on.
+    Guarded<std::shared_ptr<const PreparedVideo>> profile_video{Rank::feature, ""};
     std::atomic<bool> installing = false, screenshot_saving = false;
     bool listens_for_key = false;                             // for the overlay's upkeep
     std::stop_source end;                                     // of the program

@@ -1,9 +1,7 @@
-#include "base/digest.h"
 #include "base/text.h"
 #include "capture/markers.h"
-#include "json/read.h"
 #include "platform/processes.h"
-#include "support/player.h"
+#include "support/filmmaker.h"
 #include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -12,39 +10,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view film = "0b0e8a5c-4b57-4c1e-9d2e-5f3f6a7b8c9d", picture = "1c1f9b6d-5c68-4d2f-8e3f-6a4a7b8c9d0e";
-
-// Somebody with a film of five minutes and a screenshot, whose recorder is one of ours.
-struct Editor : Player {
-    const fs::path root = data() / "game-capture-v1", captures = root / "captures", words = home / "words";
-    const fs::path film_file = captures / fmt::format("tolvu-replay-{}.mp4", film);
-
-    bool has_recorder() {
-        if ((*this)("overlay_recorder_install", "{}", "game-overlay") != "null") return false;
-        fs::create_directories(captures);
-        write_text(film_file, "film");
-        write_text(captures / fmt::format("tolvu-shot-{}.png", picture), "picture");
-        const auto status = json::read<json::Value>((*this)("native_auth_status")).value();
-        const std::string owner = sha256_hex(*status.find<std::string>("accountKey"));
-        const auto asset = [&](std::string_view id, std::string_view file, std::string_view kind, int seconds) {
-            return fmt::format(R"({{"id":"{}","file":"{}","kind":"{}","gameId":"boats","title":"Boats","createdAt":)"
-                               R"("2026-01-31T12:00:00+00:00","seconds":{},"audio":true,"owner":"{}"}})",
-                               id, file, kind, seconds, owner);
-        };
-        write_text(root / "captures.json",
-                   fmt::format("[{},{}]", asset(film, film_file.filename().native(), "replay", 300),
-                               asset(picture, fmt::format("tolvu-shot-{}.png", picture), "screenshot", 0)));
-        return true;
-    }
-    // `script` finds the clip's name in "$file".
-    void record_with(std::string_view script) {
-        const auto program = fmt::format("#!/bin/sh\nfor file; do :; done\n{}\n", script);
-        write_text(root / "ffmpeg.exe", program);
-        fs::permissions(root / "ffmpeg.exe", fs::perms::owner_all);
-        auto record = json::read<json::Object>(text_in(root / "recorder.json")).value();
-        record["exeSha256"] = sha256_hex(program);
-        write_text(root / "recorder.json", json::indented(record));
-    }
+struct Editor : Filmmaker {
     static std::string about(std::string_view id, std::string_view more, std::string_view game = "boats") {
         return fmt::format(R"({{"gameId":"{}","id":"{}"{}}})", game, id, more);
     }

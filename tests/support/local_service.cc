@@ -90,13 +90,14 @@ struct LocalService::State {
     CloudSaves saves;
     RemoteInstalls installs;
     ProjectMedia media;
+    OwnProfile profile;
     Workshop workshop;
     const std::string signing_key = random_hex_token();
 
     explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json"),
                                     saves(options.folder / "saves.json"),
                                     installs(options.folder / "installs.json"),
-                                    media(options.folder / "media"),
+                                    media(options.folder / "media"), profile(options.folder / "profile"),
                                     workshop(options.releases / "community.tolvu.example/workshop.json",
                                              [this](auto&&... about) { return signed_link(about...); }) {
         if (auto kept = json::read<Memory>(text_in(file()))) memory = std::move(*kept);
@@ -226,7 +227,7 @@ Reply LocalService::State::ask_community(const Asked& asked) {
         return refusal(401, "session_expired", "Sign in again.");
 
     const auto account_key = account_key_of(*sign_in);
-    if (auto own = own_profile_answer(asked, account_key)) return *own;
+    if (auto own = profile.answer(asked, account_key)) return *own;
     if (auto sent = media.answer(asked, account_key)) return *sent;
     if (asked.path == "/api/cloud-saves/export-all")
         return {200, saves.archive(account_key),
@@ -465,7 +466,10 @@ Reply LocalService::answer(const Asked& asked) {
     if (name.ends_with(" /installs")) return state->installs_page(asked);
     if (name.contains(" /api/")) return state->ask_community(asked);
     if (asked.host == Address::parse(own_endpoints->packages)->host) return state->package(asked);
-    if (asked.host == Address::parse(own_endpoints->blobs)->host) return state->media.store_blob(asked);
+    if (asked.host == Address::parse(own_endpoints->blobs)->host) {
+        auto film = state->profile.store_blob(asked);
+        return film ? *film : state->media.store_blob(asked);
+    }
     if (asked.host == "api.github.com") return state->release_feed(asked.path);
     if (const auto file = state->offered_file(asked); fs::is_regular_file(file)) {
         Reply reply = file_reply(asked, text_in(file));

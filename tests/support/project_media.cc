@@ -39,12 +39,6 @@ Reply json_reply(const json::Value& answer, int status = 200) {
     return {status, json::compact(answer), {{"Content-Type", "application/json"}}};
 }
 
-Reply reply_to(const Result<json::Value>& answer) {
-    if (answer) return json_reply(*answer);
-    return json_reply(json::Object{{"code", answer.error().code}, {"error", answer.error().text}},
-                      answer.error().code == "not_found" ? 404 : 409);
-}
-
 std::string text(const json::Value& data, const char* name) {
     const auto* found = data.find<std::string>(name);
     return found ? *found : "";
@@ -54,10 +48,25 @@ std::unexpected<Error> unknown() { return fail("There is no such media.", "not_f
 
 std::uint64_t parts_of(std::uint64_t size) { return (size + part_size - 1) / part_size; }
 
-// As pages may show it, whatever it was.
+}
+
+Reply reply_to(const Result<json::Value>& answer) {
+    if (answer) return json_reply(*answer);
+    return json_reply(json::Object{{"code", answer.error().code}, {"error", answer.error().text}},
+                      answer.error().code == "not_found" ? 404 : 409);
+}
+
+Reply private_reply(const Asked& asked, std::string content, std::string type) {
+    const std::string digest = sha256_hex(content);
+    Reply reply = file_reply(asked, std::move(content), std::move(type));
+    reply.headers.emplace_back("ETag", '"' + digest + '"');
+    return reply;
+}
+
 std::string as_webp(const std::string& picture, images::Size box) {
     const auto image = images::decode(picture, {.longest_side = 16'384, .decoded_bytes = 268'435'456}).value();
-    const auto shown = images::scaled(image, images::fitted(image.size, box));
+    const bool fits = image.size.width <= box.width && image.size.height <= box.height;
+    const auto shown = images::scaled(image, fits ? image.size : images::fitted(image.size, box));
     std::uint8_t* bytes = nullptr;
     const auto size = WebPEncodeRGBA(shown.pixels.data(), int(shown.size.width), int(shown.size.height),
                                      int(shown.size.width) * 4, 85, &bytes);
@@ -65,6 +74,16 @@ std::string as_webp(const std::string& picture, images::Size box) {
     return {reinterpret_cast<const char*>(bytes), size};
 }
 
+std::string blob_token(const std::string& pathname, std::uint64_t size, const std::string& mime) {
+    const json::Object rights{{"pathname", pathname},
+                              {"maximumSizeInBytes", size},
+                              {"allowedContentTypes", json::Array{mime}},
+                              {"addRandomSuffix", false},
+                              {"allowOverwrite", false},
+                              {"validUntil", now_unix_ms() + 60'000}};
+    const std::string signature = random_hex_token();
+    return fmt::format("{}localstore_{}", token_prefix,
+                       base64(signature + "." + base64(json::compact(json::Value(rights)))));
 }
 
 std::string ProjectMedia::Asset::pathname() const {
@@ -185,15 +204,7 @@ ProjectMedia::Answer ProjectMedia::token(const json::Value& data) {
     const auto asset =
         std::ranges::find(known.assets, payload ? text(*payload, "pathname") : "", &Asset::pathname);
     if (asset == known.assets.end()) return unknown();
-    const json::Object rights{{"pathname", asset->pathname()},
-                              {"maximumSizeInBytes", asset->size_bytes},
-                              {"allowedContentTypes", json::Array{asset->mime}},
-                              {"addRandomSuffix", false},
-                              {"allowOverwrite", false},
-                              {"validUntil", now_unix_ms() + 60'000}};
-    const std::string signature = random_hex_token();
-    const std::string made = fmt::format("{}localstore_{}", token_prefix,
-                                         base64(signature + "." + base64(json::compact(json::Value(rights)))));
+    const std::string made = blob_token(asset->pathname(), asset->size_bytes, asset->mime);
     tokens.insert(made);
     return json::Object{{"clientToken", made}};
 }
@@ -229,10 +240,7 @@ Reply ProjectMedia::show(const Asked& asked) {
     std::string content = text_in(file_of(*asset));
     const bool is_picture = asset->kind == "image", is_small = asked.field("variant") == "thumbnail";
     if (is_picture) content = as_webp(content, is_small ? images::Size{320, 180} : images::Size{1'920, 1'080});
-    const std::string digest = sha256_hex(content);
-    Reply reply = file_reply(asked, std::move(content), is_picture ? "image/webp" : asset->mime);
-    reply.headers.emplace_back("ETag", '"' + digest + '"');
-    return reply;
+    return private_reply(asked, std::move(content), is_picture ? "image/webp" : asset->mime);
 }
 
 }

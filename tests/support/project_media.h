@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.h"
+#include "images/image.h"
 #include "json/table.h"
 #include "support/web_server.h"
 #include <filesystem>
@@ -14,6 +15,15 @@
 //     GET  /api/project-media/asset?id=ID           the file; pictures as WebP, with `variant=thumbnail` small ones
 //     PUT  https://BLOBS/api/blob/                  POST https://BLOBS/api/blob/mpu
 namespace support {
+
+// The whole file or the part that is asked for, with its digest for the launcher to check.
+Reply private_reply(const Asked& asked, std::string content, std::string type);
+// As pages may show it, whatever it was; no larger than the box.
+std::string as_webp(const std::string& picture, images::Size box);
+// With this the blob store takes one file, for a minute.
+std::string blob_token(const std::string& pathname, std::uint64_t size, const std::string& mime);
+// The answer, or the refusal with its code.
+Reply reply_to(const Result<json::Value>& answer);
 
 class ProjectMedia {
 public:
