@@ -5,9 +5,9 @@ import type {
     JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange,
     MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles, ModSubscription, OfflineGame, OverlayContext,
     OverlayOverview, OverlayStatus, Pack,
-    PackSubscription, RecordStatus, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus,
+    PackSubscription, ProfileChange, RecordStatus, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus,
     Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy,
-    UploadSelection, UploadStatus, WebGame, WebGaming,
+    UploadSelection, UploadStatus, VideoDetails, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -96,7 +96,8 @@ export type Commands = {
     hub_request: (args:
         | {action: 'community-game-tags'; data: {view: 'discovery-index'}}
         | {action: 'library-preferences'; data: {accountKey: string}}
-        | {action: 'profile-gallery'; data: object}
+        | {action: 'profile-gallery' | 'profile-videos'; data: ProfileChange | Record<string, never>}
+        | {action: 'gallery-image'; data: {id: string; variant?: 'thumbnail'}}
     ) => unknown;
 
     project_media_request: CommunityRequest;
@@ -170,6 +171,8 @@ export type Commands = {
     overlay_record_status: () => RecordStatus;
     overlay_recorder_install: () => null;
     overlay_screenshot: () => null;
+    prepare_profile_capture: (args: {id: string; accountKey: string}) => string;
+    upload_profile_capture: (args: {captureId: string; accountKey: string; details: VideoDetails}) => unknown;
 
     web_gaming_open_url: (args: {url: string; title?: string; privateSession?: boolean}) => number;
     launch_browser_game: (args: OneGame & {privateSession?: boolean}) => number;

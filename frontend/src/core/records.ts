@@ -705,11 +705,36 @@ export interface Draft {
     state: string;
 }
 
+/// A picture or film that the player shows on the own profile.
+export interface ProfileItem {
+    id: string;
+    title: string;
+    audience: Audience;
+}
+
+export type Audience = 'public' | 'friends' | 'private';
+
 export interface OwnProfile {
     /// By which the service knows the pictures.
     profile: string;
-    images: number;
-    videos: {id: string; title: string}[];
+    images: ProfileItem[];
+    films: ProfileItem[];
+    /// Part of the films' addresses.
+    sessionTag: string;
+}
+
+export type ProfileChange = {accountKey: string; id: string} & (
+    | {operation: 'add'; title: string; audience: Audience; image: string}
+    | {operation: 'remove'}
+);
+
+/// A range of a recording, as it is to stand on the profile. The id is the page's: by it the service knows a second try.
+export interface VideoDetails extends ProfileItem {
+    start: number;
+    length: number;
+    description: string;
+    /// The player may share it.
+    rights: boolean;
 }
 
 export type OverlayShortcut = 'ctrl-shift-k' | 'ctrl-shift-o' | 'alt-shift-k';

@@ -31,6 +31,10 @@ export function duration(seconds: number): string {
     return rest && hours < 10 ? `${hours} h ${rest} min` : `${Math.round(minutes / 60)} h`;
 }
 
+/// A place in a film: "1:05".
+export const position = (seconds: number) =>
+    `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
+
 export function ago(time: number, now = Date.now()): string {
     const days = daysBefore(now, time);
     if (days <= 0) return now - time < 60_000 ? 'just now' : `today, ${hours.format(time)}`;

@@ -2,8 +2,8 @@
 import {computed, effect, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
-import {list, number, received, record, text} from '../core/received';
-import type {Draft, OwnProfile, Upload, UploadStatus, Workspace} from '../core/records';
+import {list, received, record, text} from '../core/received';
+import type {Draft, Upload, UploadStatus, Workspace} from '../core/records';
 import {place} from '../core/route';
 import {watch} from '../core/watch';
 import {tell} from '../parts/toast';
@@ -103,8 +103,3 @@ export const workspaces = async () => received<{spaces: Workspace[]}>(
 export const drafts = async () => received<{assets: Draft[]}>(await request('assets'), {
     assets: list(record<Draft>({id: text, spaceId: text, projectId: text, kind: text as never, name: text, state: text})),
 }).assets.filter(({state}) => state === 'ready');
-
-/// What the player shows on the own profile, of which copies can be had.
-export const ownProfile = async () => received<OwnProfile>(
-    await invoke('hub_request', {action: 'profile-gallery', data: {}}),
-    {profile: text, images: number, videos: list(record({id: text, title: text}))});

@@ -1,10 +1,12 @@
+import type {ComponentChildren} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Capture} from '../core/records';
-import {ago, joined, size} from '../core/words';
+import {ago, joined, position, size} from '../core/words';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
+import {Icon} from '../parts/icon';
 import './captures.css';
 
 interface PreviewProps {
@@ -15,7 +17,7 @@ interface PreviewProps {
 }
 
 /// Asked for when it comes into view.
-function Preview({one, gameId, enlarged = false}: PreviewProps) {
+function Picture({one, gameId, enlarged = false}: PreviewProps) {
     const frame = useRef<HTMLSpanElement>(null), source = useSignal(''), refusal = useSignal('');
     useEffect(() => {
         const observer = new IntersectionObserver(([{isIntersecting}]) => {
@@ -35,16 +37,26 @@ function Preview({one, gameId, enlarged = false}: PreviewProps) {
     );
 }
 
+/// Films are watched in the player's own program.
+export const Preview = (props: PreviewProps) => (props.one.kind === 'screenshot' ? <Picture {...props} /> : (
+    <span class="preview film">
+        <Icon name="play" />
+        <small>{position(props.one.seconds)}</small>
+    </span>
+));
+
 interface CapturesProps {
     items: Capture[];
     gameId?: string;
     /// The list is asked for again.
     changed: () => Promise<unknown>;
+    /// What else can be done with one.
+    more?: (one: Capture) => ComponentChildren;
 }
 
-export function Captures({items, gameId, changed}: CapturesProps) {
+export function Captures({items, gameId, changed, more}: CapturesProps) {
     const remove = (one: Capture) => () =>
-        confirm('Delete this screenshot?', 'It is deleted from this computer for good.', 'Delete', async () => {
+        confirm(`Delete this ${one.kind}?`, 'It is deleted from this computer for good.', 'Delete', async () => {
             await invoke('overlay_capture_delete', {id: one.id, gameId});
             await changed();
         });
@@ -56,6 +68,7 @@ export function Captures({items, gameId, changed}: CapturesProps) {
                 <small>{size(one.bytes)}</small>
                 <Button kind="danger" icon="trash" onClick={remove(one)}>Delete…</Button>
                 <Button icon="external" act={open(one.id)}>Open</Button>
+                {more?.(one)}
             </footer>
         </div>
     ));

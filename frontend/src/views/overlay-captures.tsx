@@ -7,6 +7,7 @@ import {watch} from '../core/watch';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Captures} from './captures';
+import {shareButton, Shared} from './overlay-share';
 import './overlay-captures.css';
 
 const status = signal<RecordStatus | null>(null);
@@ -62,7 +63,8 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
                 </Button>
             </div>
             {said && <p role="status" class="soft">{said}</p>}
-            <Captures items={captures.value} changed={look} />
+            <Shared captures={captures.value} />
+            <Captures items={captures.value} changed={look} more={shareButton} />
         </div>
     );
 }

@@ -1,18 +1,18 @@
 import {useSignal, type Signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {invoke, listen, mediaSource} from '../core/api';
-import type {Draft, Upload, UploadFile, UploadSelection, Workspace} from '../core/records';
+import {listen, mediaSource} from '../core/api';
+import type {Draft, Upload, UploadSelection, Workspace} from '../core/records';
 import {account} from '../core/state';
-import {count, size} from '../core/words';
+import {size} from '../core/words';
 import {projectOf, projects, search} from '../library/catalogue';
 import * as media from '../library/uploads';
 import {Button} from '../parts/button';
 import {Empty, Progress, Row, Select} from '../parts/controls';
 import {ask, confirm} from '../parts/dialog';
 import {Film} from '../parts/film';
-import {Icon} from '../parts/icon';
-import {tell} from '../parts/toast';
+import {Medium} from '../parts/medium';
+import {OwnProfile} from './own-profile';
 import './your-media.css';
 
 const titleOf = (projectId: string) => projectOf.value.get(projectId)?.title ?? projectId;
@@ -53,14 +53,6 @@ function ProjectField({chosen}: {chosen: Signal<string>}) {
     );
 }
 
-function Picture({preview, kind}: {preview?: string | null; kind: UploadFile['kind']}) {
-    return (
-        <span class="medium">
-            {preview ? <img src={preview} alt="" /> : <Icon name={kind === 'video' ? 'play' : 'picture'} />}
-        </span>
-    );
-}
-
 /// A file that was chosen and waits for its place. As long as the workspaces are not known it can only be let go of.
 function Chosen({selection: {id, file, preview}, spaces}: {selection: UploadSelection; spaces: Workspace[] | null}) {
     const wanted = useSignal(target.space), project = useSignal(target.project);
@@ -71,7 +63,7 @@ function Chosen({selection: {id, file, preview}, spaces}: {selection: UploadSele
     };
     return (
         <li>
-            <Picture preview={preview} kind={file.kind} />
+            <Medium preview={preview} kind={file.kind} />
             <div>
                 {file.name}
                 <small>{size(file.sizeBytes)}</small>
@@ -137,34 +129,11 @@ function DraftTile({draft: {id, name, kind, projectId}, session}: {draft: Draft;
     return (
         <li>
             <button type="button" disabled={kind === 'captions'} onClick={show}>
-                <Picture kind={kind} preview={kind === 'image' ? mediaSource(address('thumbnail')) : undefined} />
+                <Medium kind={kind} preview={kind === 'image' ? mediaSource(address('thumbnail')) : undefined} />
                 {name}
                 <small>{titleOf(projectId)}</small>
             </button>
         </li>
-    );
-}
-
-function OwnProfile() {
-    const {answer} = useAnswer(media.ownProfile, []), accountKey = account.value?.accountKey ?? '';
-    if (!answer.value?.images && !answer.value?.videos.length) return null;
-    const {profile, images, videos} = answer.value;
-    const save = (item: Parameters<typeof invoke<'save_profile_media_copy'>>[1]['item']) => async () =>
-        tell(`${await invoke('save_profile_media_copy', {item})} is in your Downloads folder.`);
-    return (
-        <section>
-            <h2>On your profile</h2>
-            {images > 0 && (
-                <Row label={count(images, 'picture')} hint="In one ZIP file">
-                    <Button icon="downloads" act={save({kind: 'images', profile, accountKey})}>Save a copy</Button>
-                </Row>
-            )}
-            {videos.map(({id, title}) => (
-                <Row key={id} label={title} hint="Video">
-                    <Button icon="downloads" act={save({kind: 'video', id, accountKey})}>Save a copy</Button>
-                </Row>
-            ))}
-        </section>
     );
 }
 

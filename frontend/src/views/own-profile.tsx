@@ -1,0 +1,97 @@
+import type {ComponentChildren} from 'preact';
+import {useAnswer} from '../core/answer';
+import {invoke} from '../core/api';
+import type {Audience, ProfileItem} from '../core/records';
+import {account} from '../core/state';
+import * as profile from '../library/own-profile';
+import {Button} from '../parts/button';
+import {ask, confirm} from '../parts/dialog';
+import {Film} from '../parts/film';
+import {Medium} from '../parts/medium';
+import {tell} from '../parts/toast';
+import './captures.css';
+
+const saveCopy = (item: Parameters<typeof invoke<'save_profile_media_copy'>>[1]['item']) => async () =>
+    tell(`${await invoke('save_profile_media_copy', {item})} is in your Downloads folder.`);
+
+function LargePicture({id, title}: ProfileItem) {
+    const {answer, refusal} = useAnswer(() => profile.ownPicture(id), [id]);
+    return (
+        <span class="preview">
+            {answer.value && <img src={answer.value} alt={title} />}
+            {refusal.value && <small role="alert">{refusal}</small>}
+        </span>
+    );
+}
+
+function SmallPicture({id}: ProfileItem) {
+    const {answer} = useAnswer(() => profile.ownPicture(id, 'thumbnail'), [id]);
+    return <Medium kind="image" preview={answer.value} />;
+}
+
+const seenBy: Record<Audience, string> = {public: '', friends: 'For friends', private: 'Only for you'};
+
+interface TileProps {
+    one: ProfileItem;
+    small: ComponentChildren;
+    large: ComponentChildren;
+    /// What can be done with it besides.
+    more?: ComponentChildren;
+    remove: () => Promise<unknown>;
+}
+
+function Tile({one: {title, audience}, small, large, more, remove}: TileProps) {
+    const takeOff = () => confirm(`Take “${title}” off your profile?`, 'Nobody sees it there any more.', 'Take it off', remove);
+    const show = () => ask(title, (
+        <div class="large-capture">
+            {large}
+            <footer>
+                <Button kind="danger" icon="trash" onClick={takeOff}>Take off the profile…</Button>
+                {more}
+            </footer>
+        </div>
+    ));
+    return (
+        <li>
+            <button type="button" onClick={show}>
+                {small}
+                {title}
+                <small>{seenBy[audience]}</small>
+            </button>
+        </li>
+    );
+}
+
+/// What others see of the player's pictures and films, as far as it is for them.
+export function OwnProfile() {
+    const {answer, look} = useAnswer(profile.ownProfile, []), accountKey = account.value?.accountKey ?? '';
+    if (!answer.value?.images.length && !answer.value?.films.length) return null;
+    const {profile: name, images, films, sessionTag} = answer.value;
+    const remove = (...what: Parameters<typeof profile.remove>) => () => profile.remove(...what).then(look);
+    const address = (id: string) => `raradu-private://localhost/${sessionTag}/${accountKey}/${id}/profile/full`;
+    return (
+        <section>
+            <h2>
+                On your profile
+                {images.length > 0 && (
+                    <Button icon="downloads" title="All of them in one ZIP file"
+                        act={saveCopy({kind: 'images', profile: name, accountKey})}>
+                        Save the pictures
+                    </Button>
+                )}
+            </h2>
+            <ul class="drafts">
+                {images.map(one => (
+                    <Tile key={one.id} one={one} small={<SmallPicture {...one} />} large={<LargePicture {...one} />}
+                        remove={remove('profile-gallery', one.id)} />
+                ))}
+                {films.map(one => (
+                    <Tile key={one.id} one={one} small={<Medium kind="video" />}
+                        large={<Film address={address(one.id)} poster="" label={one.title} />}
+                        more={<Button icon="downloads" act={saveCopy({kind: 'video', id: one.id, accountKey})}>Save a copy</Button>}
+                        remove={remove('profile-videos', one.id)} />
+                ))}
+            </ul>
+        </section>
+    );
+}
