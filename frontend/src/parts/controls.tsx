@@ -1,5 +1,5 @@
-import type {ComponentChildren, TargetedEvent} from 'preact';
-import {useSignal} from '@preact/signals';
+import type {ComponentChildren, InputHTMLAttributes, TargetedEvent} from 'preact';
+import {useSignal, type Signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {Icon, type IconName} from './icon';
 import {attempt} from './refusal';
@@ -184,6 +184,17 @@ export function Text({value, change, label, placeholder, limit, isLong}: TextPro
         </span>
     );
 }
+
+type FieldProps = {label: string; text: Signal<string>}
+    & Pick<InputHTMLAttributes<HTMLInputElement>, 'autofocus' | 'maxLength' | 'placeholder' | 'spellcheck'>;
+
+/// What a dialog asks for in words.
+export const Field = ({label, text, ...input}: FieldProps) => (
+    <label class="field">
+        {label}
+        <input type="text" value={text} onInput={event => (text.value = event.currentTarget.value)} {...input} />
+    </label>
+);
 
 /// How far something is; without a share it only shows that it goes on.
 export function Progress({share, label}: {share?: number; label: string}) {

@@ -3,6 +3,7 @@ import {invoke} from '../core/api';
 import {go} from '../core/route';
 import {refresh} from '../core/state';
 import {Button} from '../parts/button';
+import {Field} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 
 function AddGame() {
@@ -17,11 +18,7 @@ function AddGame() {
     return (
         <>
             <p>For a Windows game that the catalogue does not install. You choose its .exe file.</p>
-            <label class="field">
-                Title
-                <input type="text" maxLength={120} autofocus
-                    onInput={event => (title.value = event.currentTarget.value)} />
-            </label>
+            <Field label="Title" text={title} maxLength={120} autofocus />
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>
                 <Button kind="primary" act={choose}>Choose its .exe…</Button>

@@ -5,7 +5,7 @@ import {go} from '../core/route';
 import {choose, refresh} from '../core/state';
 import {projects, valuesOf, type Project} from '../library/catalogue';
 import {Button} from '../parts/button';
-import {Select, Tick} from '../parts/controls';
+import {Field, Select, Tick} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 import './collection-form.css';
 
@@ -60,11 +60,7 @@ function CollectionForm({old, game}: {old?: Collection; game?: string}) {
     };
     return (
         <form onSubmit={event => event.preventDefault()}>
-            <label class="field">
-                Name
-                <input type="text" maxLength={48} autofocus value={name}
-                    onInput={event => (name.value = event.currentTarget.value)} />
-            </label>
+            <Field label="Name" text={name} maxLength={48} autofocus />
             <div class="swatches" role="radiogroup" aria-label="Colour">
                 {colours.map(one => (
                     <input key={one} type="radio" name="colour" class={one} aria-label={one} title={one}

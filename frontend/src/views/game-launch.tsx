@@ -7,7 +7,7 @@ import type {Game} from '../library/games';
 import {openmw, versionHint} from '../library/openmw';
 import {play, saveLaunchOptions, type LaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
-import {Row, Select, Setting, Text} from '../parts/controls';
+import {Field, Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 import {GameLanguage} from './openttd-language';
 import './game-launch.css';
@@ -26,15 +26,8 @@ function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchPro
     };
     return (
         <form onSubmit={event => event.preventDefault()}>
-            <label class="field">
-                Name
-                <input type="text" autofocus value={name} onInput={event => (name.value = event.currentTarget.value)} />
-            </label>
-            <label class="field">
-                Arguments
-                <input type="text" value={words} spellcheck={false}
-                    onInput={event => (words.value = event.currentTarget.value)} />
-            </label>
+            <Field label="Name" text={name} autofocus />
+            <Field label="Arguments" text={words} spellcheck={false} />
             <div class="field">
                 Working folder
                 <div class="path">

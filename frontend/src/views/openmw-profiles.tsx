@@ -13,7 +13,7 @@ import {
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
-import {Empty, Progress, Row, Select, Text} from '../parts/controls';
+import {Empty, Field, Progress, Row, Select, Text} from '../parts/controls';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {Menu} from '../parts/menu';
@@ -32,11 +32,7 @@ function NameForm({name: old, word, save}: {name: string; word: string; save: (n
     };
     return (
         <form onSubmit={event => event.preventDefault()}>
-            <label class="field">
-                Name
-                <input type="text" maxLength={80} autofocus value={name}
-                    onInput={event => (name.value = event.currentTarget.value)} />
-            </label>
+            <Field label="Name" text={name} maxLength={80} autofocus />
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>
                 <Button kind="primary" type="submit" disabled={!name.value.trim()} act={keep}>{word}</Button>

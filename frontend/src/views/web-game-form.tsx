@@ -3,7 +3,7 @@ import {invoke} from '../core/api';
 import type {WebGame} from '../core/records';
 import {go, page} from '../core/route';
 import {Button} from '../parts/button';
-import {Select, Tick} from '../parts/controls';
+import {Field, Select, Tick} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 import {tell} from '../parts/toast';
 
@@ -22,16 +22,8 @@ function PinForm({old}: {old: Partial<WebGame>}) {
     };
     return (
         <form onSubmit={event => event.preventDefault()}>
-            <label class="field">
-                Address
-                <input type="text" maxLength={1024} autofocus={!url.value} value={url}
-                    onInput={event => (url.value = event.currentTarget.value)} />
-            </label>
-            <label class="field">
-                Title
-                <input type="text" maxLength={120} autofocus={!!url.value} placeholder="The site’s name" value={title}
-                    onInput={event => (title.value = event.currentTarget.value)} />
-            </label>
+            <Field label="Address" text={url} maxLength={1024} autofocus={!old.url} />
+            <Field label="Title" text={title} maxLength={120} autofocus={!!old.url} placeholder="The site’s name" />
             <label class="field">
                 What it is
                 <Select value={category.value} change={chosen => (category.value = chosen)}
