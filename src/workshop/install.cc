@@ -140,11 +140,8 @@ Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install) {
     return activate(slot, install);
 }
 
-Result<Pack> install_pack_under_lock(PackInstall install) {
-    const PackSlot slot = TRY(PackSlot::open(install.game.mods, install.listing_id, "rtz"));
-    const auto operation = TRY(storage::Operation::begin(install.store, install.listing_id, install.stop));
-    install.stop = operation->stop;
-    auto installed = install_pack(slot, install);
+Result<Pack> install_pack_under_lock(const PackInstall& install) {
+    auto installed = install_pack(TRY(PackSlot::open(install.game.mods, install.listing_id, "rtz")), install);
     if (!installed && install.stop.stop_requested()) return fail("The Workshop install was interrupted.");
     return installed;
 }

@@ -32,8 +32,8 @@ struct PackInstall {
 // Downloads the pack where it is not there yet, has it checked against the game's other mods, and puts it into the
 // place of the old one. What was cut off goes on at the next call for the same plan.
 Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install);
-// The same with the pack's slot taken here. The player ends it as he ends a move, by the listing's id.
-Result<Pack> install_pack_under_lock(PackInstall install);
+// The same with the pack's slot taken here.
+Result<Pack> install_pack_under_lock(const PackInstall& install);
 
 // Puts a pack whose content is at hand beside the mods, ready to go live. A refusal in place of it stays the answer.
 Result<> stage_pack_from_bytes(const PackSlot& slot, const Pack& pack, const Result<std::string>& content);

@@ -88,6 +88,7 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
     auto state = TRY(open_subscriptions(TRY(data_folder_of(store))));
     TRY(restores ? ensure_installed_unchanged(state, listing_id, game.mods, *restore_from, publication_id)
                  : ensure_version_not_held(state, listing_id, publication_id));
+    const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
     const auto restored = restores ? std::optional(publication_id) : std::nullopt;
     auto plan = TRY(fetch_current_publication(client, listing_id, restored));
     if (!plan || plan->pack.publication_id != publication_id) return publication_changed();
@@ -96,7 +97,7 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
     TRY(follow_listing(state, listing_id, game.mods, title.value_or(""),
                        is_pinned || restores ? std::optional(publication_id) : std::nullopt));
 
-    auto installed = install_pack_under_lock({store, client, stop, game, listing_id, std::move(*plan),
+    auto installed = install_pack_under_lock({store, client, operation->stop, game, listing_id, std::move(*plan),
                                               std::move(accepted_overlap), restores});
     if (!installed) {
         TRY(record_install_failure(state, store, client, listing_id, installed.error()));

@@ -69,12 +69,14 @@ Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, s
     const std::string& listing_id = due.listing_id;
     auto game = game_of(*TRY(store.lock()), due.subscription);
     if (!game) return record_check(state, listing_id, game.error());
+    const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
     auto plan = fetch_current_publication(client, listing_id);
     if (client.has_ended()) return {};
     if (!plan) return record_check(state, listing_id, classify_workshop_failure(store, plan.error()));
     if (!*plan) return record_check(state, listing_id, Status::publication_held);
-    auto installed = install_pack_under_lock({.store = store, .client = client, .stop = stop, .game = std::move(*game),
-                                              .listing_id = listing_id, .plan = std::move(**plan)});
+    auto installed = install_pack_under_lock({.store = store, .client = client, .stop = operation->stop,
+                                              .game = std::move(*game), .listing_id = listing_id,
+                                              .plan = std::move(**plan)});
     if (!installed) return record_install_failure(state, store, client, listing_id, installed.error());
     return record_check(state, listing_id, Status::installed, std::move(*installed));
 }
