@@ -1,6 +1,7 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, Collection, CollectionRules, Discovery,
+    Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, ClipRange, Collection, CollectionRules,
+    Discovery,
     Entry, ExecutableBinding, GameLanguages, GamePreferences, GameStorage, GpuProfile, ImportPlan, Integrity,
     JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange,
     MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles, ModSubscription, OfflineGame, OverlayContext,
@@ -161,6 +162,13 @@ export type Commands = {
     overlay_overview: () => OverlayOverview;
     overlay_close: () => null;
 
+    /// False when the player cancels, else where it is now.
+    export_game_capture: (
+        args: {id: string; gameId: string; videos: boolean; includeDestination: true; clip?: ClipRange}
+    ) => false | {destination: string};
+    preview_game_capture_clip: (args: {gameId: string; id: string; clip: ClipRange}) => ArrayBuffer;
+    /// Answers all of them.
+    set_game_capture_marker: (args: {gameId: string; id: string; second: number; marked: boolean}) => number[];
     overlay_capture_list: (args: {gameId?: string; videos?: boolean}) => {items: Capture[]; limit: number};
     overlay_capture_open: (args: {id: string; gameId?: string; videos?: boolean}) => null;
     overlay_capture_delete: (args: {id: string; gameId?: string; videos?: boolean}) => null;

@@ -770,6 +770,12 @@ export interface Capture {
     markers: number[];
 }
 
+/// Seconds from the start of a film.
+export interface ClipRange {
+    start: number;
+    end: number;
+}
+
 export interface RecordStatus {
     installed: boolean;
     installing: boolean;

@@ -9,6 +9,8 @@ import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import './captures.css';
 
+const isFilm = ({kind}: Capture) => kind !== 'screenshot';
+
 interface PreviewProps {
     one: Capture;
     /// Whose page it stands on; the overlay shows those of all games.
@@ -37,13 +39,13 @@ function Picture({one, gameId, enlarged = false}: PreviewProps) {
     );
 }
 
-/// Films are watched in the player's own program.
-export const Preview = (props: PreviewProps) => (props.one.kind === 'screenshot' ? <Picture {...props} /> : (
+/// Only the player’s own program shows a whole film.
+export const Preview = (props: PreviewProps) => (isFilm(props.one) ? (
     <span class="preview film">
         <Icon name="play" />
         <small>{position(props.one.seconds)}</small>
     </span>
-));
+) : <Picture {...props} />);
 
 interface CapturesProps {
     items: Capture[];
@@ -52,22 +54,25 @@ interface CapturesProps {
     changed: () => Promise<unknown>;
     /// What else can be done with one.
     more?: (one: Capture) => ComponentChildren;
+    /// What shows a film, where one can be shown.
+    film?: (one: Capture) => ComponentChildren;
 }
 
-export function Captures({items, gameId, changed, more}: CapturesProps) {
+export function Captures({items, gameId, changed, more, film}: CapturesProps) {
     const remove = (one: Capture) => () =>
         confirm(`Delete this ${one.kind}?`, 'It is deleted from this computer for good.', 'Delete', async () => {
-            await invoke('overlay_capture_delete', {id: one.id, gameId});
+            await invoke('overlay_capture_delete', {id: one.id, gameId, videos: isFilm(one)});
             await changed();
         });
-    const open = (id: string) => () => invoke('overlay_capture_open', {id, gameId}).then(closeDialog);
+    const open = (one: Capture) => () =>
+        invoke('overlay_capture_open', {id: one.id, gameId, videos: isFilm(one)}).then(closeDialog);
     const show = (one: Capture) => () => ask(joined(', ', one.title, ago(Date.parse(one.createdAt))), (
         <div class="large-capture">
-            <Preview one={one} gameId={gameId} enlarged />
+            {film && one.seconds > 0 ? film(one) : <Preview one={one} gameId={gameId} enlarged />}
             <footer>
                 <small>{size(one.bytes)}</small>
                 <Button kind="danger" icon="trash" onClick={remove(one)}>Delete…</Button>
-                <Button icon="external" act={open(one.id)}>Open</Button>
+                <Button icon="external" act={open(one)}>Open</Button>
                 {more?.(one)}
             </footer>
         </div>

@@ -3,11 +3,15 @@ import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import type {Capture} from '../core/records';
+import {path} from '../core/route';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
+import {exportCapture} from '../library/clips';
 import type {Game} from '../library/games';
+import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Captures} from './captures';
+import {FilmCutter} from './film-cutter';
 
 interface Recordings {
     gameId: string;
@@ -20,11 +24,13 @@ const known = signal<Recordings>({gameId: '', items: [], refusal: ''});
 async function look(gameId: string) {
     const found: Recordings = {gameId, items: [], refusal: ''};
     try {
-        found.items = (await invoke('overlay_capture_list', {gameId})).items;
+        const lists = await Promise.all([true, false].map(videos => invoke('overlay_capture_list', {gameId, videos})));
+        found.items = lists.flatMap(({items}) => items)
+            .sort((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt));
     } catch (refused) {
         found.refusal = (refused as Error).message;
     }
-    known.value = keepEqual(known.peek(), found);
+    if (known.peek().gameId === gameId) known.value = keepEqual(known.peek(), found);
 }
 
 /// Looks for the game's captures while its page shows. They belong to whoever is signed in.
@@ -36,13 +42,29 @@ export function useRecordings(gameId: string) {
     }, [gameId, isSignedIn]);
 }
 
+/// Whoever deletes the last one stays.
 export const hasRecordings = ({game}: {game: Game}) => {
     const {gameId, items, refusal} = known.value;
-    return gameId === game.id && (items.length > 0 || !!refusal);
+    return path.value === `/game/${game.id}/recordings` || gameId === game.id && (items.length > 0 || !!refusal);
 };
 
 export function GameRecordings({game}: {game: Game}) {
-    const {items, refusal} = known.value;
+    const {items, refusal} = known.value, changed = () => look(game.id);
     if (refusal) return <Empty title={refusal} />;
-    return <Captures items={items} gameId={game.id} changed={() => look(game.id)} />;
+    if (!items.length) {
+        return (
+            <Empty title="Nothing captured yet">
+                <p>
+                    With the overlay switched on, F12 takes a screenshot while you play. Recordings and replays begin on
+                    the overlay’s Captures tab.
+                </p>
+                <a class="button" href="#/settings">Open the settings</a>
+            </Empty>
+        );
+    }
+    return (
+        <Captures items={items} gameId={game.id} changed={changed}
+            film={one => <FilmCutter one={one} changed={changed} />}
+            more={one => <Button icon="downloads" act={() => exportCapture(one)}>Export…</Button>} />
+    );
 }

@@ -1,0 +1,118 @@
+// Films of the player's own: looked at wherever he points to, and cut in whole seconds.
+import {signal} from '@preact/signals';
+import {invoke} from '../core/api';
+import {tell} from '../parts/toast';
+import {queue} from '../core/queue';
+import type {Capture, ClipRange} from '../core/records';
+
+export const longestClip = 120;
+
+/// One end goes where the player moves it. The other follows where the clip would be empty or too long.
+export function moveStart({end}: ClipRange, to: number, seconds: number): ClipRange {
+    const start = Math.max(0, Math.min(to, seconds - 1));
+    return {start, end: Math.max(start + 1, Math.min(end, start + longestClip))};
+}
+
+export function moveEnd({start}: ClipRange, to: number, seconds: number): ClipRange {
+    const end = Math.max(1, Math.min(to, seconds));
+    return {start: Math.min(end - 1, Math.max(start, end - longestClip)), end};
+}
+
+/// The second that the player typed as "1:05" or "65".
+export function readPosition(text: string): number | null {
+    if (!/^\s*\d{1,5}(:[0-5]?\d){0,2}\s*$/.test(text)) return null;
+    return text.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
+}
+
+/// The core makes one clip at a time, and also goes on with one that nobody waits for any more.
+const inTurn = queue();
+
+/// Saves a capture, or a part of a film, where the player says.
+export async function exportCapture({id, gameId, kind}: Capture, clip?: ClipRange) {
+    const about = {id, gameId, videos: kind !== 'screenshot', clip, includeDestination: true} as const;
+    const save = () => invoke('export_game_capture', about);
+    const saved = await (clip ? inTurn(save) : save());
+    if (saved) tell(`Saved as ${saved.destination}`);
+}
+
+/// A part of a film that is there to be played.
+export interface Piece extends ClipRange {
+    address: string;
+}
+
+export const holds = (piece: Piece | null | undefined, second: number) =>
+    !!piece && second >= piece.start && second < piece.end;
+
+/// The core gives no film as a whole. Where the player only looks, a second of it is asked for; the clip, when he wants
+/// to see it play.
+export function openFilm({id, gameId, seconds}: Capture) {
+    const at = signal(0), clip = signal<ClipRange>({start: 0, end: Math.min(seconds, longestClip)});
+    /// The newest still lies above the one before it, which is seen until it has come.
+    const played = signal<Piece | null>(null), stills = signal<Piece[]>([]);
+    const isPlaying = signal(false), isPreparing = signal(false), refusal = signal('');
+    let isClosed = false, isLooking = false;
+
+    const forget = (...pieces: (Piece | null)[]) => pieces.forEach(one => one && URL.revokeObjectURL(one.address));
+    const prepare = (range: ClipRange) => inTurn(async () => {
+        if (isClosed) return null;
+        const bytes = await invoke('preview_game_capture_clip', {gameId, id, clip: range});
+        return isClosed ? null : {...range, address: URL.createObjectURL(new Blob([bytes], {type: 'video/mp4'}))};
+    });
+
+    /// Asks until the player stays where he is. What he passes meanwhile is left out.
+    const look = async () => {
+        refusal.value = '';
+        if (isLooking) return;
+        isLooking = true;
+        try {
+            while (!isClosed && !holds(played.value, at.value) && !holds(stills.value.at(-1), at.value)) {
+                const start = Math.floor(at.value), still = await prepare({start, end: start + 1});
+                if (!still) break;
+                forget(...stills.value.slice(0, -1));
+                stills.value = [...stills.value.slice(-1), still];
+            }
+        } catch (refused) {
+            refusal.value = (refused as Error).message;
+        }
+        isLooking = false;
+    };
+    const goTo = (second: number) => {
+        isPlaying.value = false;
+        at.value = Math.max(0, Math.min(second, seconds - 1));
+        return look();
+    };
+    const play = async () => {
+        const {start, end} = clip.value, before = played.value;
+        if (!before || before.start > start || before.end < end) {
+            isPreparing.value = true;
+            const piece = await prepare({start, end}).finally(() => (isPreparing.value = false));
+            if (!piece) return;
+            forget(before);
+            played.value = piece;
+            at.value = start;
+        }
+        if (at.value < start || at.value >= end) at.value = start;
+        isPlaying.value = true;
+    };
+    return {
+        at, clip, played, stills, isPlaying, isPreparing, refusal, goTo, play,
+        pause: () => void (isPlaying.value = false),
+        /// By the player of the clip. At its end it is ready to begin again.
+        playedTo: (second: number) => {
+            isPlaying.value = second < clip.value.end;
+            at.value = isPlaying.value ? second : clip.value.start;
+        },
+        moveStart: (to: number) => {
+            clip.value = moveStart(clip.value, to, seconds);
+            return goTo(clip.value.start);
+        },
+        moveEnd: (to: number) => {
+            clip.value = moveEnd(clip.value, to, seconds);
+            return goTo(clip.value.end - 1);
+        },
+        close: () => {
+            isClosed = true;
+            forget(played.value, ...stills.value);
+        },
+    };
+}

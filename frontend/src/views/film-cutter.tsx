@@ -1,0 +1,114 @@
+import type {TargetedEvent} from 'preact';
+import {useSignal} from '@preact/signals';
+import {useEffect, useRef} from 'preact/hooks';
+import {invoke} from '../core/api';
+import type {Capture} from '../core/records';
+import {count, position} from '../core/words';
+import {exportCapture, holds, openFilm, readPosition, type Piece} from '../library/clips';
+import {Button} from '../parts/button';
+import {Progress} from '../parts/controls';
+import './film-cutter.css';
+
+interface ScreenProps {
+    piece: Piece;
+    at: number;
+    isPlaying?: boolean;
+    playedTo?: (second: number) => void;
+}
+
+/// The web view's player often fails on a film from memory when it is to play it before it knows its length. So it is
+/// asked to later.
+function Screen({piece, at, isPlaying = false, playedTo}: ScreenProps) {
+    const frame = useRef<HTMLVideoElement>(null), isReady = useSignal(false);
+    useEffect(() => {
+        const video = frame.current!, place = at - piece.start;
+        if (!isReady.value || !holds(piece, at)) return void video.pause();
+        if (Math.abs(video.currentTime - place) > .4) video.currentTime = place;
+        if (isPlaying) void video.play().catch(() => {});
+        else video.pause();
+    }, [isReady.value, at, isPlaying]);
+    const tell = ({currentTarget: video}: TargetedEvent<HTMLVideoElement>) => {
+        if (isPlaying && !video.seeking) playedTo?.(video.ended ? piece.end : piece.start + video.currentTime);
+    };
+    return (
+        <video ref={frame} src={piece.address} preload="metadata" class={isReady.value ? '' : 'coming'}
+            onLoadedMetadata={() => (isReady.value = true)} onTimeUpdate={tell} onEnded={tell} />
+    );
+}
+
+interface PlaceProps {
+    label: string;
+    value: number;
+    change: (second: number) => void;
+}
+
+/// A place in the film to type. What is none gives way to what holds.
+function Place({label, value, change}: PlaceProps) {
+    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => {
+        const typed = readPosition(field.value);
+        field.value = position(value);
+        if (typed !== null) change(typed);
+    };
+    return <label>{label}<input type="text" value={position(value)} onChange={keep} /></label>;
+}
+
+const Slider = ({kind, label, value, most, change}: PlaceProps & {kind: string; most: number}) => (
+    <input type="range" class={kind} aria-label={label} aria-valuetext={position(value)} max={most} value={value}
+        onInput={event => change(event.currentTarget.valueAsNumber)} />
+);
+
+/// A film of the player's own: he looks through it, marks places, and cuts out a clip.
+export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise<unknown>}) {
+    const {id, gameId, seconds} = one, film = useRef<ReturnType<typeof openFilm>>(null);
+    const {at, clip, played, stills, isPlaying, isPreparing, refusal, ...cut} = film.current ??= openFilm(one);
+    const markers = useSignal(one.markers);
+    useEffect(() => {
+        void cut.goTo(0);
+        return cut.close;
+    }, []);
+    const {start, end} = clip.value, second = Math.floor(at.value), isMarked = markers.value.includes(second);
+    const mark = async () => {
+        markers.value = await invoke('set_game_capture_marker', {gameId, id, second, marked: !isMarked});
+        void changed();
+    };
+    return (
+        <div class="film-cutter" style={{'--start': start / seconds, '--end': end / seconds}}>
+            <div class="screen">
+                {stills.value.map(piece => <Screen key={piece.address} piece={piece} at={at.value} />)}
+                {played.value && (
+                    <div hidden={!holds(played.value, at.value)}>
+                        <Screen key={played.value.address} piece={played.value} at={at.value}
+                            isPlaying={isPlaying.value} playedTo={cut.playedTo} />
+                    </div>
+                )}
+                {isPreparing.value && (
+                    <p role="status">
+                        Preparing {count(end - start, 'second')} of film
+                        <Progress label="Preparing the clip" />
+                    </p>
+                )}
+                {refusal.value && <p role="alert">{refusal.value}</p>}
+            </div>
+            <div class="timeline">
+                {markers.value.map(marker => (
+                    <button key={marker} type="button" style={{'--at': marker / seconds}}
+                        class={marker === second ? 'here' : ''} onClick={() => cut.goTo(marker)}
+                        data-hint={position(marker)} aria-label={`Go to the mark at ${position(marker)}`} />
+                ))}
+                <i />
+                <Slider kind="at" label="Place in the film" value={second} most={seconds} change={cut.goTo} />
+                <Slider kind="start" label="Start of the clip" value={start} most={seconds} change={cut.moveStart} />
+                <Slider kind="end" label="End of the clip" value={end} most={seconds} change={cut.moveEnd} />
+            </div>
+            <div class="cutting">
+                <output>{position(second)} <small>of {position(seconds)}</small></output>
+                <Button icon="wishlist" act={mark}>{isMarked ? 'Clear the mark' : 'Mark'}</Button>
+                <Place label="Start" value={start} change={cut.moveStart} />
+                <Place label="End" value={end} change={cut.moveEnd} />
+                <Button icon="downloads" act={() => exportCapture(one, {start, end})}>Export this part…</Button>
+                {isPlaying.value ? <Button key="pause" kind="primary" icon="pause" onClick={cut.pause}>Pause</Button>
+                    : <Button key="play" kind="primary" icon="play" act={cut.play}>Preview</Button>}
+            </div>
+        </div>
+    );
+}
