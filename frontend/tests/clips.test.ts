@@ -5,7 +5,7 @@ import {moveEnd, moveStart, openFilm, readPosition} from '../src/library/clips';
 
 /// A core that answers when the test lets it.
 const asked: {clip: {start: number; end: number}; answer: (text: string) => void}[] = [];
-globalThis.fetch = (_address, init) => new Promise(done => {
+const core: typeof fetch = (_address, init) => new Promise(done => {
     const answer = (text: string) => done(text ? new Response(JSON.stringify(text), {status: 400})
         : new Response('film', {headers: {'content-type': 'application/octet-stream'}}));
     asked.push({clip: JSON.parse(String(init?.body)).clip, answer});
@@ -31,6 +31,7 @@ test('a place in a film is typed as minutes and seconds, or as seconds', () => {
 });
 
 test('while the player looks through a film, only the places where he stays are asked for', async () => {
+    Object.assign(globalThis, {window: {}, fetch: core});
     const film = open();
     for (const second of [3, 4, 5, 9]) void film.goTo(second);
     await goOn();
