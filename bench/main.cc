@@ -13,6 +13,7 @@ void json_benchmarks();
 void launch_benchmarks();
 void media_benchmarks();
 void openmw_benchmarks();
+void overlay_benchmarks();
 int prepare_mod_once(const char* archive);
 void preferences_benchmarks();
 void request_benchmarks();
@@ -33,6 +34,7 @@ int main(int count, char** words) try {
     json_benchmarks();
     launch_benchmarks();
     media_benchmarks();
+    overlay_benchmarks();
     preferences_benchmarks();
     request_benchmarks();
     web_gaming_benchmarks();

@@ -1,7 +1,6 @@
 #include "capture/target.h"
 #include "base/digest.h"
 #include "community/session.h"
-#include "launch/tracking.h"
 
 namespace capture {
 
@@ -12,12 +11,6 @@ namespace {
 
 Result<bool> is_online(State& state) {
     return state.store.read([](const Core& core) { return community::live_caller(core).has_value(); });
-}
-
-Result<bool> is_browser_game(State& state, const std::string& game) {
-    const auto core = TRY(state.store.lock());
-    const auto* tracked = launch::running_game(*core, game);
-    return tracked && tracked->launch.is_browser_game;
 }
 
 }
@@ -46,7 +39,7 @@ Result<CaptureTarget> resolve_capture_target(State& state, Seen seen) {
 
     auto game = window ? TRY(state.overlay.identify(*window)) : std::nullopt;
     if (!game) return fail("Launch a game through Tolvu or attach its running window before capturing.");
-    target.graphics_capture = game->kind == GameTarget::Kind::attached || TRY(is_browser_game(state, game->game_id));
+    target.graphics_capture = game->kind == GameTarget::Kind::attached || game->is_browser_game;
     target.game_session = std::move(*game);
     target.window = window->id;
     target.process_id = window->pid;

@@ -24,7 +24,8 @@ std::string title_of(const Core& core, std::string_view game) {
 }
 
 GameTarget launched_target(const std::string& game, std::string title, const launch::TrackedGame& tracked) {
-    return {launched, game, std::move(title), tracked.process.id(), 0, tracked.start, tracked.seconds()};
+    return {launched, game, std::move(title), tracked.process.id(), 0, tracked.launch.is_browser_game, tracked.start,
+            tracked.seconds()};
 }
 
 // Of several games whose folders hold the program, the one that lies deepest.
@@ -42,11 +43,19 @@ const library::Entry* find_game_around(const Core& core, const files::Path& prog
     return found;
 }
 
-std::optional<GameTarget> recognise(const Core& core, std::uint32_t pid) {
+const library::Entry* find_game_of(const Core& core, const files::Path& program, RecognisedPrograms& known) {
+    const auto revision = core.library->stored.revision();
+    if (std::exchange(known.library, revision) != revision) known.games.clear();
+    const auto [found, is_new] = known.games.try_emplace(program);
+    if (is_new) if (const auto* entry = find_game_around(core, program)) found->second = entry->game_id;
+    return core.library->find(found->second);
+}
+
+std::optional<GameTarget> recognise(const Core& core, std::uint32_t pid, RecognisedPrograms& known) {
     const auto program = platform::find_program(pid);
     const files::Path file = platform::file_of(pid);
     if (!program || file.empty() || library::is_helper_program(file)) return std::nullopt;
-    const auto* entry = find_game_around(core, file);
+    const auto* entry = find_game_of(core, file, known);
     if (!entry) return std::nullopt;
     GameTarget target{.kind = recognised, .game_id = entry->game_id, .title = entry->title, .program = *program};
     if (const auto* tracked = launch::running_game(core, entry->game_id)) {
@@ -129,14 +138,14 @@ Result<GameTarget> confirm_game_window(Desktop& desktop, std::uint64_t id, std::
 }
 
 std::optional<GameTarget> identify_window_game(const Core& core, Desktop& desktop, const ForeignWindow& window,
-                                               std::optional<GameTarget>& attached) {
+                                               std::optional<GameTarget>& attached, RecognisedPrograms& recognised) {
     if (!window.id || !window.pid) return std::nullopt;
     for (auto& [game, tracked] : core.launch->games) {
         if (!platform::is_in_session(window.pid, tracked.process.id())) continue;
         if (auto title = title_of(core, game); !title.empty()) return launched_target(game, std::move(title), tracked);
         break;
     }
-    if (auto found = recognise(core, window.pid)) return found;
+    if (auto found = recognise(core, window.pid, recognised)) return found;
     const bool is_attached = attached && attached->program.pid == window.pid && platform::is_running(attached->program);
     if (!is_attached) return std::nullopt;
     attached->window = window.id;

@@ -4,6 +4,7 @@
 #include "platform/desktop.h"
 #include "platform/processes.h"
 #include <chrono>
+#include <map>
 
 // Which game the launcher's features above games act on.
 namespace overlay {
@@ -22,6 +23,7 @@ struct GameTarget {
     std::string title;
     platform::ProgramId program;                              // of a launched game the one that we started
     std::uint64_t window = 0;                                 // of an attached one
+    bool is_browser_game = false;
     std::chrono::steady_clock::time_point launched_at = steady_now();
     std::uint64_t seconds = 0;                                // since then, when it was last looked at
 };
@@ -40,10 +42,17 @@ void focus_process_window(platform::Desktop& desktop, std::uint64_t window, std:
 // Takes a window that the player pointed at for a game, or says why it is none.
 Result<GameTarget> confirm_game_window(platform::Desktop& desktop, std::uint64_t window, std::uint32_t pid);
 
+// Whose the programs were that were asked about. To find out, the disk is asked for each game of the library, and who
+// films a game asks every 80 ms.
+struct RecognisedPrograms {
+    std::uint64_t library = 0;                                // its revision, for which the answers are good
+    std::map<files::Path, std::string> games;                 // by the program's file; "": none
+};
+
 // The game that a window shows: one that we started, one whose program lies in an installed game's folder, or the one
 // that the player attached. That one follows its program to a new window.
 std::optional<GameTarget> identify_window_game(const Core& core, platform::Desktop& desktop,
                                                const platform::ForeignWindow& window,
-                                               std::optional<GameTarget>& attached);
+                                               std::optional<GameTarget>& attached, RecognisedPrograms& recognised);
 
 }

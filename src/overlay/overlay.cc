@@ -113,6 +113,8 @@ Result<> Overlay::open_over_game(std::optional<ForeignWindow> front, bool is_ope
         return show(), Result<>();
     }
     TRY(remember(*front, game));
+    // A browser game's overlay is its player's controls, and what is filmed of it ends before they open.
+    const auto opening = game.is_browser_game ? TRY(barrier.open_over(front->id)) : nullptr;
     if (!shell.open_window(overlay_window)) return fail("Could not open the Tolvu overlay.");
     auto opened = follow(*front, game);
     if (opened) show();
@@ -188,7 +190,7 @@ Result<GameTarget> Overlay::find_game(const std::optional<ForeignWindow>& front)
 Result<std::optional<GameTarget>> Overlay::identify(const ForeignWindow& seen) {
     const auto core = TRY(store.lock());
     auto now = TRY(state.lock());
-    return identify_window_game(*core, desktop, seen, now->attached);
+    return identify_window_game(*core, desktop, seen, now->attached, now->recognised);
 }
 
 Result<std::optional<GameTarget>> Overlay::target() {

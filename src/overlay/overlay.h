@@ -49,6 +49,7 @@ private:
         std::optional<GameTarget> target;
         std::optional<std::chrono::steady_clock::time_point> arm_deadline;
         std::optional<GameTarget> attached;
+        RecognisedPrograms recognised;
     };
 
     void pressed();

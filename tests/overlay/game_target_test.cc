@@ -27,6 +27,7 @@ Process wait_in(const std::filesystem::path& program, std::vector<std::string> a
 struct Screen : Profile {
     shell::ScriptedDesktop desktop{[] {}};
     std::optional<GameTarget> attached;
+    RecognisedPrograms recognised;
 
     // The only window, and in front.
     ForeignWindow show(std::uint32_t pid, std::uint64_t id = 1, std::string kind = "ordinary",
@@ -35,7 +36,7 @@ struct Screen : Profile {
         return *desktop.front();
     }
     std::optional<GameTarget> identify(const ForeignWindow& window) {
-        return identify_window_game(**store.lock(), desktop, window, attached);
+        return identify_window_game(**store.lock(), desktop, window, attached, recognised);
     }
     std::optional<GameTarget> refresh(const GameTarget& target) {
         return refresh_game_target(target, **store.lock(), desktop);
@@ -98,6 +99,8 @@ TEST_CASE("a game that was started elsewhere is known by its folder: the deepest
     CHECK(identified(reporter) == "none");
     auto elsewhere = run((screen.folder / "Gamesome/boats.exe").native());
     CHECK(identified(elsewhere) == "none");
+    add("later", screen.folder / "Gamesome/start.exe");
+    CHECK(identified(elsewhere) == "later");
 
     for (auto* process : {&boats, &reporter, &elsewhere}) process->stop();
     while (!boats.has_ended()) {}
