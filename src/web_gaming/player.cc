@@ -60,7 +60,13 @@ public:
 
 private:
     void follow(const Browser::Event& event);
+    // Each new one waits until it is told to go on.
+    void meet_all(string_view kind, string_view session = {}) {
+        browser.ask("Target.setAutoAttach", {{"autoAttach", true}, {"waitForDebuggerOnStart", true}, {"flatten", true},
+                                             {"filter", json::Array{json::Object{{"type", string(kind)}}}}}, session);
+    }
     void meet_window(const string& session, const string& page);
+    void meet_frame(string_view session);
     void open_page(const string& session, const string& page);
     void close_window(const string& page) { browser.ask("Target.closeTarget", {{"targetId", page}}); }
     void open(const string& address) { browser.ask("Page.navigate", {{"url", address}}, game_session); }
@@ -88,8 +94,7 @@ private:
 Result<int> Player::show(const files::Path& site_data, int lock) {
     TRY(browser.start(site_data, variables::told(variables::switches).value_or(""), lock));
     title.emplace(browser.pid());
-    browser.ask("Target.setAutoAttach", {{"autoAttach", true}, {"waitForDebuggerOnStart", true}, {"flatten", true},
-                                         {"filter", json::Array{json::Object{{"type", "page"}}}}});
+    meet_all("page");
     while (true) {
         std::array<pollfd, 2> sources{{{browser.descriptor(), POLLIN, 0}, {title->descriptor(), POLLIN, 0}}};
         ::poll(sources.data(), sources.size(), title->awaits_window() ? 50 : -1);
@@ -104,8 +109,10 @@ void Player::follow(const Browser::Event& event) {
     if (auto next = awaited.extract(event.answered)) return next.mapped()(event.refusal == json::Value());
     const json::Value& told = event.parameters;
     if (event.method == "Target.attachedToTarget") {
-        const json::Value* page = told.find("targetInfo");
-        meet_window(text_in(told, "sessionId"), page ? text_in(*page, "targetId") : "");
+        const json::Value* met = told.find("targetInfo");
+        const string session = text_in(told, "sessionId");
+        if (met && text_in(*met, "type") == "iframe") meet_frame(session);
+        else meet_window(session, met ? text_in(*met, "targetId") : "");
     } else if (event.method == "Target.detachedFromTarget" && text_in(told, "sessionId") == game_session) {
         browser.ask("Browser.close");
     }
@@ -124,6 +131,14 @@ void Player::meet_window(const string& session, const string& page) {
     if (page == game_page) return;
     browser.ask("Fetch.enable", {}, session);
     awaited[browser.ask("Runtime.runIfWaitingForDebugger", {}, session)] = [this, page](bool) { close_window(page); };
+}
+
+// Frames of other sites are on their own, and take the keys while they have the focus.
+void Player::meet_frame(string_view session) {
+    meet_all("iframe", session);
+    browser.ask("Page.enable", {}, session);                  // or there are no scripts
+    browser.ask("Page.addScriptToEvaluateOnNewDocument", {{"source", page_script("")}}, session);
+    browser.ask("Runtime.runIfWaitingForDebugger", {}, session);
 }
 
 void Player::look_at(const json::Value& frame) {
@@ -145,6 +160,7 @@ void Player::open_page(const string& session, const string& page) {
         return browser.ask(method, std::move(parameters), session);
     };
     ask("Page.enable");
+    meet_all("iframe", session);
     for (const string& script : {core_script(target.start.text(), target.core.value_or("")),
                                  page_script(target.has_home ? playground : "")})
         if (!script.empty()) ask("Page.addScriptToEvaluateOnNewDocument", {{"source", script}});

@@ -167,6 +167,27 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
     CHECK(game.player("snapshot").contains(R"("exitCode":0)"));
 }
 
+// It takes a screenshot. The browser would open its tools over the game.
+TEST_CASE("F12 is kept from the browser, also in frames of other sites and in theirs") {
+    WebGame game("");
+    auto& service = game.player.service;
+    const std::string outer = service.endpoints()->blobs + "/outer";
+    const auto show = [&](std::string_view address, std::string content) {
+        service.script(fmt::format("GET {}", address),
+                       {200, "<!doctype html>" + std::move(content), {{"Content-Type", "text/html"}}});
+    };
+    const auto press = [](std::string_view name) {
+        return fmt::format("<script>const key = new KeyboardEvent('keydown', {{key: 'F12', cancelable: true}});"
+                           "dispatchEvent(key); top.postMessage('{}-' + key.defaultPrevented, '*')</script>", name);
+    };
+    show("/game", fmt::format("<script>onmessage = told => fetch('/told?' + told.data)</script>"
+                              "<iframe src='{}'></iframe>", outer));
+    show(outer, press("outer") + fmt::format("<iframe sandbox=allow-scripts src=\"data:text/html,{}\"></iframe>",
+                                             press("inner")));
+    game.start();
+    CHECK(std::set{game.told(), game.told()} == std::set<std::string>{"inner-true", "outer-true"});
+}
+
 TEST_CASE("a game whose first page lies elsewhere says so") {
     ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--remote-debugging-port=0", 1);
     WebGame game("");
