@@ -14,10 +14,10 @@ constexpr int longest_side = 8'192;
 constexpr std::uint64_t smallest_file = 33, largest_file = 67'108'863;
 constexpr const char* key = "f12";
 
-// The player has pressed a button of the overlay, which goes away after that.
-Result<> wait_for_game(State& state, const CaptureTarget& target) {
+// The player has pressed a button of the overlay, which goes away after that. Answers the right to film.
+Result<std::shared_ptr<void>> wait_for_game(State& state, const CaptureTarget& target) {
     for (const auto patience = steady_now() + 6s; steady_now() < patience; std::this_thread::sleep_for(40ms)) {
-        if (target_in_foreground(state, target)) return {};
+        if (auto film = state.overlay.barrier.film(); film && target_in_foreground(state, target)) return film;
         if (!capture_session_valid(state, target)) break;
     }
     return fail("Screenshot cancelled before returning to the game.");
@@ -63,7 +63,7 @@ Result<> take_picture(State& state, const CaptureTarget& target, const Path& pro
 Result<> run_screenshot(State& state, const CaptureTarget& target) {
     const Path program = TRY(recorder_ready(state.root));
     const Path folder = TRY(check_capture_storage(state.root));
-    TRY(wait_for_game(state, target));
+    const auto film = TRY(wait_for_game(state, target));
     TRY(check_size(state, target));
     const Path file = folder / capture_file_name(Kind::screenshot, Uuid::random().text());
     TRY(take_picture(state, target, program, file));

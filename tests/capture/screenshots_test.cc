@@ -1,4 +1,5 @@
 #include "base/digest.h"
+#include "platform/processes.h"
 #include "support/gamer.h"
 #include "support/pictures.h"
 #include <doctest/doctest.h>
@@ -168,6 +169,27 @@ TEST_CASE("an attached window is tried first, and filmed from the desktop where 
                          "hwdownload,format=bgra -an -frames:v 1 -f null -\n"));
     CHECK(words.contains("-f gdigrab -framerate 30 -draw_mouse 0 -i hwnd=1 -frames:v 1 -threads 1 "));
     CHECK(player.in_overlay("overlay_capture_list").contains(R"("gameId":"external-window-)"));
+}
+
+TEST_CASE("what films a web game has ended when its player's controls open over it") {
+    Photographer player;
+    if (player.in_overlay("overlay_recorder_install") != "null") return;
+    player.configure(R"({"enabled":true})");
+    const auto pinned = json::read<json::Value>(player("web_gaming_pin_game", fmt::format(
+        R"({{"title":"Game","url":"{}/game"}})", player.service.endpoints()->community))).value();
+    const auto game = fmt::format(R"({{"gameId":"{}"}})", *pinned.find<std::string>("id"));
+    player.show(player("launch_browser_game", game));
+    player.record_with("echo $$ > ../recorder; exec sleep 60");
+    const auto recorder = player.data() / "recorder";
+    REQUIRE(soon([&] { return player.launcher->look(R"("desktop":true)").contains("f12"); }));
+    player.press("f12");
+    REQUIRE(soon([&] { return text_in(recorder).ends_with('\n'); }));
+
+    player.press();
+    REQUIRE(soon([&] { return player.overlay().ends_with("focused"); }));
+    CHECK_FALSE(platform::find_program(std::uint32_t(std::stoul(text_in(recorder)))));
+    CHECK(player.outcome() == "Game focus changed before the screenshot finished.");
+    player("stop_game", game);
 }
 
 TEST_CASE("only the archive that this build knows is installed, and a failed installation leaves the old recorder") {
