@@ -121,6 +121,7 @@ std::expected<std::string, Failure> File::read_rest(std::uint64_t most) {
     }
 }
 
+Failure File::skip(std::uint64_t bytes) { return result_of(::lseek(descriptor, off_t(bytes), SEEK_CUR)); }
 Failure File::end_here() { return result_of(::ftruncate(descriptor, ::lseek(descriptor, 0, SEEK_CUR))); }
 
 Failure File::flush() {

@@ -41,6 +41,7 @@ public:
     std::expected<std::size_t, Failure> read_at(std::uint64_t offset, std::span<std::byte> into) const;
     std::expected<std::string, Failure> read_rest(std::uint64_t most);          // `file_too_large` beyond that
     void avoid_cache();                                       // for a large file, which would fill the memory; wants whole pages
+    Failure skip(std::uint64_t bytes);                        // leaves them as they are, and goes on behind them
     Failure end_here();                                       // drops what an old file had behind the last byte written
     Failure flush();                                          // to the disk
     void start_flush() const;                                 // the disk may begin; nobody waits

@@ -56,8 +56,10 @@ constexpr const char *not_flushed = "Could not flush the public media cache.",
 
 Path draft_of(Path place) { return place.replace_extension("part"); }
 
+}
+
 // What is written beside a file until it takes its place. Unless it does, it goes: the disk may be full.
-struct Draft {
+struct Cache::Draft {
     const Path place, path = draft_of(place);
     files::File file = {};
     bool is_wanted = false;
@@ -78,28 +80,38 @@ struct Draft {
 };
 
 // A new section is in its place before the index that names it. A long copy writes the index often: it is written over
-// the one before the last, and the two change their names, so that the disk has no room to find and free each time.
+// the one before the last, and the two change their names. So the disk has no room to find and free each time, and the
+// long texts of the pages, which both begin with, are written only when one has changed.
 //
 // No folder is flushed: should a power cut bring back the old state, what is missing is fetched again. It may also bring
 // back the old names while one of the two is written over: then the other is whole.
-Result<> save_cache_index(const Path& folder, const Index& index, Draft* section = nullptr) {
+Result<> Cache::save_cache_index(const Index& next, Draft* section) {
     TRY(ensure_cache_folders(folder));
+    auto [heads, rest] = cache_index_text(next);
+    std::uint64_t pages_size = 0;
+    for (std::size_t i = 0; i < heads.size(); ++i) pages_size += heads[i].size() + next.documents[i].page->text.size();
+    if (pages_size + rest.size() > store::media_cache_index.limit)
+        return fail("The media cache index reached its size limit.");
+
     Draft draft{folder / store::media_cache_index.name};
     TRY(draft.open());
-    std::size_t size = 0;
+    const bool has_pages = std::exchange(heads_in_draft, {}) == heads && draft.file.size().value_or(0) >= pages_size;
     bool is_written = true;
-    write_cache_index(index, [&](std::string_view piece) {
-        size += piece.size();
-        is_written = is_written && !draft.file.write(bytes_of(piece));
-    });
-    if (size > store::media_cache_index.limit) return fail("The media cache index reached its size limit.");
+    const auto write = [&](std::string_view piece) { is_written = is_written && !draft.file.write(bytes_of(piece)); };
+    if (has_pages) is_written = !draft.file.skip(pages_size);
+    else for (std::size_t i = 0; i < heads.size(); ++i) write(heads[i]), write(next.documents[i].page->text);
+    write(rest);
     if (!is_written || draft.file.end_here() || draft.file.flush()) return fail(not_flushed);
     if (section && section->file.flush()) return fail(not_flushed);
     if (section && files::rename(section->path, section->place)) return fail(not_replaced);
     draft.is_wanted = section && !files::exchange(draft.path, draft.place);
     if (!draft.is_wanted && files::rename(draft.path, draft.place)) return fail(not_replaced);
+    if (draft.is_wanted) heads_in_draft = std::move(heads_in_latest);
+    heads_in_latest = std::move(heads);
     return {};
 }
+
+namespace {
 
 void delete_chunk_files(const Path& folder, const ChunkNames& names) {
     for (auto& name : names) (void)files::remove(chunk_folder(folder) / name);
@@ -142,7 +154,7 @@ void Cache::take(Index next, const ChunkNames& dropped) {
 }
 
 Result<> Cache::change(Index next, const ChunkNames& dropped) {
-    TRY(save_cache_index(folder, next));
+    TRY(save_cache_index(next));
     take(std::move(next), dropped);
     return {};
 }
@@ -233,37 +245,32 @@ Result<> Cache::store_chunk(const Asset& asset, std::uint64_t number, std::strin
 
     Index next = index;
     if (auto old = chunk_of(next.chunks, asset.sha256, number); old != next.chunks.end()) next.chunks.erase(old);
-    next.chunks.push_back({asset.sha256, number, bytes.size(), sha256_hex(bytes), now_unix_ms()});
+    next.chunks.push_back({asset.sha256, number, bytes.size(), "", now_unix_ms()});
     const auto evicted = TRY(enforce_cache_limits(next));
-    if (chunk_of(next.chunks, asset.sha256, number) == next.chunks.end())
-        return fail("The public media cache is full. Remove an offline copy and retry.");
+    const auto stored = chunk_of(next.chunks, asset.sha256, number);
+    if (stored == next.chunks.end()) return fail("The public media cache is full. Remove an offline copy and retry.");
     Draft section{chunk_folder(folder) / chunk_file_name(asset.sha256, number)};
     TRY(section.open());
     if (section.file.write(bytes_of(bytes)) || section.file.end_here()) return fail(not_flushed);
     section.file.start_flush();                               // the index's flush waits for it too
-    TRY(save_cache_index(folder, next, &section));
+    stored->digest = sha256_hex(bytes);
+    TRY(save_cache_index(next, &section));
     take(std::move(next), evicted);
     verified.erase(asset.sha256);
     return {};
 }
 
-std::optional<std::string> Cache::read_chunk_file(const SavedChunk& chunk) const {
-    auto bytes = files::read_whole(chunk_folder(folder) / chunk_file_name(chunk.hash, chunk.index), chunk.bytes);
-    if (bytes && (bytes->size() != chunk.bytes || sha256_hex(*bytes) != chunk.digest)) bytes.reset();
-    return bytes;
-}
-
 std::optional<std::string> Cache::read_chunk(const Asset& asset, std::uint64_t number) {
     const auto chunk = chunk_of(index.chunks, asset.sha256, number);
     if (chunk == index.chunks.end() || !ensure_cache_folders(folder)) return std::nullopt;
-    auto bytes = read_chunk_file(*chunk);
-    if (bytes) {
+    auto bytes = files::read_whole(chunk_folder(folder) / chunk_file_name(asset.sha256, number), chunk->bytes);
+    if (bytes && bytes->size() == chunk->bytes && sha256_hex(*bytes) == chunk->digest) {
         chunk->touched = now_unix_ms();
         return bytes;
     }
     index.chunks.erase(chunk);
     verified.erase(asset.sha256);
-    (void)save_cache_index(folder, index);
+    (void)save_cache_index(index);
     delete_chunk_files(folder, {chunk_file_name(asset.sha256, number)});
     return std::nullopt;
 }
@@ -278,16 +285,20 @@ bool Cache::has_every_chunk(const Asset& asset) const {
     return true;
 }
 
+// When the whole is right, so is each section: only else are they looked at one by one, and a damaged one goes alone.
 bool Cache::verify_complete_copy(const Asset& asset) {
     if (verified.contains(asset.sha256)) return true;
     if (!has_every_chunk(asset)) return false;
     Sha256 whole;
+    std::vector<std::byte> bytes(section_size + 1);           // a longer file is another one
     for (std::uint64_t number = 0; number < section_count(asset.size_bytes); ++number) {
-        const auto bytes = read_chunk(asset, number);
-        if (!bytes) return false;
-        whole.add(*bytes);
+        const auto file = files::open(chunk_folder(folder) / chunk_file_name(asset.sha256, number));
+        whole.add(std::span(bytes).first(file ? file->read_at(0, bytes).value_or(0) : 0));
+        chunk_of(index.chunks, asset.sha256, number)->touched = now_unix_ms();
     }
     if (hex(whole.finish()) == asset.sha256) return verified.insert(asset.sha256), true;
+    for (std::uint64_t number = 0; number < section_count(asset.size_bytes); ++number)
+        if (!read_chunk(asset, number)) return false;
     (void)remove_copy(asset.sha256);
     return false;
 }

@@ -48,16 +48,19 @@ public:
     CacheSummary cache_summary() const;
 
 private:
+    struct Draft;
+
     explicit Cache(files::Path folder) : folder(std::move(folder)) {}
+    Result<> save_cache_index(const Index& next, Draft* section = nullptr);
     void take(Index next, const ChunkNames& dropped);
     Result<> change(Index next, const ChunkNames& dropped);
     Result<> change_pages(Index next);
     Result<> shrink(Index next, const ChunkNames& dropped);
     Result<> sweep_chunk_folder() const;
-    std::optional<std::string> read_chunk_file(const SavedChunk& chunk) const;
 
     files::Path folder;
     Index index;
+    std::vector<std::string> heads_in_latest, heads_in_draft; // of the pages in the index file and in the one before it
     std::set<std::string, std::less<>> verified;              // read whole since the start, and found right
 };
 

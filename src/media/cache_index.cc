@@ -125,15 +125,16 @@ Index read_cache_index(std::string_view text) {
     return index;
 }
 
-void write_cache_index(const Index& index, const std::function<void(std::string_view piece)>& write) {
+IndexText cache_index_text(const Index& index) {
+    IndexText text;
     std::string between = R"({"version":1,"documents":[)";
     for (const SavedPage& saved : index.documents) {
-        write(between + head_of(saved));
-        write(saved.page->text);
+        text.heads.push_back(between + head_of(saved));
         between = "},";
     }
     if (!index.documents.empty()) between = "}";
-    write(between + R"(],"chunks":)" + json::compact(index.chunks) + R"(,"kept":)" + json::compact(index.kept) + '}');
+    text.rest = between + R"(],"chunks":)" + json::compact(index.chunks) + R"(,"kept":)" + json::compact(index.kept) + '}';
+    return text;
 }
 
 bool has_room_for(const std::vector<SavedPage>& pages) {

@@ -1,7 +1,6 @@
 #pragma once
 #include "base/result.h"
 #include "media/gallery_page.h"
-#include <functional>
 #include <set>
 
 // What the cache has: the content of its index file.
@@ -43,8 +42,10 @@ std::string chunk_file_name(std::string_view sha256, std::uint64_t number);
 bool is_cache_file_name(std::string_view name);
 
 Index read_cache_index(std::string_view text);                // what holds together of it
-// In pieces, so that the long texts of the pages are not copied.
-void write_cache_index(const Index& index, const std::function<void(std::string_view piece)>& write);
+// The file's text but for the long ones of the pages: each stands behind its head, which has its digest. So files with
+// the same heads begin with the same pages.
+struct IndexText { std::vector<std::string> heads; std::string rest; };
+IndexText cache_index_text(const Index& index);
 bool has_room_for(const std::vector<SavedPage>& pages);       // within 75 pages and 4 MiB of text
 
 // Drops sections of files that are not kept, the longest unused first, until all has its room. Kept files have their

@@ -5,10 +5,12 @@
 
 namespace {
 
-std::string saved(std::string_view index) {
-    std::string text;
-    media::write_cache_index(media::read_cache_index(index), [&](std::string_view piece) { text += piece; });
-    return text;
+std::string saved(std::string_view text) {
+    const media::Index index = media::read_cache_index(text);
+    const auto [heads, rest] = media::cache_index_text(index);
+    std::string pages;
+    for (std::size_t i = 0; i < heads.size(); ++i) pages += heads[i] + index.documents[i].page->text;
+    return pages + rest;
 }
 
 }

@@ -226,3 +226,32 @@ TEST_CASE("killed at any moment, the next start has the old state or the new one
     CHECK(old_pages > 3);
     CHECK(old_chunks > 6);
 }
+
+TEST_CASE("killed at any moment of a long copy, every section that was stored is there") {
+    Shelf shelf;
+    const TemporaryFolder before;
+    copy_folder(shelf.folder, before.path);
+    const auto noted = shelf.home / "noted";
+    std::uint64_t most = 0;
+    bool was_killed = true;
+    for (int step = 1; was_killed; ++step) {
+        CAPTURE(step);
+        copy_folder(before.path, shelf.folder);
+        write_text(noted, "0");
+        was_killed = killed_at(step, [&] {
+            Cache cache = shelf.open();
+            for (std::size_t number : {0, 1, 2, 0, 1, 2}) {
+                (void)shelf.store(cache, number);
+                write_text(noted, std::to_string(cache.cache_summary().chunks));
+                ClocksAhead later{std::chrono::minutes(1)};
+                if (number == 2) (void)cache.find_saved_document("angband", {});         // the index has a new time then
+            }
+        });
+        Cache cache = shelf.open();
+        const auto found = cache.cache_summary().chunks;
+        CHECK(found >= std::stoul(text_in(noted)));
+        for (std::uint64_t number = 0; number < found; ++number) CHECK(cache.read_chunk(shelf.film.asset, number));
+        most = std::max(most, found);
+    }
+    CHECK(most == 3);
+}
