@@ -34,8 +34,41 @@ std::optional<std::pair<int, int>> find_cursor() {
     return std::pair(x * scale, y * scale);
 }
 
+namespace {
+
+struct Question {
+    std::function<void(std::optional<std::filesystem::path>)> picked;
+    std::string extension;                                    // of what is saved
+};
+
+// A name without an extension gets one before the box looks whether there is such a file.
+bool lacks_extension(GtkFileChooser* chooser, const Question& question) {
+    if (question.extension.empty()) return false;
+    g_autofree char* name = gtk_file_chooser_get_current_name(chooser);
+    return name && *name && !std::filesystem::path(name).has_extension();
+}
+
+GtkFileChooserConfirmation may_replace(GtkFileChooser* chooser, const Question* question) {
+    return lacks_extension(chooser, *question) ? GTK_FILE_CHOOSER_CONFIRMATION_ACCEPT_FILENAME
+                                               : GTK_FILE_CHOOSER_CONFIRMATION_CONFIRM;
+}
+
+void answered(GtkWidget* box, int response, const Question* question) {
+    auto* chooser = GTK_FILE_CHOOSER(box);
+    const bool is_accepted = response == GTK_RESPONSE_ACCEPT;
+    if (is_accepted && lacks_extension(chooser, *question)) {
+        g_autofree char* name = gtk_file_chooser_get_current_name(chooser);
+        gtk_file_chooser_set_current_name(chooser, (name + ("." + question->extension)).c_str());
+        return gtk_dialog_response(GTK_DIALOG(box), response);
+    }
+    g_autofree char* path = is_accepted ? gtk_file_chooser_get_filename(chooser) : nullptr;
+    question->picked(path ? std::optional<std::filesystem::path>(path) : std::nullopt);
+    gtk_widget_destroy(box);
+}
+
+}
+
 void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function<void(std::optional<std::filesystem::path>)> picked) {
-    using Picked = decltype(picked);
     static constexpr struct { GtkFileChooserAction action; const char* accept; } kinds[] = {
         {GTK_FILE_CHOOSER_ACTION_OPEN, "_Open"}, {GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, "_Select"}, {GTK_FILE_CHOOSER_ACTION_SAVE, "_Save"}};
     auto [action, accept] = kinds[static_cast<int>(dialog.kind)];
@@ -60,13 +93,11 @@ void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
                                    [](gpointer extensions) { delete static_cast<std::vector<std::string>*>(extensions); });
         gtk_file_chooser_add_filter(chooser, filter);
     }
-    auto answered = +[](GtkWidget* box, int response, Picked* picked) {
-        g_autofree char* path = response == GTK_RESPONSE_ACCEPT ? gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(box)) : nullptr;
-        (*picked)(path ? std::optional<std::filesystem::path>(path) : std::nullopt);
-        gtk_widget_destroy(box);
-    };
-    auto gone = +[](gpointer picked, GClosure*) { delete static_cast<Picked*>(picked); };
-    g_signal_connect_data(box, "response", G_CALLBACK(answered), new Picked(std::move(picked)), gone, GConnectFlags());
+    const bool is_saved = dialog.kind == FileDialog::Kind::save_file && !dialog.filters.empty();
+    auto* question = new Question{std::move(picked), is_saved ? dialog.filters[0].extensions[0] : ""};
+    auto gone = +[](gpointer question, GClosure*) { delete static_cast<Question*>(question); };
+    g_signal_connect(box, "confirm-overwrite", G_CALLBACK(may_replace), question);
+    g_signal_connect_data(box, "response", G_CALLBACK(answered), question, gone, GConnectFlags());
     gtk_widget_show(box);
 }
 

@@ -163,7 +163,11 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
     webkit_user_content_manager_add_script(content.get(), script);
     webkit_user_script_unref(script);
 
-    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "user-content-manager", content.get(), nullptr));
+    // A film that the player asked for may come long after the click.
+    Ref<WebKitWebsitePolicies> policies(
+        webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
+    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "user-content-manager",
+                                              content.get(), "website-policies", policies.get(), nullptr));
     std::string address = fmt::format("{}{}", page_origin, window.page);
     g_object_set_data_full(G_OBJECT(view), "page", g_strdup(address.c_str()), g_free);
     g_object_set_data(G_OBJECT(view), "places", GINT_TO_POINTER(window.has_places));

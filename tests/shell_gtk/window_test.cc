@@ -256,6 +256,49 @@ TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in o
     CHECK(!picked);
 }
 
+// Says yes to whatever the boxes ask.
+struct Agreeing {
+    int questions = 0;                                        // besides the one for a name
+    static gboolean answer(gpointer self) {
+        GList* windows = gtk_window_list_toplevels();
+        for (GList* window = windows; window; window = window->next) {
+            auto* widget = GTK_WIDGET(window->data);
+            if (!GTK_IS_DIALOG(widget) || !gtk_widget_get_mapped(widget) || g_object_get_data(G_OBJECT(widget), "told")) continue;
+            if (!GTK_IS_FILE_CHOOSER(widget)) ++static_cast<Agreeing*>(self)->questions;
+            else if (g_autofree char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(widget)); !name) continue;
+            g_object_set_data(G_OBJECT(widget), "told", self);
+            gtk_dialog_response(GTK_DIALOG(widget), GTK_RESPONSE_ACCEPT);
+            break;
+        }
+        g_list_free(windows);
+        return G_SOURCE_CONTINUE;
+    }
+    const guint timer = g_timeout_add(20, answer, this);
+    ~Agreeing() { g_source_remove(timer); }
+};
+
+TEST_CASE("a file is saved with its extension, and an old one of that name is replaced only when the player says so") {
+    auto& [home, bus, core, shell] = desktop();
+    REQUIRE(loads());
+    for (const auto* name : {"old.mp4", "new"}) write_text(home / name, "");
+    struct Row { const char *typed, *saved; int questions; };
+    for (const auto& [typed, saved, questions] : {
+             Row{"new", "new.mp4", 0}, Row{"other.mov", "other.mov", 0}, Row{"old", "old.mp4", 1}}) {
+        CAPTURE(typed);
+        const Agreeing player;
+        bool is_done = false;
+        std::optional<std::filesystem::path> picked;
+        std::jthread other([&] {
+            picked = shell->pick({.kind = FileDialog::Kind::save_file, .title = "Save", .filters = {{"Film", {"mp4"}}},
+                                  .file_name = typed, .folder = home.path});
+            shell->post([&] { is_done = true; });
+        });
+        CHECK(comes([&] { return is_done; }));
+        CHECK(picked == home / saved);
+        CHECK(player.questions == questions);
+    }
+}
+
 TEST_CASE("panels that draw the tray icon themselves are told of it whenever they come, and their clicks arrive") {
     auto& [home, bus, core, shell] = desktop();
     core.told.clear();

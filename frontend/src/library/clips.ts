@@ -97,6 +97,10 @@ export function openFilm({id, gameId, seconds}: Capture) {
     return {
         at, clip, played, stills, isPlaying, isPreparing, refusal, goTo, play,
         pause: () => void (isPlaying.value = false),
+        fail: () => {
+            isPlaying.value = false;
+            refusal.value = 'This video cannot be played on this computer.';
+        },
         /// By the player of the clip. At its end it is ready to begin again.
         playedTo: (second: number) => {
             isPlaying.value = second < clip.value.end;

@@ -12,13 +12,14 @@ import './film-cutter.css';
 interface ScreenProps {
     piece: Piece;
     at: number;
+    fail: () => void;
     isPlaying?: boolean;
     playedTo?: (second: number) => void;
 }
 
 /// The web view's player often fails on a film from memory when it is to play it before it knows its length. So it is
 /// asked to later.
-function Screen({piece, at, isPlaying = false, playedTo}: ScreenProps) {
+function Screen({piece, at, fail, isPlaying = false, playedTo}: ScreenProps) {
     const frame = useRef<HTMLVideoElement>(null), isReady = useSignal(false);
     useEffect(() => {
         const video = frame.current!, place = at - piece.start;
@@ -32,7 +33,7 @@ function Screen({piece, at, isPlaying = false, playedTo}: ScreenProps) {
     };
     return (
         <video ref={frame} src={piece.address} preload="metadata" class={isReady.value ? '' : 'coming'}
-            onLoadedMetadata={() => (isReady.value = true)} onTimeUpdate={tell} onEnded={tell} />
+            onLoadedMetadata={() => (isReady.value = true)} onTimeUpdate={tell} onEnded={tell} onError={fail} />
     );
 }
 
@@ -74,10 +75,10 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
     return (
         <div class="film-cutter" style={{'--start': start / seconds, '--end': end / seconds}}>
             <div class="screen">
-                {stills.value.map(piece => <Screen key={piece.address} piece={piece} at={at.value} />)}
+                {stills.value.map(piece => <Screen key={piece.address} piece={piece} at={at.value} fail={cut.fail} />)}
                 {played.value && (
                     <div hidden={!holds(played.value, at.value)}>
-                        <Screen key={played.value.address} piece={played.value} at={at.value}
+                        <Screen key={played.value.address} piece={played.value} at={at.value} fail={cut.fail}
                             isPlaying={isPlaying.value} playedTo={cut.playedTo} />
                     </div>
                 )}
