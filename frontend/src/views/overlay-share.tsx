@@ -99,9 +99,9 @@ function VideoForm({one, old}: {one: Capture; old?: VideoDetails}) {
             </Tick>
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>
-                <Button kind="primary" type="submit" disabled={!title.trim() || !description.trim() || !rights}
-                    onClick={send}>
-                    Add to profile
+                <Button kind="primary" type="submit" onClick={send}
+                    disabled={!title.trim() || !description.trim() || !rights || profile.isSending.value}>
+                    {profile.isSending.value ? 'Another is on its way' : 'Add to profile'}
                 </Button>
             </footer>
         </form>
