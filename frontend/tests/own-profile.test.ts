@@ -1,7 +1,7 @@
 import {equal} from 'node:assert/strict';
 import {test} from 'node:test';
 
-test('a video that did not arrive waits for another try, also in the next overlay, until the service has it', async () => {
+test('a video that did not arrive waits for another try, also in the next overlay', async () => {
     const kept = new Map<string, string>(), service = {refuse: 'The storage is full.', items: [] as object[]};
     const fetch = async (address: string) => {
         if (address.endsWith('profile_capture') && service.refuse) return Response.json(service.refuse, {status: 400});
@@ -19,7 +19,9 @@ test('a video that did not arrive waits for another try, also in the next overla
     const {account} = await import('../src/core/state');
     const {arrived, lookAtVideo, refusal, send, video} = await import('../src/library/own-profile');
     account.value = {accountKey: 'robin'} as never;
-    const details = {id: 'film', title: 'Harbour', start: 0, length: 30, description: 'Wind', audience: 'public', rights: true} as const;
+    const details = {
+        id: 'film', title: 'Harbour', start: 0, length: 30, description: 'Wind', audience: 'public', rights: true,
+    } as const;
 
     await send({captureId: 'replay', details});
     equal(refusal.value, 'The storage is full.');

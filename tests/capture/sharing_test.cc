@@ -33,7 +33,8 @@ struct Sharer : Filmmaker {
                         {"description", R"("The wind turns.")"}, {"audience", R"("friends")"}, {"rights", "true"}};
         for (auto& [name, value] : changes) details[name] = value;
         std::string members;
-        for (auto& [name, value] : details) members += fmt::format(R"({}"{}":{})", members.empty() ? "" : ",", name, value);
+        for (auto& [name, value] : details)
+            members += fmt::format(R"({}"{}":{})", members.empty() ? "" : ",", name, value);
         return fmt::format(R"({{"captureId":"{}","accountKey":"{}","details":{{{}}}}})", capture,
                            key.empty() ? account_key : key, members);
     }
@@ -81,7 +82,8 @@ TEST_CASE("what did not arrive is sent again without another encoding, for as lo
     Sharer player;
     if (!player.is_ready()) return;
     const std::string put = "PUT /api/hub/profile-videos";
-    constexpr const char* full = "! Private storage returned HTTP 507. Retry this transfer; its original reservation is kept.";
+    constexpr const char* full =
+        "! Private storage returned HTTP 507. Retry this transfer; its original reservation is kept.";
     player.service.script(put, {507, "{}"});
     CHECK(player.share() == full);
     CHECK(player.share({{"title", R"("Another title")"}, {"audience", R"("public")"}}) == full);
@@ -129,7 +131,8 @@ TEST_CASE("a video that is not described in full, or is none of the player's, go
     for (const auto& [name, value] : std::vector<std::pair<std::string, std::string>>{
              {"rights", "false"}, {"audience", R"("Public")"}, {"title", R"(" \t ")"}, {"title", long_title},
              {"description", R"("")"}, {"length", "0"}, {"length", "121"}, {"start", "3601"},
-             {"id", R"("6F1B3C52-8A0D-4E57-9C21-3D5E7A90B412")"}, {"id", R"("6f1b3c52-8a0d-1e57-9c21-3d5e7a90b412")"}}) {
+             {"id", R"("6F1B3C52-8A0D-4E57-9C21-3D5E7A90B412")"},
+             {"id", R"("6f1b3c52-8a0d-1e57-9c21-3d5e7a90b412")"}}) {
         CAPTURE(name);
         CHECK(player.share({{name, value}}) == review);
     }
@@ -138,7 +141,8 @@ TEST_CASE("a video that is not described in full, or is none of the player's, go
     CHECK(player("upload_profile_capture", player.words_for({})) == "! Use the capture controls in your overlay.");
     for (const auto& answer : {player.share({}, picture), player.share({{"start", "300"}})})
         CHECK(answer == "! Choose one of your own recordings or replays.");
-    CHECK(player("upload_profile_capture", player.words_for({}, film, std::string(32, 'b')), "game-overlay") == changed);
+    const auto for_another = player.words_for({}, film, std::string(32, 'b'));
+    CHECK(player("upload_profile_capture", for_another, "game-overlay") == changed);
     CHECK(player.encoded() == 0);
 
     // Whoever signs out takes the video along that is being made.

@@ -105,7 +105,8 @@ std::string OwnProfile::backup() const {
     for (auto& item : known.pictures) {
         members.push_back({fmt::format("images/{}.webp", item.id), content_of(item)});
         const auto& [name, content] = std::tie(members.back().name, members.back().content);
-        json::Object image{{"filename", name}, {"bytes", std::uint64_t{content.size()}}, {"sha256", sha256_hex(content)}};
+        json::Object image{
+            {"filename", name}, {"bytes", std::uint64_t{content.size()}}, {"sha256", sha256_hex(content)}};
         images.emplace_back(std::move(image));
     }
     const json::Object manifest{{"format", "tolvu-profile-images"}, {"version", 1}, {"images", std::move(images)}};

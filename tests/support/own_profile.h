@@ -11,7 +11,7 @@
 //     GET  /api/hub/gallery-image?id=ID             as WebP, with `variant=thumbnail` a small one
 //     GET  /api/hub/gallery-backup                  the pictures, with a manifest, in a ZIP file
 //     GET  /api/hub/profile-videos                  {items: [item]}
-//     POST /api/hub/profile-videos                  "reserve", "complete", "remove" {id}: {item}; or how it is to be sent
+//     POST /api/hub/profile-videos                  "reserve", "complete", "remove" {id}: {item}; or how to send it
 //     PUT  /api/hub/profile-videos?id=ID            a small one; large ones go to the blob store
 //     GET  /api/hub/gallery-video?id=ID, gallery-video-copy?id=ID
 namespace support {

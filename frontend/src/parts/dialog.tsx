@@ -54,8 +54,10 @@ export function Dialog() {
     /// together with the dialog and all that was written.
     const entered = (event: KeyboardEvent) => {
         const {key, target} = event, floating = frame.current!.querySelector<HTMLElement>(':popover-open');
-        if (key === 'Enter' && target instanceof HTMLInputElement)
+        if (key === 'Enter' && target instanceof HTMLInputElement) {
+            event.preventDefault();                           // it would also press what has the focus then
             frame.current!.querySelector<HTMLButtonElement>('footer .primary')?.click();
+        }
         if (key !== 'Escape' || !floating) return;
         event.preventDefault();
         floating.hidePopover();

@@ -1,25 +1,24 @@
-import {useSignal} from '@preact/signals';
+import {useSignal, type Signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import type {Audience, Capture, VideoDetails} from '../core/records';
 import {watch} from '../core/watch';
 import {position} from '../core/words';
 import * as profile from '../library/own-profile';
 import {Button} from '../parts/button';
-import {Choice, Progress, Tick} from '../parts/controls';
+import {Choice, Field, Progress, Tick} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 import {Preview} from './captures';
 import './overlay-share.css';
 
 const audiences: [Audience, string][] = [['public', 'Everybody'], ['friends', 'Friends'], ['private', 'Only you']];
 
-function AudienceField({value, change}: {value: Audience; change: (value: Audience) => void}) {
-    return (
-        <div class="field">
-            Who may see it
-            <Choice label="Who may see it" value={value} options={audiences} change={change} />
-        </div>
-    );
-}
+const AudienceField = ({chosen}: {chosen: Signal<Audience>}) => (
+    <div class="field">
+        Who may see it
+        <Choice label="Who may see it" value={chosen.value} options={audiences}
+            change={next => (chosen.value = next)} />
+    </div>
+);
 
 function PictureForm({one}: {one: Capture}) {
     const audience = useSignal<Audience>('public');
@@ -28,7 +27,7 @@ function PictureForm({one}: {one: Capture}) {
         <>
             <Preview one={one} />
             <p>All of the picture goes there, with the game’s title.</p>
-            <AudienceField value={audience.value} change={next => (audience.value = next)} />
+            <AudienceField chosen={audience} />
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>
                 <Button kind="primary" autofocus act={add}>Add to profile</Button>
@@ -64,44 +63,45 @@ function Slider({label, value, least, most, change}: SliderProps) {
     );
 }
 
-function VideoForm({one, old}: {one: Capture; old?: VideoDetails}) {
-    const details = useSignal(old ?? detailsOf(one)), {start, length, title, description, audience, rights} = details.value;
-    const change = (changed: Partial<VideoDetails>) => void (details.value = {...details.value, ...changed});
+function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetails}) {
+    const title = useSignal(old.title), description = useSignal(old.description);
+    const audience = useSignal(old.audience), rights = useSignal(old.rights);
+    const range = useSignal({id: old.id, start: old.start, length: old.length}), {id, start} = range.value;
+    const rest = one.seconds - start, length = Math.min(range.value.length, rest);
     /// Another range is another video.
-    const cut = (start: number, length: number) =>
-        change({id: crypto.randomUUID(), start, length: Math.min(length, one.seconds - start)});
+    const cut = (change: {start: number} | {length: number}) =>
+        (range.value = {...range.value, ...change, id: crypto.randomUUID()});
     const send = () => {
         closeDialog();
-        void profile.send({captureId: one.id, details: details.value});
+        void profile.send({captureId: one.id, details: {
+            id, start, length, title: title.value, description: description.value, audience: audience.value,
+            rights: rights.value,
+        }});
     };
+    const isWhole = title.value.trim() && description.value.trim() && rights.value, isSending = profile.isSending.value;
     return (
         <form onSubmit={event => event.preventDefault()}>
             <div class="range">
                 <Slider label="From" value={start} least={0} most={Math.min(one.seconds - 1, latestStart)}
-                    change={next => cut(next, length)} />
-                <Slider label="Length" value={length} least={1} most={Math.min(one.seconds - start, longest)}
-                    change={next => cut(start, next)} />
+                    change={next => cut({start: next})} />
+                <Slider label="Length" value={length} least={1} most={Math.min(rest, longest)}
+                    change={next => cut({length: next})} />
             </div>
-            <label class="field">
-                Title
-                <input type="text" maxLength={90} value={title}
-                    onInput={event => change({title: event.currentTarget.value})} />
-            </label>
+            <Field label="Title" text={title} maxLength={90} />
             <label class="field">
                 What happens in it
                 <textarea rows={2} maxLength={240} autofocus value={description}
-                    onInput={event => change({description: event.currentTarget.value})} />
+                    onInput={event => (description.value = event.currentTarget.value)} />
             </label>
-            <AudienceField value={audience} change={next => change({audience: next})} />
-            <Tick isOn={rights} change={isOn => change({rights: isOn})}>
+            <AudienceField chosen={audience} />
+            <Tick isOn={rights.value} change={isOn => (rights.value = isOn)}>
                 I may share this video
                 <small>Also what is heard in it, and whoever is seen.</small>
             </Tick>
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>
-                <Button kind="primary" type="submit" onClick={send}
-                    disabled={!title.trim() || !description.trim() || !rights || profile.isSending.value}>
-                    {profile.isSending.value ? 'Another is on its way' : 'Add to profile'}
+                <Button kind="primary" type="submit" disabled={!isWhole || isSending} onClick={send}>
+                    {isSending ? 'Another is on its way' : 'Add to profile'}
                 </Button>
             </footer>
         </form>

@@ -4,6 +4,7 @@ import {invoke} from '../core/api';
 import type {Audience, ProfileItem} from '../core/records';
 import {account} from '../core/state';
 import * as profile from '../library/own-profile';
+import {uploads} from '../library/uploads';
 import {Button} from '../parts/button';
 import {ask, confirm} from '../parts/dialog';
 import {Film} from '../parts/film';
@@ -11,8 +12,10 @@ import {Medium} from '../parts/medium';
 import {tell} from '../parts/toast';
 import './captures.css';
 
-const saveCopy = (item: Parameters<typeof invoke<'save_profile_media_copy'>>[1]['item']) => async () =>
-    tell(`${await invoke('save_profile_media_copy', {item})} is in your Downloads folder.`);
+const save = (word: string, item: Parameters<typeof invoke<'save_profile_media_copy'>>[1]['item']) => {
+    const act = async () => tell(`${await invoke('save_profile_media_copy', {item})} is in your Downloads folder.`);
+    return <Button icon="downloads" act={act}>{word}</Button>;
+};
 
 function LargePicture({id, title}: ProfileItem) {
     const {answer, refusal} = useAnswer(() => profile.ownPicture(id), [id]);
@@ -41,7 +44,8 @@ interface TileProps {
 }
 
 function Tile({one: {title, audience}, small, large, more, remove}: TileProps) {
-    const takeOff = () => confirm(`Take “${title}” off your profile?`, 'Nobody sees it there any more.', 'Take it off', remove);
+    const takeOff = () =>
+        confirm(`Take “${title}” off your profile?`, 'Nobody sees it there any more.', 'Take it off', remove);
     const show = () => ask(title, (
         <div class="large-capture">
             {large}
@@ -64,7 +68,8 @@ function Tile({one: {title, audience}, small, large, more, remove}: TileProps) {
 
 /// What others see of the player's pictures and films, as far as it is for them.
 export function OwnProfile() {
-    const {answer, look} = useAnswer(profile.ownProfile, []), accountKey = account.value?.accountKey ?? '';
+    const {answer, look} = useAnswer(profile.ownProfile, [uploads.value?.sessionTag]);       // a part of addresses
+    const accountKey = account.value?.accountKey ?? '';
     if (!answer.value?.images.length && !answer.value?.films.length) return null;
     const {profile: name, images, films, sessionTag} = answer.value;
     const remove = (...what: Parameters<typeof profile.remove>) => () => profile.remove(...what).then(look);
@@ -73,12 +78,7 @@ export function OwnProfile() {
         <section>
             <h2>
                 On your profile
-                {images.length > 0 && (
-                    <Button icon="downloads" title="All of them in one ZIP file"
-                        act={saveCopy({kind: 'images', profile: name, accountKey})}>
-                        Save the pictures
-                    </Button>
-                )}
+                {images.length > 0 && save('Save the pictures', {kind: 'images', profile: name, accountKey})}
             </h2>
             <ul class="drafts">
                 {images.map(one => (
@@ -88,7 +88,7 @@ export function OwnProfile() {
                 {films.map(one => (
                     <Tile key={one.id} one={one} small={<Medium kind="video" />}
                         large={<Film address={address(one.id)} poster="" label={one.title} />}
-                        more={<Button icon="downloads" act={saveCopy({kind: 'video', id: one.id, accountKey})}>Save a copy</Button>}
+                        more={save('Save a copy', {kind: 'video', id: one.id, accountKey})}
                         remove={remove('profile-videos', one.id)} />
                 ))}
             </ul>
