@@ -45,10 +45,13 @@ test('while the player looks through a film, only the places where he stays are 
     await goOn();
     await answer();
     deepEqual(asked.at(-1)!.clip, {start: 0, end: 10});
+    film.playedTo(9.5);
+    equal(film.isPlaying.value, true);
+    film.playedTo(10);
+    deepEqual([film.isPlaying.value, film.at.value], [false, 0]);
     void film.goTo(7);
     await goOn();
     equal(asked.length, 3);
-    equal(film.isPlaying.value, false);
 
     // A refusal goes with the next try, and a film that was closed asks for nothing more.
     void film.goTo(50);

@@ -1,7 +1,6 @@
 // Films of the player's own: looked at wherever he points to, and cut in whole seconds.
 import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {tell} from '../parts/toast';
 import {queue} from '../core/queue';
 import type {Capture, ClipRange} from '../core/records';
 
@@ -27,12 +26,12 @@ export function readPosition(text: string): number | null {
 /// The core makes one clip at a time, and also goes on with one that nobody waits for any more.
 const inTurn = queue();
 
-/// Saves a capture, or a part of a film, where the player says.
+/// Saves a capture, or a part of a film, where the player says, and answers that. He may also cancel.
 export async function exportCapture({id, gameId, kind}: Capture, clip?: ClipRange) {
     const about = {id, gameId, videos: kind !== 'screenshot', clip, includeDestination: true} as const;
     const save = () => invoke('export_game_capture', about);
     const saved = await (clip ? inTurn(save) : save());
-    if (saved) tell(`Saved as ${saved.destination}`);
+    return saved && saved.destination;
 }
 
 /// A part of a film that is there to be played.

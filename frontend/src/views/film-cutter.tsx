@@ -2,7 +2,7 @@ import type {TargetedEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
-import type {Capture} from '../core/records';
+import type {Capture, ClipRange} from '../core/records';
 import {count, position} from '../core/words';
 import {exportCapture, holds, openFilm, readPosition, type Piece} from '../library/clips';
 import {Button} from '../parts/button';
@@ -55,8 +55,28 @@ function Place({label, value, change}: PlaceProps) {
 
 const Slider = ({kind, label, value, most, change}: PlaceProps & {kind: string; most: number}) => (
     <input type="range" class={kind} aria-label={label} aria-valuetext={position(value)} max={most} value={value}
-        onInput={event => change(event.currentTarget.valueAsNumber)} />
+        autofocus={kind === 'at'} onInput={event => change(event.currentTarget.valueAsNumber)} />
 );
+
+interface ExportProps {
+    one: Capture;
+    clip?: ClipRange;
+    children: string;
+}
+
+/// Saves a capture, or a part of a film, and says so until another part is chosen.
+export function Export({one, clip, children}: ExportProps) {
+    const saved = useSignal<{clip?: ClipRange; path: string | false} | null>(null), last = saved.value;
+    const save = async () => void (saved.value = {clip, path: await exportCapture(one, clip)});
+    return (
+        <>
+            {last?.path && last.clip === clip && (
+                <small role="status" class="good" data-hint={last.path}>Saved</small>
+            )}
+            <Button icon="downloads" act={save}>{children}</Button>
+        </>
+    );
+}
 
 /// A film of the player's own: he looks through it, marks places, and cuts out a clip.
 export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise<unknown>}) {
@@ -72,9 +92,15 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
         markers.value = await invoke('set_game_capture_marker', {gameId, id, second, marked: !isMarked});
         void changed();
     };
+    const isThere = [played.value, stills.value.at(-1)].some(piece => holds(piece, at.value));
+    const pressed = (event: TargetedEvent<HTMLDivElement, KeyboardEvent>) => {
+        if (event.key !== ' ' || (event.target as Element).matches('button, [type=text]')) return;
+        event.preventDefault();
+        event.currentTarget.querySelector<HTMLButtonElement>('.primary')!.click();
+    };
     return (
-        <div class="film-cutter" style={{'--start': start / seconds, '--end': end / seconds}}>
-            <div class="screen">
+        <div class="film-cutter" style={{'--start': start / seconds, '--end': end / seconds}} onKeyDown={pressed}>
+            <div class={`screen ${isThere ? '' : 'elsewhere'}`}>
                 {stills.value.map(piece => <Screen key={piece.address} piece={piece} at={at.value} fail={cut.fail} />)}
                 {played.value && (
                     <div hidden={!holds(played.value, at.value)}>
@@ -106,7 +132,7 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
                 <Button icon="wishlist" act={mark}>{isMarked ? 'Clear the mark' : 'Mark'}</Button>
                 <Place label="Start" value={start} change={cut.moveStart} />
                 <Place label="End" value={end} change={cut.moveEnd} />
-                <Button icon="downloads" act={() => exportCapture(one, {start, end})}>Export this part…</Button>
+                <Export one={one} clip={clip.value}>Export this part…</Export>
                 {isPlaying.value ? <Button key="pause" kind="primary" icon="pause" onClick={cut.pause}>Pause</Button>
                     : <Button key="play" kind="primary" icon="play" act={cut.play}>Preview</Button>}
             </div>

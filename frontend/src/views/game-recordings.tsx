@@ -6,12 +6,10 @@ import type {Capture} from '../core/records';
 import {path} from '../core/route';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
-import {exportCapture} from '../library/clips';
 import type {Game} from '../library/games';
-import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Captures} from './captures';
-import {FilmCutter} from './film-cutter';
+import {Export, FilmCutter} from './film-cutter';
 
 interface Recordings {
     gameId: string;
@@ -65,6 +63,6 @@ export function GameRecordings({game}: {game: Game}) {
     return (
         <Captures items={items} gameId={game.id} changed={changed}
             film={one => <FilmCutter one={one} changed={changed} />}
-            more={one => <Button icon="downloads" act={() => exportCapture(one)}>Export…</Button>} />
+            more={one => <Export one={one}>Export…</Export>} />
     );
 }
