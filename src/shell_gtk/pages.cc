@@ -116,6 +116,25 @@ void revive(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
     g_timeout_add_full(G_PRIORITY_DEFAULT, milliseconds, reload, g_object_ref(view), g_object_unref);
 }
 
+// Without a graphics card a page that jumps in its film and the view's thread that draws it can come to wait for each
+// other for ever. The view notices when somebody clicks or types and the page does not hear it for three seconds; it does
+// not count one that asked something and waits for the answer. Such a page is ended, and comes back. One without a film is
+// given all the time that a busy computer may need.
+void end_stuck_film(WebKitWebView* view, GParamSpec*, MediaPort* port) {
+    constexpr guint more_seconds = 5;
+    static constexpr const char* watch = "watch";
+    GObject* object = G_OBJECT(view);
+    g_object_set_data(object, watch, nullptr);                // ends the one before
+    if (webkit_web_view_get_is_web_process_responsive(view) ||
+        !port->has_played(static_cast<const char*>(g_object_get_data(object, "window")))) return;
+    auto end = [](gpointer view) -> gboolean {
+        g_object_steal_data(G_OBJECT(view), watch);
+        return webkit_web_view_terminate_web_process(WEBKIT_WEB_VIEW(view)), G_SOURCE_REMOVE;
+    };
+    auto stop = [](gpointer source) { g_source_remove(GPOINTER_TO_UINT(source)); };
+    g_object_set_data_full(object, watch, GUINT_TO_POINTER(g_timeout_add_seconds(more_seconds, end, view)), stop);
+}
+
 // The view's own menu speaks of reloading and going back, which is nothing for an application.
 gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* target, gpointer) {
     return !webkit_hit_test_result_context_is_editable(target) && !webkit_hit_test_result_context_is_selection(target);
@@ -176,6 +195,7 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
     g_signal_connect(view, "script-dialog", G_CALLBACK(ask), nullptr);
     g_signal_connect(view, "context-menu", G_CALLBACK(hide_menu), nullptr);
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(revive), nullptr);
+    g_signal_connect(view, "notify::is-web-process-responsive", G_CALLBACK(end_stuck_film), &port);
     auto gone = +[](GtkWidget* view, MediaPort* port) {
         port->forget(static_cast<const char*>(g_object_get_data(G_OBJECT(view), "window")));
     };

@@ -92,6 +92,17 @@ void click(int x, int y) {
     }
 }
 
+void answer_box(int response) {                               // of the desktop, as soon as there is one
+    GtkDialog* box = nullptr;
+    REQUIRE(comes([&] {
+        GList* windows = gtk_window_list_toplevels();
+        for (GList* window = windows; window; window = window->next) if (GTK_IS_DIALOG(window->data)) box = GTK_DIALOG(window->data);
+        g_list_free(windows);
+        return box != nullptr;
+    }));
+    gtk_dialog_response(box, response);
+}
+
 constexpr char ask[] = "const ask = (name, key = __tolvu.key) => fetch('/ipc/' + encodeURIComponent(name), "
                        "{method: 'POST', headers: {'x-tolvu-key': key}, body: '{\"a\":1}'});";
 
@@ -171,6 +182,32 @@ TEST_CASE("a page comes back after its process died, and answers for the old one
     CHECK(run(std::string(ask) + "return (await ask('next')).text()") == "2");
 }
 
+TEST_CASE("a page that played a film and answers no more comes back, but one that asks something is left in peace") {
+    REQUIRE(loads());
+    const auto clicks_until = [](auto holds) {                // the view looks only after a page that the player uses
+        gint64 last = 0;
+        return comes([&] {
+            if (const gint64 now = g_get_monotonic_time(); now - last > G_USEC_PER_SEC / 2) last = now, click(5, 5);
+            return holds();
+        });
+    };
+    run("const video = document.createElement('video'); video.muted = true; video.src = __tolvu.media + 'raradu-private/film';"
+        "await video.play(); video.pause(); window.isOld = true; setTimeout(() => confirm('Remove it?'), 50)");
+    const gint64 end = g_get_monotonic_time() + 12 * G_USEC_PER_SEC;
+    CHECK(clicks_until([&] { return g_get_monotonic_time() > end; }));
+    answer_box(GTK_RESPONSE_OK);
+    CHECK(run("return window.isOld") == "true");
+
+    bool has_ended = false;
+    const auto ended = +[](WebKitWebView*, WebKitWebProcessTerminationReason, gpointer has) { *static_cast<bool*>(has) = true; };
+    WebKitWebView* view = find_view(main_window.title);
+    const auto handler = g_signal_connect(view, "web-process-terminated", G_CALLBACK(ended), &has_ended);
+    run("setTimeout(() => { for (;;); }, 50)");
+    CHECK(clicks_until([&] { return has_ended; }));
+    g_signal_handler_disconnect(view, handler);
+    CHECK(comes([] { return run("return !window.isOld && typeof __tolvu") == "object"; }));
+}
+
 TEST_CASE("a window shows only its own page, and tells nobody else by trying") {
     std::atomic<int> heard = 0;
     support::WebServer stranger(support::Authority(), 0, [&](auto&) { return ++heard, support::Reply{}; });
@@ -228,16 +265,6 @@ TEST_CASE("what a page holds with a lock is known in the other windows until its
 TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in one") {
     auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
-    auto answer_box = [](int response) {
-        GtkDialog* box = nullptr;
-        REQUIRE(comes([&] {
-            GList* windows = gtk_window_list_toplevels();
-            for (GList* window = windows; window; window = window->next) if (GTK_IS_DIALOG(window->data)) box = GTK_DIALOG(window->data);
-            g_list_free(windows);
-            return box != nullptr;
-        }));
-        gtk_dialog_response(box, response);
-    };
     for (int response : {GTK_RESPONSE_OK, GTK_RESPONSE_CANCEL}) {
         run("setTimeout(() => document.title = confirm('Remove it?'), 50)");
         answer_box(response);
