@@ -26,6 +26,7 @@ namespace {
 
 constexpr std::size_t most_live_pages = 8, most_live_text = 4'194'304, most_transports = 512;
 constexpr std::chrono::minutes trouble_lasts{1};
+constexpr std::chrono::seconds long_wait{5};
 constexpr const char* changed = "The complete media fingerprint changed. ";
 
 }
@@ -78,9 +79,17 @@ Result<LoadedPage> Service::load_gallery_page(const std::string& project, const 
     };
     if (is_offline()) return loaded(TRY(saved_gallery_page(project, after)), Mode::cached);
 
+    if (steady_now() < silence_ends.load())
+        if (const auto saved = saved_gallery_page(project, after)) return loaded(*saved, Mode::cached_fallback, in_trouble);
+
+    const auto asked = steady_now();
     auto fetched = fetch_gallery_page(client, project, after);
     if (!fetched) {
-        if (fetched.error().kind == FetchError::Kind::transient) trouble_ends = steady_now() + trouble_lasts;
+        if (fetched.error().kind == FetchError::Kind::transient) {
+            const auto now = steady_now();
+            trouble_ends = now + trouble_lasts;
+            if (now - asked > long_wait) silence_ends = now + trouble_lasts;
+        }
         if (fetched.error().kind != FetchError::Kind::gone)
             if (const auto saved = saved_gallery_page(project, after))
                 return loaded(*saved, Mode::cached_fallback, fetched.error().text);

@@ -36,6 +36,7 @@ class Service {
 public:
     Service(Store& store, net::Client& client, Cache cache, RunningCopies& copies);
 
+    // A service that let one page wait for long is not asked for a minute about those that are saved.
     Result<LoadedPage> load_gallery_page(const std::string& project, const std::optional<std::string>& after);
 
     // The file of that digest; a thumbnail is a picture of its own.
@@ -73,7 +74,7 @@ private:
     Store& store;
     net::Client& client;
     RunningCopies& copies;
-    std::atomic<std::chrono::steady_clock::time_point> trouble_ends{};
+    std::atomic<std::chrono::steady_clock::time_point> trouble_ends{}, silence_ends{};
     Guarded<std::map<std::string, std::weak_ptr<Turn>>> turns{Rank::leaf, "Media download busy."};
     Guarded<Cache> cache;
     Guarded<std::deque<LivePage>> live{Rank::leaf, "Media cache busy."};      // loaded since the start, the last first

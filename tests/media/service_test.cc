@@ -98,6 +98,27 @@ TEST_CASE("a gallery comes from the service, and a saved page stands in for one 
     CHECK(player.service.asked().size() == asked);
 }
 
+TEST_CASE("a silent service lets the player wait once, and then the saved pages show at once") {
+    Player player;
+    CHECK(player.page() == "network null");
+    std::optional<ClocksAhead> later;
+    player.service.script("GET /api/project-media/gallery", [&](const support::Asked&) {
+        later.emplace(std::chrono::seconds(20));
+        return Reply{503};
+    });
+    const std::string fallback = "cached-fallback \"" + troubled + '"';
+    CHECK(player.page() == fallback);
+    const auto asked = player.service.asked().size();
+    CHECK(player.page() == fallback);
+    CHECK(player.service.asked().size() == asked);
+    CHECK(player.page("angband", R"("next")") == "! " + troubled);
+    CHECK(player.service.asked().size() == asked + 1);
+    later.reset();
+    later.emplace(std::chrono::minutes(2));
+    CHECK(player.page() == fallback);
+    CHECK(player.service.asked().size() == asked + 2);
+}
+
 TEST_CASE("nothing of a file counts that is not as the gallery told") {
     Player player;
     CHECK(player.page() == "network null");
