@@ -108,6 +108,7 @@ private:
     void hear();
     void noticed(const xcb_property_notify_event_t& change);
     void heard(const xcb_input_raw_key_press_event_t& event);
+    void heard_by_grab(const xcb_key_press_event_t& event);
     void read_keyboard();
     Keys ask_for_keys();
     bool are_held(const Combination& wanted, const Keys& keys) const;
@@ -354,15 +355,21 @@ void X11Desktop::heard(const xcb_input_raw_key_press_event_t& event) {
     for (auto& [name, keys] : awaited) {
         if (keys.code != event.detail) continue;
         if (!are_held(keys, down)) {
-            // Releases are lost when the player changes the console. The events come first, for a quick press may be
-            // over when the server is asked.
-            const Keys now = ask_for_keys();
-            if (!are_held(keys, now)) continue;
-            down = now;
+            // Releases are lost when the player changes the console. What the server tells may be later than the press,
+            // so it only takes keys away.
+            down &= ask_for_keys();
+            if (!are_held(keys, down)) continue;
         }
         last_press = event.time;
         return keys.pressed();
     }
+}
+
+// While a combination of ours is held, its grab alone is told what else happens to the keys: that the modifiers are let
+// go, for one.
+void X11Desktop::heard_by_grab(const xcb_key_press_event_t& event) {
+    std::lock_guard lock(mutex);
+    down.set(event.detail, event.response_type == XCB_KEY_PRESS);
 }
 
 void X11Desktop::noticed(const xcb_property_notify_event_t& change) {
@@ -375,6 +382,8 @@ void X11Desktop::hear() {
     while (const Answer<xcb_generic_event_t> event{xcb_wait_for_event(x)}) {
         const auto type = event->response_type & 0x7f;
         if (type == XCB_CLIENT_MESSAGE) return;
+        if (type == XCB_KEY_PRESS || type == XCB_KEY_RELEASE)
+            heard_by_grab(reinterpret_cast<const xcb_key_press_event_t&>(*event));
         if (type == XCB_PROPERTY_NOTIFY) noticed(reinterpret_cast<const xcb_property_notify_event_t&>(*event));
         if (type == XCB_GE_GENERIC) heard(reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event));
         if (type != XCB_MAPPING_NOTIFY) continue;

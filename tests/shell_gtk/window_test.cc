@@ -408,7 +408,7 @@ TEST_CASE("links and folders are handed to the player's own programs") {
 TEST_CASE("a window lies over a game that fills the screen, and has the keyboard there until the game gets it back") {
     REQUIRE(loads());
     auto& shell = *desktop().shell;
-    const Program manager("openbox", {});
+    const Program manager = manage_windows();
     const Program game = open_window("Full screen", "gtk.gtk_window_fullscreen(window)");
     const auto is_in_front = [&] {
         const auto front = shell.desktop().front();

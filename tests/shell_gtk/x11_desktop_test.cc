@@ -9,7 +9,8 @@ using namespace platform;
 namespace {
 
 struct Screen {
-    Program manager{"openbox", {}};
+    Program manager = manage_windows();
+    std::atomic<int> changes = 0;                             // of the window in front; told until the desktop's end
     std::unique_ptr<Desktop> desktop = x11_desktop();
     std::atomic<int> presses = 0;
 
@@ -36,8 +37,10 @@ TEST_CASE("other programs' windows are found, with the program that has them, an
     REQUIRE(screen.shows_in_front(*second));
     CHECK(screen.desktop->windows().at(0).title == "Open sea");
     const auto gone = *screen.desktop->front();
+    screen.desktop->when_front_changes([&] { ++screen.changes; });
     screen.desktop->focus(window.id);
     CHECK(screen.shows_in_front(first));
+    CHECK(comes([&] { return screen.changes > 0; }));
     second.reset();
     CHECK(comes([&] { return !screen.desktop->find(gone.id, gone.pid); }));
 }
@@ -50,7 +53,10 @@ TEST_CASE("a combination is heard once for each press, also while a game has the
     };
     REQUIRE(listen_for("ctrl-shift-k", Desktop::Use::own));
     REQUIRE(listen_for("f12", Desktop::Use::shared));
+    const Program other = open_window("Harbour");
+    REQUIRE(screen.shows_in_front(other));
 
+    // The modifiers are let go first.
     type({"key", "ctrl+shift+k"});
     CHECK(comes([&] { return screen.presses == 1; }));
     type({"key", "k", "ctrl+k", "alt+ctrl+shift+k", "F12"});
