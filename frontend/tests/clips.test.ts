@@ -40,18 +40,21 @@ test('while the player looks through a film, only the places where he stays are 
     deepEqual(asked.map(({clip}) => clip.start), [3, 9]);
 
     // What the clip holds is there already.
-    void film.moveEnd(10);
+    void film.moveStart(9);
+    void film.moveEnd(20);
+    await goOn();
+    await answer();
     void film.play();
     await goOn();
     await answer();
-    deepEqual(asked.at(-1)!.clip, {start: 0, end: 10});
-    film.playedTo(9.5);
+    deepEqual(asked.at(-1)!.clip, {start: 9, end: 20});
+    film.playedTo(19.5);
     equal(film.isPlaying.value, true);
-    film.playedTo(10);
-    deepEqual([film.isPlaying.value, film.at.value], [false, 0]);
-    void film.goTo(7);
+    film.playedTo(20);
+    deepEqual([film.isPlaying.value, film.at.value], [false, 9]);
+    void film.goTo(15);
     await goOn();
-    equal(asked.length, 3);
+    equal(asked.length, 4);
 
     // A refusal goes with the next try, and a film that was closed asks for nothing more.
     void film.goTo(50);
@@ -64,5 +67,5 @@ test('while the player looks through a film, only the places where he stays are 
     void film.play();
     film.close();
     await answer();
-    equal(asked.length, 5);
+    equal(asked.length, 6);
 });

@@ -4,7 +4,7 @@ import {invoke} from '../core/api';
 import {queue} from '../core/queue';
 import type {Capture, ClipRange} from '../core/records';
 
-export const longestClip = 120;
+const longestClip = 120;
 
 /// One end goes where the player moves it. The other follows where the clip would be empty or too long.
 export function moveStart({end}: ClipRange, to: number, seconds: number): ClipRange {
@@ -45,7 +45,8 @@ export const holds = (piece: Piece | null | undefined, second: number) =>
 /// The core gives no film as a whole. Where the player only looks, a second of it is asked for; the clip, when he wants
 /// to see it play.
 export function openFilm({id, gameId, seconds}: Capture) {
-    const at = signal(0), clip = signal<ClipRange>({start: 0, end: Math.min(seconds, longestClip)});
+    /// At first the last half minute: a replay is saved when something has happened.
+    const clip = signal<ClipRange>({start: Math.max(0, seconds - 30), end: seconds}), at = signal(clip.value.start);
     /// The newest still lies above the one before it, which is seen until it has come.
     const played = signal<Piece | null>(null), stills = signal<Piece[]>([]);
     const isPlaying = signal(false), isPreparing = signal(false), refusal = signal('');
@@ -94,7 +95,7 @@ export function openFilm({id, gameId, seconds}: Capture) {
         isPlaying.value = true;
     };
     return {
-        at, clip, played, stills, isPlaying, isPreparing, refusal, goTo, play,
+        at, clip, played, stills, isPlaying, isPreparing, refusal, look, goTo, play,
         pause: () => void (isPlaying.value = false),
         fail: () => {
             isPlaying.value = false;

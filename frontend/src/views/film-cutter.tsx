@@ -48,9 +48,15 @@ function Place({label, value, change}: PlaceProps) {
     const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => {
         const typed = readPosition(field.value);
         field.value = position(value);
-        if (typed !== null) change(typed);
+        if (typed !== null && typed !== value) change(typed);
     };
-    return <label>{label}<input type="text" value={position(value)} onChange={keep} /></label>;
+    return (
+        <label>
+            {label}
+            <input type="text" value={position(value)} onChange={keep}
+                onKeyDown={event => event.key === 'Enter' && keep(event)} />
+        </label>
+    );
 }
 
 const Slider = ({kind, label, value, most, change}: PlaceProps & {kind: string; most: number}) => (
@@ -84,7 +90,7 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
     const {at, clip, played, stills, isPlaying, isPreparing, refusal, ...cut} = film.current ??= openFilm(one);
     const markers = useSignal(one.markers);
     useEffect(() => {
-        void cut.goTo(0);
+        void cut.look();
         return cut.close;
     }, []);
     const {start, end} = clip.value, second = Math.floor(at.value), isMarked = markers.value.includes(second);
@@ -100,21 +106,24 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
     };
     return (
         <div class="film-cutter" style={{'--start': start / seconds, '--end': end / seconds}} onKeyDown={pressed}>
-            <div class={`screen ${isThere ? '' : 'elsewhere'}`}>
-                {stills.value.map(piece => <Screen key={piece.address} piece={piece} at={at.value} fail={cut.fail} />)}
-                {played.value && (
-                    <div hidden={!holds(played.value, at.value)}>
-                        <Screen key={played.value.address} piece={played.value} at={at.value} fail={cut.fail}
-                            isPlaying={isPlaying.value} playedTo={cut.playedTo} />
-                    </div>
-                )}
-                {isPreparing.value && (
+            <div class="screen">
+                <div class={isThere ? '' : 'elsewhere'}>
+                    {stills.value.map(piece => (
+                        <Screen key={piece.address} piece={piece} at={at.value} fail={cut.fail} />
+                    ))}
+                    {played.value && (
+                        <div hidden={!holds(played.value, at.value)}>
+                            <Screen key={played.value.address} piece={played.value} at={at.value} fail={cut.fail}
+                                isPlaying={isPlaying.value} playedTo={cut.playedTo} />
+                        </div>
+                    )}
+                </div>
+                {refusal.value ? <p role="alert">{refusal.value}</p> : (isPreparing.value || !isThere) && (
                     <p role="status">
-                        Preparing {count(end - start, 'second')} of film
-                        <Progress label="Preparing the clip" />
+                        {isPreparing.value && `Preparing ${count(end - start, 'second')} of film`}
+                        <Progress label="Preparing the film" />
                     </p>
                 )}
-                {refusal.value && <p role="alert">{refusal.value}</p>}
             </div>
             <div class="timeline">
                 {markers.value.map(marker => (
