@@ -26,6 +26,7 @@
 #include "net/client.h"
 #include "notifications/refresh.h"
 #include "overlay/overlay.h"
+#include "platform/private_folder.h"
 #include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
 #include "saves/automatic_sync.h"
@@ -34,7 +35,6 @@
 #include "storage/unfinished.h"
 #include "uploads/uploads.h"
 #include "web_gaming/player.h"
-#include "web_gaming/private_folder.h"
 #include "web_gaming/settings.h"
 #include "website/website.h"
 #include "windows/main_window.h"
@@ -98,7 +98,7 @@ public:
                 mods::update_due_mods(store, client, mod_changes, stop);
         });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
-            web_gaming::remove_abandoned_private_folders();
+            platform::remove_abandoned_private_folders();
             storage::finish_leftovers(store, stop);
         });
     }

@@ -4,30 +4,18 @@
 #include "capture/library.h"
 #include "capture/recorder.h"
 #include "capture/target.h"
+#include "platform/private_folder.h"
 #include <thread>
 
 namespace capture {
 namespace {
 
 using namespace std::chrono_literals;
+using platform::PrivateFolder;
 
 constexpr std::uint64_t smallest_clip = 48, largest_clip = 25'165'824;
 
 std::atomic<bool> is_preparing = false;
-
-// A new folder among the temporary ones, gone with the value.
-struct Workshop {
-    files::Path path;
-    static Result<Workshop> make() {
-        files::Failure failure;
-        std::string path = std::filesystem::temp_directory_path(failure) / "tolvu-profile-video-XXXXXX";
-        if (failure || !::mkdtemp(path.data())) return fail("Could not open temporary space for the video.");
-        return Workshop(std::move(path));
-    }
-    explicit Workshop(files::Path path) : path(std::move(path)) {}
-    Workshop(Workshop&& other) noexcept : path(std::exchange(other.path, {})) {}
-    ~Workshop() { if (!path.empty()) (void)files::remove_tree(path); }
-};
 
 std::vector<std::string> words_for(const files::Path& capture, std::uint32_t start, std::uint32_t length,
                                    const files::Path& clip) {
@@ -76,13 +64,15 @@ Result<std::string> read_clip(const files::Path& path) {
 
 Result<std::string> encode_clip_range(const files::Path& encoder, const files::Path& capture, std::uint32_t start,
                                       std::uint32_t length, const MayGoOn& may_go_on) {
-    const auto workshop = TRY(Workshop::make());
-    const auto clip = workshop.path / "clip.mp4";
+    const auto folder = PrivateFolder::make(PrivateFolder::Of::clip);
+    if (!folder) return fail("Could not open temporary space for the video.");
+    const auto clip = folder->path / "clip.mp4";
     TRY(may_go_on());
     if (is_preparing.exchange(true)) return fail("A clip is already being prepared.");
     const Turn turn{is_preparing};
-    Encoding encoding{TRY(start_recorder({encoder, words_for(capture, start, length, clip), workshop.path},
-                                         "The recorder could not prepare your video."))};
+    const platform::Command command{.program = encoder, .arguments = words_for(capture, start, length, clip),
+                                    .folder = folder->path, .descriptors = {folder->descriptor()}};
+    Encoding encoding{TRY(start_recorder(command, "The recorder could not prepare your video."))};
     TRY(wait_for(encoding.process, may_go_on));
     return read_clip(clip);
 }

@@ -2,11 +2,11 @@
 #include "base/base64.h"
 #include "base/workers.h"
 #include "net/client.h"
+#include "platform/private_folder.h"
 #include "platform/window_title.h"
 #include "web_gaming/browser.h"
 #include "web_gaming/page_script.h"
 #include "web_gaming/player_target.h"
-#include "web_gaming/private_folder.h"
 #include "web_gaming/refusal_page.h"
 #include "web_gaming/site_data.h"
 #include "web_gaming/variables.h"
@@ -231,9 +231,11 @@ Result<> run_browser_player(string_view name, bool is_private, const files::Path
 
     int code = 0;
     if (is_private) {
-        const PrivateFolder folder = TRY(PrivateFolder::make());
-        const auto shown = show(folder.path, folder.descriptor());
-        TRY(folder.remove());
+        using platform::PrivateFolder;
+        const auto folder = PrivateFolder::make(PrivateFolder::Of::browser);
+        if (!folder) return fail("Could not create private browser storage.");
+        const auto shown = show(folder->path, folder->descriptor());
+        if (!folder->remove()) return fail("Could not remove the private browser session directory.");
         code = TRY(shown);
     } else {
         const files::Path folder = TRY(site_data_folder(data_folder, target.storage));

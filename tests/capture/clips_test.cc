@@ -3,6 +3,7 @@
 #include "platform/processes.h"
 #include "support/filmmaker.h"
 #include "support/soon.h"
+#include <algorithm>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -121,6 +122,19 @@ TEST_CASE("a capture or a range of it is saved where the player says, whole or n
     CHECK(player.save(R"(,"videos":false,"clip":[0,1])", place, picture) ==
           "! Choose a recording or replay to trim.");
     CHECK(text_in(player.film_file) == "film");
+
+    // A killed launcher leaves no half clip among the temporary files.
+    const auto half_clips = [&] {
+        return std::ranges::count_if(fs::directory_iterator(player.home.path), [](const auto& entry) {
+            return entry.path().filename().native().starts_with("tolvu-profile-video-");
+        });
+    };
+    player.record_with(fmt::format("echo > '{}'; exec sleep 1", player.words.native()));
+    player.launcher->begin("preview_game_capture_clip", Editor::about(film, R"(,"clip":[0,5])"));
+    REQUIRE(soon([&] { return fs::exists(player.words); }));
+    CHECK(half_clips() == 1);
+    player.start();
+    CHECK(soon([&] { return half_clips() == 0; }));
 
     // What fails leaves the old file and nothing else.
     player.record_with("exit 1");

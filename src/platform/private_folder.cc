@@ -1,27 +1,28 @@
-#include "web_gaming/private_folder.h"
+#include "platform/private_folder.h"
 #include "base/clock.h"
 #include "platform/processes.h"
+#include <algorithm>
 #include <cstdlib>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <thread>
 
-namespace web_gaming {
+namespace platform {
 
 using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::string_view prefix = "tolvu-private-player-";
+constexpr std::string_view prefixes[] = {"tolvu-private-player-", "tolvu-profile-video-"};
 
 files::File open_folder(const files::Path& path) {
     return files::File(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-// Whoever is killed removes nothing. So a program of its own waits until neither the player nor its browser holds the
-// folder, and deletes what there still is.
+// Whoever is killed removes nothing. So a program of its own waits until nobody holds the folder, and deletes what there
+// still is.
 void leave_to_heir(const files::Path& folder) {
-    (void)platform::Process::start({"flock", {folder, "rm", "-rf", folder}});
+    (void)Process::start({"flock", {folder, "rm", "-rf", folder}});
 }
 
 }
@@ -30,20 +31,21 @@ void remove_abandoned_private_folders() {
     files::Failure failure;
     const files::Path parent = std::filesystem::temp_directory_path(failure);
     for (std::filesystem::directory_iterator entry(parent, failure), end; entry != end; entry.increment(failure)) {
-        if (!entry->path().filename().native().starts_with(prefix)) continue;
+        const std::string name = entry->path().filename();
+        if (std::ranges::none_of(prefixes, [&](auto prefix) { return name.starts_with(prefix); })) continue;
         const files::File folder = open_folder(entry->path());
         if (folder && ::flock(folder.fd(), LOCK_EX | LOCK_NB) == 0) (void)files::remove_tree(entry->path());
     }
 }
 
-Result<PrivateFolder> PrivateFolder::make() {
+std::optional<PrivateFolder> PrivateFolder::make(Of what) {
     files::Failure failure;
     const files::Path parent = std::filesystem::temp_directory_path(failure);
     while (true) {
-        std::string path = (parent / prefix).native() + "XXXXXX";
-        if (failure || !::mkdtemp(path.data())) return fail("Could not create private browser storage.");
+        std::string path = (parent / prefixes[std::size_t(what)]).native() + "XXXXXX";
+        if (failure || !::mkdtemp(path.data())) return std::nullopt;
         files::File lock = open_folder(path);
-        if (!lock && errno != ENOENT) return fail("Could not create private browser storage.");
+        if (!lock && errno != ENOENT) return std::nullopt;
         if (lock && ::flock(lock.fd(), LOCK_EX) == 0 && files::kind_of(path) == files::Kind::folder) {
             leave_to_heir(path);
             return PrivateFolder(std::move(path), std::move(lock));
@@ -52,10 +54,10 @@ Result<PrivateFolder> PrivateFolder::make() {
     }
 }
 
-Result<> PrivateFolder::remove() const {
+bool PrivateFolder::remove() const {
     for (const auto patience = steady_now() + 5s; files::remove_tree(path); std::this_thread::sleep_for(100ms))
-        if (steady_now() > patience) return fail("Could not remove the private browser session directory.");
-    return {};
+        if (steady_now() > patience) return false;
+    return true;
 }
 
 }

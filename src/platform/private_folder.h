@@ -1,20 +1,20 @@
 #pragma once
 #include "files/files.h"
 
-namespace web_gaming {
+namespace platform {
 
-// Where a private session keeps what its pages save: a new folder among the temporary ones, gone with the value. When
-// the player is killed, it goes as soon as the browser has ended.
+// For what must not stay: a new folder among the temporary ones, gone with the value. When the launcher is killed, it
+// goes as soon as no program uses it any more.
 class PrivateFolder {
 public:
-    // "Could not create private browser storage."
-    static Result<PrivateFolder> make();
+    enum class Of : std::uint8_t { browser, clip };           // what its name tells
+    static std::optional<PrivateFolder> make(Of what);        // nothing where there is no room
     PrivateFolder(PrivateFolder&&) = default;
     PrivateFolder& operator=(PrivateFolder&&) = delete;
     ~PrivateFolder() { if (lock) (void)files::remove_tree(path); }
 
-    // Patiently: the browser's last processes may hold on to it for a moment.
-    Result<> remove() const;
+    // Patiently: a program's last processes may hold on to it for a moment.
+    bool remove() const;
     int descriptor() const { return lock.fd(); }              // a program that inherits it uses the folder too
 
     const files::Path path;
@@ -24,7 +24,7 @@ private:
     files::File lock;                                         // held by whoever uses the folder
 };
 
-// Those that nobody uses any more: the computer may have gone off in the middle of a session.
+// Those that nobody uses any more: the computer may have gone off in between.
 void remove_abandoned_private_folders();
 
 }
