@@ -25,13 +25,6 @@ constexpr Command rows[] = {
         .only("game-overlay", "game-pin", "Arrange the panel from the overlay."),
     upcoming<Maybe<Value>>("overlay_pin_set", task, "panel").only("game-overlay", "Pin notes from the game overlay."),
     upcoming<>("overlay_pin_snapshot", task).only("game-pin", "This note belongs to the pinned panel."),
-    // capture
-    upcoming<Maybe<Value>>("overlay_record_start", task, "options")
-        .only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<>("overlay_record_stop", at_once).only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<>("overlay_replay_save", task).only("game-overlay", "Use the capture controls in your overlay."),
-    upcoming<Value>("overlay_replay_start", task, "options")
-        .only("game-overlay", "Use the capture controls in your overlay."),
     // upscaler
     upcoming<Text>("exe_rtx_apply_dlss_upgrade", task, "gameId")
         .only("main", "Upgrade game DLSS binaries from the main Tolvu window."),

@@ -4,12 +4,12 @@
 #include <ctime>
 
 namespace {
-std::atomic<std::int64_t> ahead_ms = 0;
+std::atomic<std::int64_t> ahead_ms = 0, asleep_ms = 0;
 }
 
 std::uint64_t now_unix_ms() {
     using namespace std::chrono;
-    auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count() + ahead_ms;
+    auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count() + ahead_ms + asleep_ms;
     return now < 0 ? 0 : std::uint64_t(now);
 }
 
@@ -21,7 +21,7 @@ SleeplessClock::time_point SleeplessClock::now() {
     timespec now{};
     ::clock_gettime(CLOCK_BOOTTIME, &now);
     return time_point(std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec) +
-                      std::chrono::milliseconds(ahead_ms));
+                      std::chrono::milliseconds(ahead_ms + asleep_ms));
 }
 
 std::tm local_time() {
@@ -74,5 +74,7 @@ std::optional<std::uint64_t> parse_date_time(std::string_view text) {
     return std::uint64_t(since_1970.count());
 }
 
-ClocksAhead::ClocksAhead(std::chrono::milliseconds by) : by(by) { ahead_ms += by.count(); }
-ClocksAhead::~ClocksAhead() { ahead_ms -= by.count(); }
+ClocksAhead::ClocksAhead(std::chrono::milliseconds by, bool asleep) : by(by), asleep(asleep) {
+    (asleep ? asleep_ms : ahead_ms) += by.count();
+}
+ClocksAhead::~ClocksAhead() { (asleep ? asleep_ms : ahead_ms) -= by.count(); }

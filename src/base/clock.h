@@ -28,10 +28,12 @@ std::optional<std::uint64_t> parse_date_time(std::string_view text);
 // For tests: all clocks run ahead by this much until the value is destroyed.
 class ClocksAhead {
 public:
-    explicit ClocksAhead(std::chrono::milliseconds by);
+    // When the computer slept that long, the steady clock stood still.
+    explicit ClocksAhead(std::chrono::milliseconds by, bool asleep = false);
     ClocksAhead(const ClocksAhead&) = delete;
     ~ClocksAhead();
 
 private:
-    std::chrono::milliseconds by;
+    const std::chrono::milliseconds by;
+    const bool asleep;
 };

@@ -6,14 +6,16 @@
 #include "capture/preview.h"
 #include "capture/recorder.h"
 #include "capture/screenshots.h"
+#include "capture/session.h"
 #include "capture/sharing.h"
+#include "platform/game_sound.h"
 #include "shell/configuration.h"
 
 using namespace commands;
 
 namespace {
 
-using capture::Filter, capture::State;
+using capture::Filter, capture::Kind, capture::Options, capture::State;
 using std::optional, std::string;
 
 // The library shows one game's captures, the overlay all.
@@ -63,10 +65,43 @@ Result<> overlay_record_folder(State& state) {
 }
 
 Result<capture::RecordStatus> overlay_record_status(State& state, optional<bool> /*shortcutTiming*/) {
-    return capture::RecordStatus{.installed = capture::is_recorder_installed(state.root),
-                                 .installing = state.installing,
-                                 .message = TRY(state.message.read([](const string& text) { return text; })),
-                                 .screenshot_busy = state.screenshot_saving};
+    capture::RecordStatus status = {.audio_supported = platform::GameSound::is_supported(),
+                                    .installed = capture::is_recorder_installed(state.root),
+                                    .installing = state.installing,
+                                    .message = TRY(state.message.read([](const string& text) { return text; })),
+                                    .screenshot_busy = state.screenshot_saving};
+    const auto session = TRY(state.session.lock());
+    if (!*session) return status;
+    status.recording = true;
+    status.mode = json::names<Kind>[std::size_t((*session)->kind)].text;
+    status.phase = (*session)->phase;
+    status.armed = status.phase == "armed";
+    status.audio = (*session)->options.audio;
+    status.replay_seconds = (*session)->options.replay_seconds;
+    status.seconds = (*session)->seconds;
+    return status;
+}
+
+Result<> start(State& state, Kind kind, const Options& options) {
+    return start_capture_session(state, TRY(resolve_capture_target(state, capture::Seen::below_overlay)), kind, options);
+}
+
+Result<> overlay_record_start(State& state, optional<Options> options) {
+    return start(state, Kind::recording, options.value_or(Options()));
+}
+
+Result<> overlay_record_stop(State& state) {
+    const auto session = TRY(state.session.lock());
+    if (*session) (*session)->end.request_stop();
+    return {};
+}
+
+Result<> overlay_replay_start(State& state, Options options) { return start(state, Kind::replay, options); }
+
+Result<> overlay_replay_save(State& state) {
+    auto saved = TRY(capture::queue_replay_save(state));
+    if (saved.wait_for(std::chrono::seconds(15)) != std::future_status::ready) return fail(capture::replay_unfinished);
+    return saved.get();
 }
 
 Result<> overlay_recorder_install(State& state, std::stop_token stop) {
@@ -123,10 +158,17 @@ constexpr Command rows[] = {
     command<overlay_capture_preview>("overlay_capture_preview", Run::task, "id", "gameId", "enlarged", "thumbnail")
         .only("main", "game-overlay", from_library).when_interrupted("Preview interrupted."),
     command<overlay_record_folder>("overlay_record_folder", Run::at_once).only("game-overlay", from_overlay),
+    command<overlay_record_start>("overlay_record_start", Run::task, "options")
+        .only("game-overlay", from_overlay).when_interrupted("Recording start interrupted."),
     command<overlay_record_status>("overlay_record_status", Run::at_once, "shortcutTiming")
         .only("game-overlay", from_overlay),
+    command<overlay_record_stop>("overlay_record_stop", Run::at_once).only("game-overlay", from_overlay),
     command<overlay_recorder_install>("overlay_recorder_install", Run::task)
         .only("game-overlay", from_overlay).when_interrupted("Recorder installation was interrupted."),
+    command<overlay_replay_save>("overlay_replay_save", Run::task)
+        .only("game-overlay", from_overlay).when_interrupted("Replay save was interrupted."),
+    command<overlay_replay_start>("overlay_replay_start", Run::task, "options")
+        .only("game-overlay", from_overlay).when_interrupted("Replay start interrupted."),
     command<overlay_screenshot>("overlay_screenshot", Run::at_once).only("game-overlay", from_overlay),
     command<capture::prepare_profile_screenshot>("prepare_profile_capture", Run::task, "id", "accountKey")
         .only("game-overlay", from_overlay).when_interrupted("Screenshot preparation was interrupted."),

@@ -1,13 +1,25 @@
 #pragma once
 #include "base/turn.h"
 #include "base/workers.h"
+#include "capture/records.h"
 #include "net/client.h"
 #include "overlay/overlay.h"
 #include <atomic>
+#include <future>
 
 namespace capture {
 
 struct PreparedVideo;                                         // see sharing.h
+
+// The recording or replay buffer that runs, as all but its own thread see it.
+struct Session {
+    Kind kind = Kind::recording;                              // or a replay buffer
+    Options options;
+    const char* phase = "armed";                              // "capturing", "paused"
+    std::uint64_t seconds = 0;                                // captured; of a replay buffer what can be saved
+    std::stop_source end;
+    std::deque<std::promise<Result<>>> saves;                 // wanted of the replay buffer
+};
 
 // What all capturing shares: there is one for the program.
 struct State {
@@ -24,17 +36,19 @@ struct State {
 
     const files::Path root;                                   // made by whoever first needs it
     Guarded<std::string> message{Rank::leaf, "Capture controls busy."};         // how the last capture went
+    Guarded<std::optional<Session>> session{Rank::leaf, "Capture controls busy."};
     // Held while the index is read to be changed.
     Guarded<std::monostate> index{Rank::feature, "Capture index busy."};
     // Of the upload to a profile that did not arrive, for the next try. Held for as long as one goes on.
     Guarded<std::shared_ptr<const PreparedVideo>> profile_video{Rank::feature, ""};
     std::atomic<bool> installing = false, screenshot_saving = false;
-    bool listens_for_key = false;                             // for the overlay's upkeep
+    bool listens_for_key = false, has_replay_key = false;     // for the overlay's upkeep
     std::stop_source end;                                     // of the program
-    Workers workers{2};                                       // one for a screenshot, one for the key
+    Workers workers{2};                                       // one for a screenshot, one for the keys
+    Worker filming;                                           // the session's
 };
 
 void set_capture_notice(State& state, std::string text);
-bool captures_busy(const State& state);
+bool captures_busy(State& state);
 
 }

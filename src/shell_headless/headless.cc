@@ -45,7 +45,7 @@ struct Line {
     json::Value desktop = nullptr;                            // what other programs show, or true to ask
     std::optional<std::string> keys;
     std::optional<std::vector<std::string>> taken;
-    std::optional<int> later;
+    std::optional<int> later, slept;
     bool opened = false, windows = false, quit = false;
     static const json::Record table;
 };
@@ -72,7 +72,8 @@ constinit const json::Record Line::table = {"Line", json::lenient, {
     defaulted("focus", &Line::focus), defaulted("close", &Line::close), defaulted("tray", &Line::tray),
     defaulted("panel", &Line::panel), defaulted("cursor", &Line::cursor), defaulted("place", &Line::place),
     defaulted("desktop", &Line::desktop), defaulted("keys", &Line::keys), defaulted("taken", &Line::taken),
-    defaulted("later", &Line::later), defaulted("quit", &Line::quit)}};
+    defaulted("later", &Line::later), defaulted("slept", &Line::slept),
+    defaulted("quit", &Line::quit)}};
 constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("label", &WindowLine::label), required("visible", &WindowLine::visible),
     required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
@@ -326,6 +327,7 @@ bool Headless::play(const Line& line) {
     else if (line.keys) others.press(*line.keys);
     else if (line.taken) others.take(*line.taken);
     else if (line.later) clocks.emplace_back(std::chrono::milliseconds(*line.later));
+    else if (line.slept) clocks.emplace_back(std::chrono::milliseconds(*line.slept), true);
     else if (line.place) place(line.window, {(*line.place)[0], (*line.place)[1], (*line.place)[2], (*line.place)[3]});
     else if (line.quit) end_script(std::chrono::milliseconds(200));
     else return false;

@@ -26,6 +26,7 @@ namespace shell {
 //     → {"keys": "ctrl-shift-k"}               are down from now on; "" lets go
 //     → {"taken": ["ctrl-shift-o"]}            combinations that another program has
 //     → {"later": 3000}                        the program's clocks go ahead by so many milliseconds
+//     → {"slept": 3000}                        the same for those that go on while the computer sleeps
 //     → {"id": 5, "desktop": true}             ← {"id": 5, "ok": {"front": 4242, "keys": ["ctrl-shift-k"]}}
 //
 // A line that has an id gets an answer, whatever it says: null where there is nothing to tell.

@@ -1,14 +1,13 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, ClipRange, Collection, CollectionRules,
-    Discovery,
-    Entry, ExecutableBinding, GameLanguages, GamePreferences, GameStorage, GpuProfile, ImportPlan, Integrity,
-    JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget, LoadOrder, LoadOrderChange,
-    MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles, ModSubscription, OfflineGame, OverlayContext,
-    OverlayOverview, OverlayStatus, Pack,
-    PackSubscription, ProfileChange, RecordStatus, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation, ShortcutStatus,
-    Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu, UpdatePolicy,
-    UploadSelection, UploadStatus, VideoDetails, WebGame, WebGaming,
+    Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, ClipRange, Collection,
+    CollectionRules, Discovery, Entry, ExecutableBinding, FilmOptions, GameLanguages, GamePreferences, GameStorage,
+    GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget,
+    LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles,
+    ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
+    ProfileChange, RecordStatus, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation,
+    ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu,
+    UpdatePolicy, UploadSelection, UploadStatus, VideoDetails, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -178,6 +177,10 @@ export type Commands = {
     overlay_record_folder: () => null;
     overlay_record_status: () => RecordStatus;
     overlay_recorder_install: () => null;
+    overlay_record_start: (args: {options: FilmOptions}) => null;
+    overlay_record_stop: () => null;
+    overlay_replay_start: (args: {options: FilmOptions}) => null;
+    overlay_replay_save: () => null;
     overlay_screenshot: () => null;
     prepare_profile_capture: (args: {id: string; accountKey: string}) => string;
     upload_profile_capture: (args: {captureId: string; accountKey: string; details: VideoDetails}) => unknown;

@@ -776,12 +776,24 @@ export interface ClipRange {
     end: number;
 }
 
-export interface RecordStatus {
+/// How a recording or replay buffer is wanted.
+export interface FilmOptions {
+    audio: boolean;
+    replaySeconds: 30 | 60 | 120;
+}
+
+/// The recording or replay buffer, if one runs, and what else captures.
+export interface RecordStatus extends FilmOptions {
     installed: boolean;
     installing: boolean;
     /// How the last capture went.
     message: string;
     screenshotBusy: boolean;
+    audioSupported: boolean;
+    mode: 'recording' | 'replay' | null;
+    phase: 'armed' | 'capturing' | 'paused' | null;
+    /// Recorded so far; of a replay buffer, what can be saved.
+    seconds: number;
 }
 
 /// Of an attached window only the title; of a preview and a game that has ended nothing but that.

@@ -5,7 +5,7 @@ import {keepEqual} from '../core/equal';
 import {nextFrame} from '../core/keyboard';
 import type {MediaPage} from '../core/records';
 import {settings} from '../core/state';
-import {joined, size} from '../core/words';
+import {joined, position, size} from '../core/words';
 import type {Game} from '../library/games';
 import {
     addressOf, copies, coverFor, itemsOf, keep, learn, lookAt, lookAtKept, pictureFor, removeCopy, smallPictureFor,
@@ -59,8 +59,6 @@ function isKept({file}: Shown) {
 
 const pictureAt = (hash: string) => mediaSource(addressOf(hash));
 
-const clock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
-
 /// The first is shown large, and so from its own file.
 function Tile({item, isLarge, open}: {item: Shown; isLarge: boolean; open: () => void}) {
     const small = smallPictureFor(item), cover = coverFor(item);
@@ -71,7 +69,7 @@ function Tile({item, isLarge, open}: {item: Shown; isLarge: boolean; open: () =>
                 aria-label={joined(': ', item.kind === 'video' ? 'Video' : 'Picture', item.caption)}>
                 <img src={pictureAt(shown.value)} alt="" loading="lazy" decoding="async" draggable={false}
                     onError={() => (shown.value = small)} />
-                {item.kind === 'video' && <span><Icon name="play" />{clock(item.file.metadata.duration ?? 0)}</span>}
+                {item.kind === 'video' && <span><Icon name="play" />{position(item.file.metadata.duration ?? 0)}</span>}
                 {cover && <strong>{cover}</strong>}
                 {isKept(item) && <em data-hint="Kept offline"><Icon name="check" /></em>}
             </button>

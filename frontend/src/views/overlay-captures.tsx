@@ -1,11 +1,12 @@
-import {signal} from '@preact/signals';
+import {effect, signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
-import type {Capture, OverlayContext, RecordStatus} from '../core/records';
+import type {Capture, FilmOptions, OverlayContext, RecordStatus} from '../core/records';
 import {watch} from '../core/watch';
+import {position} from '../core/words';
 import {Button} from '../parts/button';
-import {Empty} from '../parts/controls';
+import {Choice, Empty, Row, Switch} from '../parts/controls';
 import {Captures} from './captures';
 import {shareButton, Shared} from './overlay-share';
 import './overlay-captures.css';
@@ -13,6 +14,15 @@ import './overlay-captures.css';
 const status = signal<RecordStatus | null>(null);
 const captures = signal<Capture[]>([]);
 const refusal = signal('');
+
+/// The overlay's page is made anew each time; how the player films stays.
+const wanted = signal<FilmOptions>({
+    audio: true, replaySeconds: 60, ...JSON.parse(localStorage.getItem('filming') ?? '{}') as Partial<FilmOptions>,
+});
+effect(() => localStorage.setItem('filming', JSON.stringify(wanted.value)));
+const want = (change: Partial<FilmOptions>) => (wanted.value = {...wanted.value, ...change});
+
+const lengths = [['30', '30 s'], ['60', '1 min'], ['120', '2 min']] as const;
 
 async function look() {
     try {
@@ -25,11 +35,56 @@ async function look() {
 }
 
 const install = () => invoke('overlay_recorder_install').finally(look);
+const stop = () => invoke('overlay_record_stop').finally(look);
+const save = () => invoke('overlay_replay_save').finally(look);
 
-/// The picture is taken once the game is in front again.
-async function takeScreenshot() {
-    await invoke('overlay_screenshot');
+/// Only the game is filmed, so the overlay goes out of the way.
+const inGame = (command: 'overlay_screenshot' | 'overlay_record_start' | 'overlay_replay_start') => async () => {
+    const options = {...wanted.value, audio: wanted.value.audio && !!status.value?.audioSupported};
+    await (command === 'overlay_screenshot' ? invoke(command) : invoke(command, {options}));
     await invoke('overlay_close');
+};
+
+/// What runs, and what it has.
+function Filming({now}: {now: RecordStatus}) {
+    const waits = now.phase === 'armed' && 'Begins when you are back in the game.';
+    if (now.mode === 'recording') {
+        return (
+            <Row label={<><i class="filming" />Recording {position(now.seconds)}</>} hint={waits}>
+                <Button icon="stop" act={stop}>{waits ? 'Cancel' : 'Stop'}</Button>
+            </Row>
+        );
+    }
+    const kept = `${position(now.seconds)} of ${position(now.replaySeconds)} kept`;
+    return (
+        <Row label="Replay buffer" hint={waits || (now.phase === 'paused' ? `${kept}, paused while you are here` : kept)}>
+            {now.seconds > 0 && <Button kind="primary" act={save}>Save the last {now.seconds} seconds</Button>}
+            <Button icon="stop" act={stop} title="What is not saved is dropped">Stop</Button>
+        </Row>
+    );
+}
+
+function Begin({now, hasKeys}: {now: RecordStatus; hasKeys: boolean}) {
+    const {replaySeconds, audio} = wanted.value;
+    return (
+        <>
+            <Row label="Recording" hint="Until you leave the game or open this overlay, for an hour at most">
+                <Button act={inGame('overlay_record_start')}>Record</Button>
+            </Row>
+            <Row label="Replay buffer"
+                hint={`Keeps the last moments. ${hasKeys ? 'Ctrl + Shift + F10 saves them' : 'Save them here'} after they happened.`}>
+                <Choice label="How much it keeps" value={String(replaySeconds) as '60'} options={lengths}
+                    change={length => want({replaySeconds: Number(length) as 60})} />
+                <Button act={inGame('overlay_replay_start')}>Start</Button>
+            </Row>
+            <Row label="With the game’s sound"
+                hint={now.audioSupported ? 'No other program is heard' : 'This PC has no sound to record'}>
+                {now.audioSupported && (
+                    <Switch label="With the game’s sound" isOn={audio} change={isOn => want({audio: isOn})} />
+                )}
+            </Row>
+        </>
+    );
 }
 
 export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}) {
@@ -39,32 +94,39 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
     if (!now.installed) {
         return (
             <Empty title="Keep the moment">
-                <p>Screenshots are taken by a recorder, which is installed once.</p>
+                <p>Screenshots and films are made by a recorder, which is installed once.</p>
                 <Button kind="primary" icon="downloads" act={install} disabled={now.installing}>
                     {now.installing ? 'Installing the recorder' : 'Install the recorder'}
                 </Button>
             </Empty>
         );
     }
-    const hint = playing && !playing.attached && !captures.value.length ? 'F12 takes one while you play.' : '';
-    const said = refusal.value || now.message || hint;
+    const said = refusal.value || now.message, hasKeys = !!playing && !playing.attached;
     return (
         <div class="overlay-captures">
-            <div class="buttons">
-                {playing && (
-                    <Button kind="primary" icon="picture" act={takeScreenshot}
-                        title={playing.attached ? 'Takes you back to the game' : 'F12 does so while you play'}>
-                        Take a screenshot
-                    </Button>
-                )}
-                <Button icon="folder" act={() => invoke('overlay_record_folder')}>Open the folder</Button>
-                <Button kind="quiet" icon="refresh" act={install} disabled={now.installing} title="Installs it again">
-                    Repair the recorder
-                </Button>
-            </div>
+            {(playing || now.mode) && (
+                <section class="settings">
+                    {playing && (
+                        <Row label="Screenshot" hint={hasKeys && 'F12 takes one while you play'}>
+                            <Button kind={now.mode ? 'plain' : 'primary'} icon="picture" disabled={now.screenshotBusy}
+                                act={inGame('overlay_screenshot')}>
+                                Take one
+                            </Button>
+                        </Row>
+                    )}
+                    {now.mode ? <Filming now={now} /> : <Begin now={now} hasKeys={hasKeys} />}
+                </section>
+            )}
             {said && <p role="status" class="soft">{said}</p>}
             <Shared captures={captures.value} />
             <Captures items={captures.value} changed={look} more={shareButton} />
+            <div class="buttons">
+                <Button kind="quiet" icon="folder" act={() => invoke('overlay_record_folder')}>Open the folder</Button>
+                <Button kind="quiet" icon="refresh" act={install} disabled={now.installing || !!now.mode}
+                    title="Installs it again">
+                    Repair the recorder
+                </Button>
+            </div>
         </div>
     );
 }

@@ -1,0 +1,168 @@
+#include "support/photographer.h"
+#include <algorithm>
+
+namespace {
+
+constexpr std::string_view words_of_film =
+    "-hide_banner -loglevel error -probesize 32 -fpsprobesize 0 -f gdigrab -framerate 30 -draw_mouse 0 -i hwnd=1 -an "
+    "-vf scale=1280:720:force_original_aspect_ratio=decrease,pad=ceil(iw/2)*2:ceil(ih/2)*2 -c:v libx264 "
+    "-preset ultrafast -b:v 2500k -maxrate 4000k -bufsize 8000k -threads 2 -g 60 -keyint_min 60 -sc_threshold 0 "
+    "-filter_threads 1 -pix_fmt yuv420p ";
+
+// Films for as long as it is let: one file, or a piece each tenth of a second. It joins pieces too.
+constexpr std::string_view camera = R"sh(
+for word; do [ "$before" = -segment_start_number ] && number=$word; [ "$before" = -i ] && list=$word; before=$word; done
+case $* in
+    *concat*) cat $(sed "s/file '\(.*\)'/\1/" "$list") > "$file"; exit ;;
+esac
+echo "$@" >> ../words
+case $* in
+    *segment*)
+        folder=$(dirname "$file")
+        while :; do
+            printf "piece $number " > "$folder/$(printf part-%08d.ts "$number")"
+            number=$((number + 1))
+            sleep 0.1
+        done & ;;
+    *) while :; do head -c 1000 /dev/zero >> "$file"; sleep 0.05; done & ;;
+esac
+read -r quit
+kill $!)sh";
+
+struct Filmer : Photographer {
+    bool play() {
+        if (!Photographer::play()) return false;
+        REQUIRE(in_overlay("overlay_recorder_install") == "null");
+        record_with(camera);
+        return true;
+    }
+    void open_overlay() { REQUIRE(press_until([&] { return overlay().ends_with("focused"); })); }
+    void close_overlay() { CHECK(in_overlay("overlay_close") == "null"); }
+    // From the overlay, and back to the game.
+    void start(std::string_view command, std::string_view options = R"({"replaySeconds":30})") {
+        open_overlay();
+        CHECK(in_overlay(command, fmt::format(R"({{"options":{}}})", options)) == "null");
+        close_overlay();
+    }
+    std::string message() { return std::get<std::string>(status()["message"]); }
+    bool has_phase(const char* phase) { return status()["phase"] == json::Value(phase); }
+    bool has_ended() { return status()["recording"] == json::Value(false); }
+    std::uint64_t seconds() { return json::Value(status()).whole("seconds").value(); }
+    std::size_t films() {                                     // how often a recorder was started for the buffer
+        const auto words = text_in(data() / "words");
+        return std::size_t(std::ranges::count(words, '%'));
+    }
+    std::vector<std::string> kinds() {
+        std::vector<std::string> kinds;
+        const auto listing = json::read<json::Value>(in_overlay("overlay_capture_list")).value();
+        for (auto& item : *listing.find<json::Array>("items")) kinds.push_back(*item.find<std::string>("kind"));
+        return kinds;
+    }
+    // What the newest capture holds.
+    std::string newest() {
+        const auto listing = json::read<json::Value>(in_overlay("overlay_capture_list")).value();
+        const auto& item = listing.find<json::Array>("items")->at(0);
+        return text_in(captures / fmt::format("tolvu-replay-{}.mp4", *item.find<std::string>("id")));
+    }
+};
+
+}
+
+TEST_CASE("a recording holds what the player sees of the game until he leaves it or ends it") {
+    Filmer player;
+    if (!player.play()) return;
+    CHECK(player.in_overlay("overlay_record_start") ==
+          "! Launch a game through Tolvu or attach its running window before capturing.");
+    CHECK(player.in_overlay("overlay_record_stop") == "null");
+
+    player.start("overlay_record_start");
+    REQUIRE(soon([&] { return player.has_phase("capturing"); }));
+    CHECK(player.message() == "Recording this game window.");
+    CHECK(player.in_overlay("overlay_recorder_install") == "! Stop captures before repairing the recorder.");
+    REQUIRE(soon([&] { return player.files() == 1; }));
+    const auto words = text_in(player.data() / "words");
+    CHECK(words.starts_with(words_of_film));
+    CHECK(words.contains("-t 3600 -fs 2147483648 -movflags +frag_keyframe+empty_moov+default_base_moof " +
+                         (player.captures / "tolvu-").native()));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    player.open_overlay();
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(player.message() ==
+          "Recording ended when you switched away from the game. Saved to your captures.");
+    CHECK(player.kinds() == std::vector<std::string>{"recording"});
+
+    // The next one ends with the size of the game's window.
+    CHECK(player.in_overlay("overlay_record_start") == "null");
+    CHECK(player.in_overlay("overlay_replay_start", R"({"options":{}})") ==
+          "! Stop the current recording or replay buffer first.");
+    CHECK(player.has_phase("armed"));
+    player.close_overlay();
+    REQUIRE(soon([&] { return player.files() == 2; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    player.show(player.game, 1, "[0,0,1920,1080]");
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(player.message() == "Recording ended when the game's window changed its size. Saved to your captures.");
+
+    player.open_overlay();
+    REQUIRE(player.in_overlay("overlay_record_start") == "null");
+    CHECK(player.in_overlay("overlay_record_stop") == "null");
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(player.message() == "Capture stopped.");
+    CHECK(player.kinds().size() == 2);
+}
+
+TEST_CASE("the last moments are saved from the game or the overlay, and what was not saved goes when the player leaves") {
+    Filmer player;
+    if (!player.play()) return;
+    player.start("overlay_replay_start");
+    REQUIRE(soon([&] { return player.seconds() == 30; }));
+    REQUIRE(soon([&] { return player.launcher->look(R"("desktop":true)").contains("ctrl-shift-f10"); }));
+    player.press("ctrl-shift-f10");
+    REQUIRE(soon([&] { return player.kinds().size() == 1; }));
+    const auto by_key = player.newest();
+    CHECK(std::ranges::count(by_key, 'p') == 15);
+    CHECK(soon([&] { return player.message() == "Replay saved to your local captures."; }));
+
+    player.open_overlay();
+    REQUIRE(soon([&] { return player.has_phase("paused"); }));
+    CHECK(player.message() == "Replay paused in your overlay. Save the last moments or return to play.");
+    CHECK(player.in_overlay("overlay_replay_save") == "null");
+    const auto from_overlay = player.newest();
+    CHECK(from_overlay > by_key);
+    player.close_overlay();
+    REQUIRE(soon([&] { return player.has_phase("capturing"); }));
+    CHECK(player.seconds() == 30);
+
+    // It neither fills the time that the computer slept nor joins pictures of two sizes.
+    REQUIRE(player.films() == 2);
+    player.launcher->look(R"("slept":60000)");
+    CHECK(soon([&] { return player.films() == 3; }));
+    CHECK(player.seconds() > 0);
+    player.show(player.game, 1, "[0,0,1920,1080]");
+    REQUIRE(soon([&] { return player.message().contains("changed its size"); }));
+
+    player.launcher->look(fmt::format(R"("desktop":{{"front":2,"windows":[{{"id":2,"pid":{}}},{{"id":1,"pid":{},)"
+                                      R"("place":[0,0,1920,1080]}}]}})", ::getpid(), player.game));
+    REQUIRE(soon([&] { return player.message() == "Replay paused outside the game. Unsaved buffer cleared."; }));
+    CHECK(player.seconds() == 0);
+    CHECK(soon([&] { return !player.launcher->look(R"("desktop":true)").contains("ctrl-shift-f10"); }));
+    CHECK(player.in_overlay("overlay_record_stop") == "null");
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(std::filesystem::is_empty(player.root / "replay"));
+    CHECK(player.in_overlay("overlay_replay_save") == "! Start the replay buffer first.");
+    CHECK(player.files() == 2);
+}
+
+TEST_CASE("a recorder that fails ends with its words, and harms neither the buffer nor what was captured before") {
+    Filmer player;
+    if (!player.play()) return;
+    const auto ends_with = [&](std::string_view script) {
+        player.record_with(script);
+        player.start("overlay_replay_start");
+        REQUIRE(soon([&] { return player.has_ended(); }));
+        return player.message();
+    };
+    CHECK(ends_with("echo no such window >&2; exit 1") == "The recorder stopped unexpectedly. no such window\n");
+    CHECK(ends_with("head -c 1000000 /dev/zero | tr '\\0' x >&2; exit 1") ==
+          "The recorder stopped unexpectedly. " + std::string(700, 'x'));
+}
