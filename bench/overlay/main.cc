@@ -40,12 +40,22 @@ bool has_text(const Rectangle& place) {
     return is_light && is_dark;
 }
 
-// Of the launcher's thread that hears the keys, in seconds.
-double time_for_keys(std::uint32_t launcher) {
-    for (auto& thread : std::filesystem::directory_iterator(fmt::format("/proc/{}/task", launcher)))
-        if (text_in(thread.path() / "comm") == "tolvu-keys\n")
-            return std::stod(text_in(thread.path() / "schedstat")) / 1e9;
-    return 0;
+// What the launcher's threads take that hear the keys and follow the player, in per cent of a core.
+void print_cost(const char* meanwhile, std::uint32_t launcher, const std::function<void()>& work) {
+    const auto taken = [&] {                                  // in seconds
+        double sum = 0;
+        for (auto& thread : std::filesystem::directory_iterator(fmt::format("/proc/{}/task", launcher))) {
+            const auto name = text_in(thread.path() / "comm");
+            if (name == "tolvu-keys\n" || name == "tolvu-overlay\n")
+                sum += std::stod(text_in(thread.path() / "schedstat")) / 1e9;
+        }
+        return sum;
+    };
+    const double before = taken();
+    const auto start = Clock::now();
+    work();
+    const double passed = std::chrono::duration<double>(Clock::now() - start).count();
+    fmt::print("{:<37}{:>8.3f} % of a core\n", meanwhile, (taken() - before) / passed * 100);
 }
 
 // Somebody who has a game and wants the overlay. Answers the game's program.
@@ -75,6 +85,9 @@ int main() {
     milliseconds_until([&] { return is_in_front("Tolvu"); });
     std::this_thread::sleep_for(std::chrono::seconds(4));     // it signs in, and its first page is painted
 
+    const auto wait = [] { std::this_thread::sleep_for(std::chrono::seconds(10)); };
+    print_cost("Switched on, without a game", launcher.id().pid, wait);
+
     const Program game = open_window("Game", "", program);    // the launcher knows it by this word
     milliseconds_until([&] { return is_in_front("Game"); });
     std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -93,11 +106,9 @@ int main() {
     std::ranges::nth_element(times, times.begin() + 6);
     fmt::print("The overlay, later                   {:>8.0f} ms\n", times[6]);
 
-    const double before = time_for_keys(launcher.id().pid);
-    const auto start = Clock::now();
-    for (int i = 0; i < 100; ++i) type({"key", "w"}), std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    const double passed = std::chrono::duration<double>(Clock::now() - start).count();
-    fmt::print("Listening while the player types     {:>8.3f} % of a core\n",
-               (time_for_keys(launcher.id().pid) - before) / passed * 100);
+    print_cost("With a game in front", launcher.id().pid, wait);
+    print_cost("While the player types", launcher.id().pid, [] {
+        for (int i = 0; i < 100; ++i) type({"key", "w"}), std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    });
     launcher.stop();
 }
