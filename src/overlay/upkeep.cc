@@ -20,9 +20,9 @@ void Upkeep::stop() { worker.stop(); }
 void Upkeep::work(std::stop_token stop) {
     constexpr std::chrono::milliseconds round(350), rest = std::chrono::hours(1);
     for (bool was_on = true; bell->wait(stop, was_on ? round : rest);) {
-        const bool is_last = was_on && !is_on;
-        was_on = is_on;
-        if (!was_on && !is_last) continue;
+        const bool is_wanted = is_on;
+        if (!is_wanted && !was_on) continue;
+        was_on = is_wanted;
         std::lock_guard lock(mutex);
         for (auto& step : steps) step();
     }
