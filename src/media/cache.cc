@@ -6,6 +6,7 @@
 #include "media/validation.h"
 #include "store/state_files.h"
 #include <algorithm>
+#include <future>
 
 namespace media {
 
@@ -63,6 +64,7 @@ struct Cache::Draft {
     const Path place, path = draft_of(place);
     files::File file = {};
     bool is_wanted = false;
+    std::future<bool> is_flushed = {};                        // of a section
 
     ~Draft() { if (!is_wanted) (void)files::remove(path); }
 
@@ -102,7 +104,7 @@ Result<> Cache::save_cache_index(const Index& next, Draft* section) {
     else for (std::size_t i = 0; i < heads.size(); ++i) write(heads[i]), write(next.documents[i].page->text);
     write(rest);
     if (!is_written || draft.file.end_here() || draft.file.flush()) return fail(not_flushed);
-    if (section && section->file.flush()) return fail(not_flushed);
+    if (section && !section->is_flushed.get()) return fail(not_flushed);
     if (section && files::rename(section->path, section->place)) return fail(not_replaced);
     draft.is_wanted = section && !files::exchange(draft.path, draft.place);
     if (!draft.is_wanted && files::rename(draft.path, draft.place)) return fail(not_replaced);
@@ -252,7 +254,7 @@ Result<> Cache::store_chunk(const Asset& asset, std::uint64_t number, std::strin
     Draft section{chunk_folder(folder) / chunk_file_name(asset.sha256, number)};
     TRY(section.open());
     if (section.file.write(bytes_of(bytes)) || section.file.end_here()) return fail(not_flushed);
-    section.file.start_flush();                               // the index's flush waits for it too
+    section.is_flushed = std::async([&] { return !section.file.flush(); });   // with the index: the disk takes both at once
     stored->digest = sha256_hex(bytes);
     TRY(save_cache_index(next, &section));
     take(std::move(next), evicted);
