@@ -28,8 +28,10 @@ struct WindowOptions {
     int width = 800, height = 600, least_width = 0, least_height = 0;
     std::optional<std::pair<int, int>> position = {};         // physical pixels; none: in the middle
     bool visible = true, decorated = true, resizable = true;
-    bool transparent = false;                                 // where the page is; right only with a graphics card
     bool above_others = false, in_task_bar = true, takes_focus = true;
+    // Above everything, also a game that fills the screen. It never has the keyboard, and clicks go to what lies below
+    // until `accept_clicks`.
+    bool floating = false;
     std::uint32_t background = 0x0d0d0f;                      // behind the page, red first
 };
 
@@ -38,6 +40,7 @@ struct WindowState {
     bool visible = false, focused = false, minimised = false, maximised = false, full_screen = false;
     Rectangle place;
     bool decorated = true, resizable = true, above_others = false;
+    std::optional<bool> accepts_clicks = {};                  // told of floating windows only
 };
 
 struct Filter { std::string name; std::vector<std::string> extensions; };               // extensions without a dot
@@ -117,6 +120,10 @@ public:
     // Directly above a window of another program, also while that fills the screen. `focus` then takes the focus from
     // whoever has it. 0 ends it.
     virtual void lie_over(const std::string& window, std::uint64_t foreign) = 0;
+    // Of a floating window: then the player can move it too. False when there is no such window.
+    virtual bool accept_clicks(const std::string& window, bool on) = 0;
+    // How much of its background covers what lies below, of 1. What stands on it stays as it is.
+    virtual void set_ground(const std::string& window, double opacity) = 0;
     virtual void set_title(const std::string& window, std::string title) = 0;
     virtual void toggle_inspector(const std::string& /*window*/) {}         // the developer tools of its page
     virtual std::vector<Monitor> monitors() = 0;

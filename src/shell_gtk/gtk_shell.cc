@@ -118,6 +118,15 @@ public:
     void lie_over(const std::string& window, std::uint64_t foreign) override {
         tell(window, [foreign](Window& it) { it.lie_over(foreign); });
     }
+    bool accept_clicks(const std::string& window, bool on) override {
+        return thread.ask([&] {
+            const auto found = opened.find(window);
+            return found != opened.end() && found->second->accept_clicks(on);
+        });
+    }
+    void set_ground(const std::string& window, double opacity) override {
+        tell(window, [opacity](Window& it) { it.set_ground(opacity); });
+    }
     void set_title(const std::string& window, std::string title) override {
         tell(window, [title = std::move(title)](Window& it) { gtk_window_set_title(it.frame, title.c_str()); });
     }

@@ -1,5 +1,6 @@
 #include "shell_gtk/window.h"
 #include <algorithm>
+#include <span>
 #include <fmt/format.h>
 #include <X11/Xatom.h>
 #include <gdk/gdkx.h>
@@ -35,6 +36,8 @@ void add_edges(GtkWindow* frame, GtkOverlay* content) {
         };
         auto pressed = +[](GtkWidget* strip, GdkEventButton* event, const Edge* edge) -> gboolean {
             auto* frame = GTK_WINDOW(gtk_widget_get_toplevel(strip));
+            auto* floating = static_cast<Window*>(g_object_get_data(G_OBJECT(frame), "floating"));
+            if (floating) return floating->grip(edge->edge), TRUE;
             gtk_window_begin_resize_drag(frame, edge->edge, static_cast<int>(event->button), static_cast<int>(event->x_root),
                                          static_cast<int>(event->y_root), event->time);
             return TRUE;
@@ -49,10 +52,10 @@ void add_edges(GtkWindow* frame, GtkOverlay* content) {
 // What shows before the page does. Without both of them the window flashes in the theme's grey.
 void paint_background(const WindowOptions& options, GtkWindow* frame, WebKitWebView* view) {
     auto part = [&](int shift) { return ((options.background >> shift) & 0xff) / 255.0; };
-    GdkRGBA colour = {part(16), part(8), part(0), options.transparent ? 0.0 : 1.0};
+    GdkRGBA colour = {part(16), part(8), part(0), 1};
     webkit_web_view_set_background_color(view, &colour);
     GtkCssProvider* style = gtk_css_provider_new();
-    std::string rule = options.transparent ? "window { background: transparent }" : fmt::format("window {{ background: #{:06x} }}", options.background);
+    std::string rule = fmt::format("window {{ background: #{:06x} }}", options.background);
     gtk_css_provider_load_from_data(style, rule.c_str(), -1, nullptr);
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(frame)), GTK_STYLE_PROVIDER(style), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     g_object_unref(style);
@@ -66,15 +69,17 @@ std::optional<GdkWindowEdge> find_edge(std::string_view name) {
 }
 
 Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& listener, std::function<void()> close)
-    : options(options), view(view), frame(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))), listener(listener), close(std::move(close)) {
+    : options(options), view(view), frame(GTK_WINDOW(gtk_window_new(options.floating ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))), listener(listener), close(std::move(close)) {
     gtk_window_set_title(frame, options.title.c_str());
     gtk_window_set_decorated(frame, options.decorated);
     gtk_window_set_keep_above(frame, options.above_others);
     gtk_window_set_skip_taskbar_hint(frame, !options.in_task_bar);
     gtk_window_set_focus_on_map(frame, options.takes_focus);
-    if (GdkVisual* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(GTK_WIDGET(frame))); visual && options.transparent) {
-        gtk_widget_set_visual(GTK_WIDGET(frame), visual);
-        gtk_widget_set_app_paintable(GTK_WIDGET(frame), TRUE);
+    if (options.floating) {
+        if (GdkVisual* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(GTK_WIDGET(frame))))
+            gtk_widget_set_visual(GTK_WIDGET(frame), visual);
+        auto drawn = +[](GtkWidget*, cairo_t* screen, Window* self) -> gboolean { return self->draw_floating(screen), TRUE; };
+        g_signal_connect(frame, "draw", G_CALLBACK(drawn), this);
     }
     paint_background(options, frame, view);
 
@@ -93,6 +98,10 @@ Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& list
     gtk_widget_show_all(content);
     if (options.visible) gtk_widget_show(GTK_WIDGET(frame));
     else gtk_widget_realize(GTK_WIDGET(frame));               // a page can be measured before it shows
+    if (options.floating) {
+        g_object_set_data(G_OBJECT(frame), "floating", this);
+        accept_clicks(false);
+    }
 }
 
 Window::~Window() {
@@ -153,7 +162,8 @@ WindowState Window::state() const {
             .place = {x * scale, y * scale, width * scale, height * scale},
             .decorated = options.decorated,
             .resizable = options.resizable,
-            .above_others = options.above_others};
+            .above_others = options.above_others,
+            .accepts_clicks = options.floating ? std::optional(accepts_clicks) : std::nullopt};
 }
 
 void Window::resize(int width, int height) {
@@ -211,6 +221,51 @@ void Window::lie_over(std::uint64_t foreign) {
     else XDeleteProperty(screen, number(), XA_WM_TRANSIENT_FOR);
 }
 
+bool Window::accept_clicks(bool on) {
+    if (!options.floating) return false;
+    const std::unique_ptr<cairo_region_t, decltype(&cairo_region_destroy)> nowhere(cairo_region_create(), cairo_region_destroy);
+    gtk_widget_input_shape_combine_region(GTK_WIDGET(frame), on ? nullptr : nowhere.get());
+    accepts_clicks = on;
+    return true;
+}
+
+void Window::set_ground(double opacity) {
+    ground = opacity;
+    gtk_widget_queue_draw(GTK_WIDGET(frame));
+}
+
+// A web view without a graphics card draws over its old picture, where a transparent page would leave traces. So the
+// page is opaque, and whatever has the background's colour becomes transparent here.
+void Window::draw_floating(cairo_t* screen) {
+    const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(frame));
+    const int width = gtk_widget_get_allocated_width(GTK_WIDGET(frame)) * scale;
+    const int height = gtk_widget_get_allocated_height(GTK_WIDGET(frame)) * scale;
+    const std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)> picture(
+        cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height), cairo_surface_destroy);
+    cairo_surface_set_device_scale(picture.get(), scale, scale);
+    const std::unique_ptr<cairo_t, decltype(&cairo_destroy)> page(cairo_create(picture.get()), cairo_destroy);
+    gtk_container_propagate_draw(GTK_CONTAINER(frame), gtk_bin_get_child(GTK_BIN(frame)), page.get());
+    cairo_surface_flush(picture.get());
+
+    auto part = [](std::uint32_t colour, int shift) { return int(colour >> shift & 0xff); };
+    unsigned char* row = cairo_image_surface_get_data(picture.get());
+    for (int y = 0; y < height; ++y, row += cairo_image_surface_get_stride(picture.get()))
+        for (auto& pixel : std::span(reinterpret_cast<std::uint32_t*>(row), std::size_t(width))) {
+            int difference = 0;
+            for (int shift : {0, 8, 16})
+                difference = std::max(difference, std::abs(part(pixel, shift) - part(options.background, shift)));
+            constexpr double whole = 12;                      // black stands out from a dark ground too
+            const double opacity = ground + (1 - ground) * std::min(1., difference / whole);
+            std::uint32_t faded = std::uint32_t(255 * opacity) << 24;
+            for (int shift : {0, 8, 16}) faded |= std::uint32_t(part(pixel, shift) * opacity) << shift;
+            pixel = faded;
+        }
+    cairo_surface_mark_dirty(picture.get());
+    cairo_set_operator(screen, CAIRO_OPERATOR_SOURCE);
+    cairo_set_source_surface(screen, picture.get(), 0, 0);
+    cairo_paint(screen);
+}
+
 void Window::toggle_inspector() {
     WebKitWebInspector* inspector = webkit_web_view_get_inspector(view);
     if (webkit_web_inspector_get_web_view(inspector)) return webkit_web_inspector_close(inspector);
@@ -230,10 +285,46 @@ void Window::drag(std::optional<GdkWindowEdge> edge) {
     release->type = GDK_BUTTON_RELEASE;
     gtk_widget_event(GTK_WIDGET(view), release);
     gdk_event_free(release);
+    if (options.floating) return grip(edge);
     int x, y;
     gdk_device_get_position(pointer, nullptr, &x, &y);
     if (edge) gtk_window_begin_resize_drag(frame, *edge, GDK_BUTTON_PRIMARY, x, y, gdk_x11_get_server_time(surface));
     else gtk_window_begin_move_drag(frame, GDK_BUTTON_PRIMARY, x, y, gdk_x11_get_server_time(surface));
+}
+
+void Window::grip(std::optional<GdkWindowEdge> edge) {
+    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(GTK_WIDGET(frame))));
+    gripped = {.edge = edge, .pointer = pointer};
+    gdk_device_get_position(pointer, nullptr, &gripped.x, &gripped.y);
+    gtk_window_get_position(frame, &gripped.place.x, &gripped.place.y);
+    gtk_window_get_size(frame, &gripped.place.width, &gripped.place.height);
+    auto follow = [](GtkWidget*, GdkFrameClock*, gpointer self) -> gboolean { return static_cast<Window*>(self)->follow_pointer(); };
+    gtk_widget_add_tick_callback(GTK_WIDGET(frame), follow, this, nullptr);
+}
+
+// False once the button is up.
+bool Window::follow_pointer() {
+    int x, y;
+    GdkModifierType held;
+    gdk_device_get_position(gripped.pointer, nullptr, &x, &y);
+    gdk_window_get_device_position(gtk_widget_get_window(GTK_WIDGET(frame)), gripped.pointer, nullptr, nullptr, &held);
+    const int right = x - gripped.x, down = y - gripped.y;
+    GdkRectangle place = gripped.place;
+    if (!gripped.edge) place.x += right, place.y += down;
+    else {
+        const auto edge = std::ranges::find(edges, *gripped.edge, &Edge::edge);
+        auto stretch = [](GtkAlign side, int by, int least, int& start, int& length) {
+            const int wanted = length + (side == GTK_ALIGN_START ? -by : side == GTK_ALIGN_END ? by : 0);
+            const int now = std::max(wanted, least);
+            if (side == GTK_ALIGN_START) start += length - now;
+            length = now;
+        };
+        stretch(edge->across, right, options.least_width, place.x, place.width);
+        stretch(edge->down, down, options.least_height, place.y, place.height);
+        gtk_window_resize(frame, place.width, place.height);
+    }
+    gtk_window_move(frame, place.x, place.y);
+    return (held & GDK_BUTTON1_MASK) != 0;
 }
 
 }

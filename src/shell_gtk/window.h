@@ -19,12 +19,15 @@ public:
     void hide();
     void focus();
     void lie_over(std::uint64_t foreign);
+    bool accept_clicks(bool on);                              // false when it is no floating window
+    void set_ground(double opacity);
     bool lies_over_another() const { return under != 0; }
     std::uint64_t number() const;                             // by which other programs know it
     void minimise(bool on) { on ? gtk_window_iconify(frame) : gtk_window_deiconify(frame); }
     void maximise(bool on) { on ? gtk_window_maximize(frame) : gtk_window_unmaximize(frame); }
     void full_screen(bool on) { on ? gtk_window_fullscreen(frame) : gtk_window_unfullscreen(frame); }
     void drag(std::optional<GdkWindowEdge> edge = {});        // moves it, or sizes it, as long as the button is down
+    void grip(std::optional<GdkWindowEdge> edge);             // the same of a floating one, by hand
     void toggle_inspector();
 
     const WindowOptions options;
@@ -35,6 +38,8 @@ private:
     void resize(int width, int height);
     void connect_signals();
     void forget_pointer();
+    bool follow_pointer();
+    void draw_floating(cairo_t* screen);
     bool has_focus() const;
 
     Listener& listener;
@@ -43,6 +48,10 @@ private:
     GdkEvent* press = nullptr;                                // the page's last one
     std::optional<std::pair<int, int>> wanted_size;           // until the window manager has answered
     std::optional<std::pair<int, int>> hidden_at;
+    bool accepts_clicks = false;
+    double ground = 1;
+    struct Grip { std::optional<GdkWindowEdge> edge; GdkDevice* pointer; int x, y; GdkRectangle place; };
+    Grip gripped = {};                                        // where the player took hold of it
 };
 
 std::optional<GdkWindowEdge> find_edge(std::string_view name);      // "NorthWest" and its like

@@ -55,6 +55,7 @@ struct WindowLine {
     bool visible, focused;
     int x, y, width, height;
     std::string page;
+    std::optional<bool> accepts_clicks;
     static const json::Record table;
 };
 
@@ -77,7 +78,8 @@ constinit const json::Record Line::table = {"Line", json::lenient, {
 constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("label", &WindowLine::label), required("visible", &WindowLine::visible),
     required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
-    required("width", &WindowLine::width), required("height", &WindowLine::height), required("page", &WindowLine::page)}};
+    required("width", &WindowLine::width), required("height", &WindowLine::height), required("page", &WindowLine::page),
+    required("acceptsClicks", &WindowLine::accepts_clicks).unless_empty()}};
 
 // The number of a line that is not understood: whoever gave it waits for an answer.
 std::string number_of(std::string_view said) {
@@ -137,6 +139,13 @@ public:
         change(label, [on](WindowState& window) { window.above_others = on; });
     }
     void lie_over(const std::string&, std::uint64_t) override {}
+    bool accept_clicks(const std::string& label, bool on) override {
+        return thread.ask([&] {
+            auto* window = find(label);
+            return window && window->accepts_clicks && (window->accepts_clicks = on, true);
+        });
+    }
+    void set_ground(const std::string&, double) override {}
     void drag(const std::string&) override {}
     void drag_edge(const std::string&, std::string_view) override {}
     void set_title(const std::string& label, std::string title) override {
@@ -216,7 +225,8 @@ Result<> Headless::open_window(const WindowOptions& options) {
         auto [x, y] = options.position.value_or(std::pair(0, 0));
         records.push_back({.label = options.label, .page = options.page, .title = options.title, .visible = options.visible,
                            .place = {x, y, options.width, options.height}, .decorated = options.decorated,
-                           .resizable = options.resizable, .above_others = options.above_others});
+                           .resizable = options.resizable, .above_others = options.above_others,
+                           .accepts_clicks = options.floating ? std::optional(false) : std::nullopt});
         if (options.visible && options.takes_focus) give_focus(options.label);
         return {};
     });
@@ -224,7 +234,7 @@ Result<> Headless::open_window(const WindowOptions& options) {
 
 void Headless::give_focus(std::string_view label) {
     auto* next = find(label);
-    if (next && (!next->visible || next->focused)) return;
+    if (next && (!next->visible || next->focused || next->accepts_clicks)) return;
     for (auto& window : records) if (std::exchange(window.focused, false)) listener->focused(window.label, false);
     if (!next) return;
     others.launcher_has_focus();
@@ -304,7 +314,8 @@ void Headless::obey(const std::string& said) {
 std::vector<WindowLine> Headless::list_windows() const {
     std::vector<WindowLine> all;
     for (auto& w : records)
-        all.push_back({w.label, w.visible, w.focused, w.place.x, w.place.y, w.place.width, w.place.height, w.page});
+        all.push_back({w.label, w.visible, w.focused, w.place.x, w.place.y, w.place.width, w.place.height, w.page,
+                       w.accepts_clicks});
     return all;
 }
 

@@ -12,7 +12,7 @@ namespace shell {
 //     ← {"event": "tolvu-tray-refresh", "window": null, "payload": null}
 //     → {"dialog": "/tmp/picked.exe"}          answers the next file dialog; null cancels it
 //     → {"id": 2, "opened": true}              links and folders that were handed to the desktop so far
-//     → {"id": 3, "windows": true}
+//     → {"id": 3, "windows": true}             floating ones also tell whether they accept clicks: "acceptsClicks"
 //     → {"id": 4, "scheme": "raradu-media", "window": "main", "method": "GET", "address": "…", "headers": {}}
 //     ← {"id": 4, "status": 200, "headers": {}, "body": "Base64"}        "app" serves the program's own pages
 //     → {"monitors": [{"x": 0, "y": 0, "width": 1920, "height": 1080, "work": [0, 0, 1920, 1040], "scale": 1.5, "primary": true}]}

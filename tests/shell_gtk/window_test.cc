@@ -439,6 +439,41 @@ TEST_CASE("a window lies over a game that fills the screen, and has the keyboard
     shell.destroy("over");
 }
 
+TEST_CASE("a floating window lets clicks through, and follows the pointer once it accepts them") {
+    REQUIRE(loads());
+    auto& shell = *desktop().shell;
+    REQUIRE(shell.open_window({.label = "note", .title = "Note", .page = "/index.html", .width = 300, .height = 200,
+                               .position = std::pair(400, 300), .decorated = false, .floating = true}));
+    REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu") == "object"; }));
+    const auto note = [&] { return *shell.window("note"); };
+    const auto is_below_pointer = [] {
+        GdkDisplay* display = gdk_display_get_default();
+        GdkWindow* found = gdk_device_get_window_at_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, nullptr);
+        return found && gdk_window_get_toplevel(found) == gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(find_view("Note"))));
+    };
+    type({"mousemove", "500", "400"});
+    CHECK_FALSE(is_below_pointer());
+    CHECK_FALSE(note().focused);
+    CHECK_FALSE(shell.accept_clicks("main", true));
+
+    CHECK(shell.accept_clicks("note", true));
+    CHECK(is_below_pointer());
+    run_script(find_view("Note"), "addEventListener('pointerdown', () => window.isPressed = true)");
+    type({"mousedown", "1"});
+    REQUIRE(comes([] { return run_script(find_view("Note"), "return window.isPressed") == "true"; }));
+    shell.drag("note");
+    type({"mousemove", "530", "360"});
+    CHECK(comes([&] { return note().place == Rectangle{430, 260, 300, 200}; }));
+    type({"mouseup", "1"});
+
+    shell.hide("note");                                       // and it stays there
+    shell.accept_clicks("note", false);
+    shell.show("note");
+    CHECK(note().place == Rectangle{430, 260, 300, 200});
+    CHECK_FALSE(is_below_pointer());
+    shell.destroy("note");
+}
+
 TEST_CASE("quitting ends the loop, and nobody goes on waiting for the player") {
     auto& [home, bus, core, shell] = desktop();
     std::optional<std::filesystem::path> picked = "not yet";
