@@ -25,7 +25,7 @@
 #include "media/schemes.h"
 #include "net/client.h"
 #include "notifications/refresh.h"
-#include "overlay/overlay.h"
+#include "overlay/pinned_note.h"
 #include "platform/private_folder.h"
 #include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
@@ -65,10 +65,11 @@ public:
           pages(shell, target_of(arguments)),
           chat(shell, folders.data / "friends-chat-window-v1.json"),
           overlay(shell, store, account, folders.data),
+          pinned_note(shell, store, overlay),
           captures(shell, store, account, overlay, client, folders.data) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
-        states.add(pages, chat, shortcuts, tray, overlay, captures);
+        states.add(pages, chat, shortcuts, tray, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    mod_changes, mod_operations, player);
         states.add<commands::Account>(account);
@@ -183,6 +184,7 @@ private:
     community::LibraryPages pages;
     community::ChatWindow chat;
     overlay::Overlay overlay;
+    overlay::PinnedNote pinned_note;
     capture::State captures;
     launch::ShortcutRequests shortcuts;
     windows::TrayMenu tray{{shell, store, pages, chat}};

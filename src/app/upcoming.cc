@@ -20,11 +20,6 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 }
 
 constexpr Command rows[] = {
-    // overlay
-    upcoming<bool>("overlay_pin_arrange", task, "arranging")
-        .only("game-overlay", "game-pin", "Arrange the panel from the overlay."),
-    upcoming<Maybe<Value>>("overlay_pin_set", task, "panel").only("game-overlay", "Pin notes from the game overlay."),
-    upcoming<>("overlay_pin_snapshot", task).only("game-pin", "This note belongs to the pinned panel."),
     // upscaler
     upcoming<Text>("exe_rtx_apply_dlss_upgrade", task, "gameId")
         .only("main", "Upgrade game DLSS binaries from the main Tolvu window."),

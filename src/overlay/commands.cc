@@ -1,13 +1,14 @@
 #include "community/session.h"
 #include "overlay/overlay.h"
 #include "overlay/overview.h"
+#include "overlay/pinned_note.h"
 #include "preferences/document.h"
 
 using namespace commands;
 
 namespace {
 
-using overlay::Overlay;
+using overlay::Overlay, overlay::PinnedNote;
 
 Result<> overlay_close(Overlay& overlay) { return overlay.close(); }
 Result<overlay::Status> overlay_status(Overlay& overlay) { return overlay.status(); }
@@ -30,6 +31,15 @@ Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core
     return json::free(overlay::game_overview(core, *now));
 }
 
+Result<> overlay_pin_set(PinnedNote& note, std::optional<overlay::Panel> panel) {
+    return panel ? note.pin(std::move(*panel)) : note.unpin();
+}
+Result<> overlay_pin_arrange(PinnedNote& note, const Window& window, bool arranging) {
+    if (arranging && window.label != Overlay::window) return fail("Arrange the panel from the overlay.");
+    return note.arrange(arranging);
+}
+Result<std::optional<overlay::PanelSnapshot>> overlay_pin_snapshot(PinnedNote& note) { return note.snapshot(); }
+
 constexpr Command rows[] = {
     command<overlay_arm_window>("overlay_arm_window", Run::at_once)
         .only("main", "Attach a game from your library settings."),
@@ -42,6 +52,15 @@ constexpr Command rows[] = {
         .only("game-overlay", "This context belongs to the overlay."),
     command<overlay_overview>("overlay_overview", Run::at_once)
         .only("game-overlay", "Open your game overview in the overlay."),
+    command<overlay_pin_arrange>("overlay_pin_arrange", Run::task, "arranging")
+        .only("game-overlay", "game-pin", "Arrange the panel from the overlay.")
+        .when_interrupted("Moving the pinned panel was interrupted."),
+    command<overlay_pin_set>("overlay_pin_set", Run::task, "panel")
+        .only("game-overlay", "Pin notes from the game overlay.")
+        .when_interrupted("Updating the pinned panel was interrupted."),
+    command<overlay_pin_snapshot>("overlay_pin_snapshot", Run::task)
+        .only("game-pin", "This note belongs to the pinned panel.")
+        .when_interrupted("Reading the pinned panel was interrupted."),
     command<overlay_preview>("overlay_preview", Run::task)
         .only("main", "Preview the overlay from your library.")
         .when_interrupted("Opening the overlay was interrupted."),

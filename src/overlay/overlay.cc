@@ -189,8 +189,12 @@ Result<GameTarget> Overlay::find_game(const std::optional<ForeignWindow>& front)
 
 Result<std::optional<GameTarget>> Overlay::identify(const ForeignWindow& seen) {
     const auto core = TRY(store.lock());
+    return identify(*core, seen);
+}
+
+Result<std::optional<GameTarget>> Overlay::identify(const Core& core, const ForeignWindow& seen) {
     auto now = TRY(state.lock());
-    return identify_window_game(*core, desktop, seen, now->attached, now->recognised);
+    return identify_window_game(core, desktop, seen, now->attached, now->recognised);
 }
 
 Result<std::optional<GameTarget>> Overlay::target() {

@@ -37,6 +37,7 @@ public:
     struct GameWindow { std::uint64_t id = 0; std::uint32_t pid = 0; };
     Result<GameWindow> game_window();                         // below it when it was last opened
     Result<std::optional<GameTarget>> identify(const platform::ForeignWindow& window);
+    Result<std::optional<GameTarget>> identify(const Core& core, const platform::ForeignWindow& window);
     bool is_enabled();
     bool covers(std::uint64_t window);                        // lies over it and shows
 

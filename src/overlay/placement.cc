@@ -17,11 +17,16 @@ std::pair<std::int64_t, std::int64_t> distance(const Rectangle& window, const Re
     return {across * across + down * down, shared.is_empty() ? 0 : -std::int64_t(shared.width) * shared.height};
 }
 
+const shell::Monitor* find_nearest(const Rectangle& window, std::span<const shell::Monitor> monitors) {
+    const auto nearest = std::ranges::min_element(monitors, {}, [&](auto& it) { return distance(window, it.area); });
+    return nearest == monitors.end() ? nullptr : &*nearest;
+}
+
 }
 
 Result<Rectangle> place_over_game(const Rectangle& game, std::span<const shell::Monitor> monitors) {
-    const auto nearest = std::ranges::min_element(monitors, {}, [&](auto& it) { return distance(game, it.area); });
-    if (nearest == monitors.end()) return fail("The game display is unavailable. Return to the game and try again.");
+    const auto* nearest = find_nearest(game, monitors);
+    if (!nearest) return fail("The game display is unavailable. Return to the game and try again.");
     const bool covers_all = overlap(game, nearest->area) == nearest->area;
     const Rectangle place = overlap(game, covers_all ? nearest->area : nearest->work);
     if (place.is_empty()) return fail("Bring the game onto the display to open the overlay.");
@@ -38,6 +43,19 @@ Result<Rectangle> place_preview(const shell::Monitor& monitor) {
     if (width < std::ceil(380 * scale) || height < std::ceil(420 * scale))
         return fail("The current display is too small for the overlay. Use the library's Friends & Chat window.");
     return Rectangle{work.x + (work.width - width) / 2, work.y + (work.height - height) / 2, width, height};
+}
+
+std::optional<std::pair<int, int>> place_note(const Rectangle& game, int width, int height,
+                                              std::span<const shell::Monitor> monitors) {
+    const auto* nearest = find_nearest(game, monitors);
+    if (!nearest) return std::nullopt;
+    constexpr int margin = 8;
+    const Rectangle& work = nearest->work;
+    const int left = work.x + margin, top = work.y + margin;
+    const int beside = game.right() - int(width * nearest->scale) - 16, below = game.y + 32;
+    const int last_left = std::max(work.right() - int(width * nearest->scale) - margin, left);
+    const int last_top = std::max(work.bottom() - int(height * nearest->scale) - margin, top);
+    return std::pair(std::clamp(beside, left, last_left), std::clamp(below, top, last_top));
 }
 
 }

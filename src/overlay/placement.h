@@ -11,4 +11,8 @@ Result<Rectangle> place_over_game(const Rectangle& game, std::span<const shell::
 // Where it shows without a game: in the middle of the screen.
 Result<Rectangle> place_preview(const shell::Monitor& monitor);
 
+// Where a note shows: in the game's upper right corner, as far as that is on the screen. Nothing without a monitor.
+std::optional<std::pair<int, int>> place_note(const Rectangle& game, int width, int height,
+                                              std::span<const shell::Monitor> monitors);
+
 }

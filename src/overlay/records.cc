@@ -16,6 +16,17 @@ constinit const json::Record Status::table = {"OverlayStatus", strict, {
     required("awaitingWindow", &Status::awaiting_window),
     required("attachedWindow", &Status::attached_window)}};
 
+constinit const json::Record Panel::table = {"Panel", strict, {
+    required("gameId", &Panel::game_id),
+    required("title", &Panel::title),
+    required("body", &Panel::body),
+    required("timer", &Panel::timer),
+    required("opacity", &Panel::opacity)}};
+
+constinit const json::Record PanelSnapshot::table = {"PanelSnapshot", strict, {
+    required("panel", &PanelSnapshot::panel),
+    required("arranging", &PanelSnapshot::arranging)}};
+
 constinit const json::Record Context::Playing::table = {"OverlayPlaying", strict, {
     required("gameId", &Playing::game_id),
     required("title", &Playing::title),

@@ -24,6 +24,21 @@ struct Status {
     static const json::Record table;
 };
 
+// A note that the player pins above a game. What its parts mean is up to the pages.
+struct Panel {
+    std::string game_id, title, body;
+    json::Value timer;
+    std::uint8_t opacity = 0;                                 // percent
+    static const json::Record table;
+};
+
+// What its window shows.
+struct PanelSnapshot {
+    Panel panel;
+    bool arranging = false;                                   // the player may move it
+    static const json::Record table;
+};
+
 // What the overlay's page shows.
 struct Context {
     struct Playing {

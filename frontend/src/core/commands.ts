@@ -4,7 +4,7 @@ import type {
     CollectionRules, Discovery, Entry, ExecutableBinding, FilmOptions, GameLanguages, GamePreferences, GameStorage,
     GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget,
     LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles,
-    ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
+    ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription, Panel,
     ProfileChange, RecordStatus, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation,
     ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu,
     UpdatePolicy, UploadSelection, UploadStatus, VideoDetails, WebGame, WebGaming,
@@ -160,6 +160,9 @@ export type Commands = {
     overlay_context: () => OverlayContext;
     overlay_overview: () => OverlayOverview;
     overlay_close: () => null;
+    overlay_pin_set: (args: {panel: Panel | null}) => null;
+    overlay_pin_arrange: (args: {arranging: boolean}) => null;
+    overlay_pin_snapshot: () => {panel: Panel; arranging: boolean} | null;
 
     /// False when the player cancels, else where it is now.
     export_game_capture: (
@@ -273,6 +276,7 @@ export type Events = {
     'tolvu-social-route': null;
     'tolvu-library-navigation': null;
     'tolvu-library-shortcut': null;
+    'tolvu-pin-mode': boolean;
     'tolvu-request-quit': null;
     'close-requested': null;
     'tolvu-tray-error': string;

@@ -757,6 +757,17 @@ export interface OverlayContext {
     ended: boolean;
 }
 
+/// The note that the player pins above a game. Only the pages know what is in it; the core keeps it.
+export interface Panel {
+    gameId: string;
+    title: string;
+    body: string;
+    /// Counts up without minutes, else down from them.
+    timer: {start: number; minutes: number} | null;
+    /// Of its ground, in percent.
+    opacity: number;
+}
+
 /// A picture or film of a game, as this computer keeps it.
 export interface Capture {
     id: string;

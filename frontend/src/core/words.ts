@@ -31,7 +31,7 @@ export function duration(seconds: number): string {
     return rest && hours < 10 ? `${hours} h ${rest} min` : `${Math.round(minutes / 60)} h`;
 }
 
-/// A place in a film: "1:05".
+/// A place in a film, or a running timer: "1:05".
 export const position = (seconds: number) =>
     `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
 

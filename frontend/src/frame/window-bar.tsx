@@ -1,25 +1,9 @@
 import type {ComponentChildren} from 'preact';
 import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
+import {isFree, startDragging} from '../parts/drag-window';
 import {Icon} from '../parts/icon';
 import './window-bar.css';
-
-/// A press that moves drags the window; a press that stays may become a double click, which maximises it.
-const dragDistance = 3;
-
-const isFree = (event: Event) => !(event.target as Element).closest('button, input, a, [popover]');
-
-function startDragging(down: PointerEvent) {
-    if (down.button !== 0 || !isFree(down)) return;
-    const stop = new AbortController();
-    const moved = (move: PointerEvent) => {
-        if (Math.hypot(move.clientX - down.clientX, move.clientY - down.clientY) < dragDistance) return;
-        stop.abort();
-        if (move.buttons & 1) void invoke('plugin:window|start_dragging');
-    };
-    addEventListener('pointermove', moved, stop);
-    addEventListener('pointerup', () => stop.abort(), stop);
-}
 
 interface Props {
     close: () => Promise<unknown>;

@@ -1,0 +1,40 @@
+// The notes on a game, pinned above it. No window but the note's own may ask for it, so the overlay remembers how it
+// looks.
+import {signal} from '@preact/signals';
+import {invoke} from '../core/api';
+import {queue} from '../core/queue';
+import type {Panel} from '../core/records';
+
+type Look = Pick<Panel, 'gameId' | 'timer' | 'opacity'>;
+
+/// Null while none is pinned above this game.
+export const look = signal<Look | null>(null);
+
+const remembered = 'pinned note';
+const inTurn = queue();
+
+export async function findNote(gameId: string) {
+    const last: Look | null = JSON.parse(localStorage.getItem(remembered) ?? 'null');
+    // Only a note that is there can be left alone.
+    const isThere = last?.gameId === gameId && await invoke('overlay_pin_arrange', {arranging: false})
+        .then(() => true, () => false);
+    look.value = isThere ? last : null;
+}
+
+/// Short first lines are headings.
+function divide(text: string) {
+    const [first, ...rest] = text.trim().split('\n');
+    const hasTitle = rest.length > 0 && [...first].length <= 80;
+    return hasTitle ? {title: first, body: rest.join('\n').trim()} : {title: '', body: text.trim()};
+}
+
+export const pin = (text: string, next: Look) => inTurn(async () => {
+    await invoke('overlay_pin_set', {panel: {...next, ...divide(text)}});
+    localStorage.setItem(remembered, JSON.stringify(next));
+    look.value = next;
+});
+
+export const unpin = () => inTurn(async () => {
+    await invoke('overlay_pin_set', {panel: null});
+    look.value = null;
+});

@@ -1,0 +1,47 @@
+import type {TargetedEvent} from 'preact';
+import {useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
+import {invoke, listen} from '../core/api';
+import {findNote, look, pin, unpin} from '../library/pinned-note';
+import {Button} from '../parts/button';
+import {Select} from '../parts/controls';
+import {attempt} from '../parts/refusal';
+import './overlay-pin.css';
+
+const timers = [
+    ['', 'No timer'], ['0', 'Counts up'], ['5', '5 minutes'], ['10', '10 minutes'], ['20', '20 minutes'],
+    ['30', '30 minutes'], ['60', '1 hour'],
+] as const;
+type Minutes = typeof timers[number][0];
+
+const started = (minutes: Minutes) => (minutes ? {start: Date.now(), minutes: Number(minutes)} : null);
+
+const arrange = (arranging: boolean) => invoke('overlay_pin_arrange', {arranging});
+
+/// Pins the notes above the game. There the player sees at once how they look, and can move them.
+export function OverlayPin({gameId, text}: {gameId: string; text: string}) {
+    const isArranging = useSignal(false), now = look.value;
+    useEffect(() => void findNote(gameId), [gameId]);
+    useEffect(() => listen('tolvu-pin-mode', on => void (isArranging.value = on)), []);
+    useEffect(() => () => void (isArranging.peek() && arrange(false)), []);
+    if (!now) {
+        const start = () => pin(text, {gameId, timer: null, opacity: 80}).then(() => arrange(true));
+        return <div class="buttons"><Button icon="pin" act={start}>Pin above the game</Button></div>;
+    }
+    const minutes = (now.timer ? String(now.timer.minutes) : '') as Minutes;
+    const time = (next: Minutes) => pin(text, {...now, timer: started(next)});
+    const fade = ({currentTarget: slider}: TargetedEvent<HTMLInputElement>) =>
+        attempt(slider, () => pin(text, {...now, opacity: slider.valueAsNumber}));
+    return (
+        <div class="buttons pin-controls">
+            <Button icon="pin" act={unpin}>Unpin</Button>
+            <Button act={() => arrange(!isArranging.value)}>{isArranging.value ? 'Done' : 'Move it'}</Button>
+            <Select label="Timer" value={minutes} options={timers} change={time} />
+            {minutes && <Button kind="quiet" icon="refresh" aria-label="Start the timer again" act={() => time(minutes)} />}
+            <label>
+                Opacity
+                <input type="range" min={35} max={100} value={now.opacity} onInput={fade} />
+            </label>
+        </div>
+    );
+}
