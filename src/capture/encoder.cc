@@ -1,5 +1,6 @@
 #include "capture/encoder.h"
 #include "base/text.h"
+#include "capture/recorder.h"
 #include "files/pipe.h"
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -11,7 +12,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::uint64_t most_memory = 536'870'912;
 constexpr std::size_t most_errors = 8'192;
 
 }
@@ -39,16 +39,12 @@ Result<Encoder> Encoder::spawn(State& state, const files::Path& program, const f
     if (!input || !errors) return fail("The recorder could not start.");
     encoder.whole_window = state.shell.desktop().keep_whole(target.window);
     platform::Command command{.program = program, .arguments = std::move(arguments), .folder = folder};
-    command.environment["TOLVU_LAUNCHER"] = std::to_string(::getpid());         // with which it ends
     command.input = input->from.fd();
     command.errors = errors->to.fd();
-    auto process = platform::Process::start(command);
-    if (!process) return fail("The recorder could not start.");
-    encoder.process = std::move(*process);
+    encoder.process = TRY(start_recorder(std::move(command), "The recorder could not start."));
     encoder.input = std::move(input->to);
     encoder.output = std::move(errors->from);
     ::fcntl(encoder.output.fd(), F_SETFL, O_NONBLOCK);
-    if (!encoder.process.limit_memory(most_memory)) return fail("Could not enforce recorder memory limits.");
     if (!with_sound || encoder.sound->feed(std::move(encoder.input))) return encoder;
     encoder.kill();
     return fail("Game audio could not connect. Choose video only and try again.");
