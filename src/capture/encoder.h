@@ -5,7 +5,7 @@
 // The recorder at work on one window.
 namespace capture {
 
-// One run of it. Who starts it asks how it is until it has ended, and on the same thread: it ends with that thread.
+// One run of it. Who starts it asks how it is until it has ended: nobody else hears what it complains of.
 class Encoder {
 public:
     // Limited in its memory. `folder` is where it works. With sound it hears the game on its standard input.

@@ -12,7 +12,7 @@ bool is_recorder_installed(const files::Path& root);          // by its record a
 // The program, if it is still the one that was installed. Reads all of it.
 Result<files::Path> recorder_ready(const files::Path& root);
 
-// Runs it, limited in its memory. It ends with the thread that started it. `refusal` is the answer when it cannot start.
+// Runs it, limited in its memory. It ends with the launcher. `refusal` is the answer when it cannot start.
 Result<platform::Process> start_recorder(platform::Command command, const char* refusal);
 
 }

@@ -170,6 +170,7 @@ void Film::answer_save() {
     }
     auto saved = save_replay(state, {target, program, folder, options, recorder.has_value()});
     set_capture_notice(state, saved ? "Replay saved to your local captures." : saved.error().text);
+    is_pause_told = true;                                     // he opens the overlay to read this
     wanted.set_value(std::move(saved));
 }
 

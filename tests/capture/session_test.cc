@@ -125,7 +125,7 @@ TEST_CASE("the last moments are saved from the game or the overlay, and what was
 
     player.open_overlay();
     REQUIRE(soon([&] { return player.has_phase("paused"); }));
-    CHECK(player.message() == "Replay paused in your overlay. Save the last moments or return to play.");
+    CHECK(player.message() == "Replay saved to your local captures.");
     CHECK(player.in_overlay("overlay_replay_save") == "null");
     const auto from_overlay = player.newest();
     CHECK(from_overlay > by_key);
@@ -133,10 +133,15 @@ TEST_CASE("the last moments are saved from the game or the overlay, and what was
     REQUIRE(soon([&] { return player.has_phase("capturing"); }));
     CHECK(player.seconds() == 30);
 
+    player.open_overlay();
+    CHECK(soon([&] { return player.message().starts_with("Replay paused in your overlay. Save the last moments"); }));
+    player.close_overlay();
+    REQUIRE(soon([&] { return player.has_phase("capturing"); }));
+
     // It neither fills the time that the computer slept nor joins pictures of two sizes.
-    REQUIRE(player.films() == 2);
+    REQUIRE(player.films() == 3);
     player.launcher->look(R"("slept":60000)");
-    CHECK(soon([&] { return player.films() == 3; }));
+    CHECK(soon([&] { return player.films() == 4; }));
     CHECK(player.seconds() > 0);
     player.show(player.game, 1, "[0,0,1920,1080]");
     REQUIRE(soon([&] { return player.message().contains("changed its size"); }));
@@ -165,4 +170,24 @@ TEST_CASE("a recorder that fails ends with its words, and harms neither the buff
     CHECK(ends_with("echo no such window >&2; exit 1") == "The recorder stopped unexpectedly. no such window\n");
     CHECK(ends_with("head -c 1000000 /dev/zero | tr '\\0' x >&2; exit 1") ==
           "The recorder stopped unexpectedly. " + std::string(700, 'x'));
+}
+
+TEST_CASE("the recorder of a launcher that was killed is told once, so that it can finish its file") {
+    Filmer player;
+    if (!player.Photographer::play()) return;
+    REQUIRE(player.in_overlay("overlay_recorder_install") == "null");
+    const auto program = player.home / "ffmpeg", told = player.data() / "told";
+    write_text(program, "#!/bin/bash\ntrap 'echo told >> ../told; left=5' TERM\necho begun > ../told\n"
+                        "while [ \"${left:-1}\" != 0 ]; do sleep 0.1; left=${left:+$((left - 1))}; done\necho done >> ../told\n");
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    const std::string path = std::getenv("PATH");
+    ::setenv("PATH", (player.home.path.native() + ":" + path).c_str(), 1);
+    player.Player::start();
+    ::setenv("PATH", path.c_str(), 1);
+    player.show(player.game);
+    player.start("overlay_record_start");
+    REQUIRE(soon([&] { return text_in(told) == "begun\n"; }));
+    player.Player::start();
+    CHECK(soon([&] { return text_in(told).ends_with("done\n"); }));
+    CHECK(text_in(told) == "begun\ntold\ndone\n");
 }

@@ -20,7 +20,9 @@ import {OverlayNotes} from '../views/overlay-notes';
 import './overlay.css';
 
 type Place = 'game' | 'captures' | 'friends' | 'notes';
-const place = signal<Place>('game');
+/// It opens where the player left it: who films comes back for his films.
+const place = signal((localStorage.getItem('overlay place') ?? 'game') as Place);
+effect(() => localStorage.setItem('overlay place', place.value));
 const context = signal<OverlayContext | null>(null);
 const accountKey = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 

@@ -48,18 +48,19 @@ const inGame = (command: 'overlay_screenshot' | 'overlay_record_start' | 'overla
 /// What runs, and what it has.
 function Filming({now}: {now: RecordStatus}) {
     const waits = now.phase === 'armed' && 'Begins when you are back in the game.';
-    if (now.mode === 'recording') {
-        return (
-            <Row label={<><i class="filming" />Recording {position(now.seconds)}</>} hint={waits}>
-                <Button icon="stop" act={stop}>{waits ? 'Cancel' : 'Stop'}</Button>
-            </Row>
-        );
-    }
+    const end = (
+        <Button icon="stop" act={stop} title={now.seconds && now.mode === 'replay' ? 'What is not saved is dropped' : undefined}>
+            {waits ? 'Cancel' : 'Stop'}
+        </Button>
+    );
+    if (now.mode === 'recording') return <Row label="Recording" hint={waits || position(now.seconds)}>{end}</Row>;
     const kept = `${position(now.seconds)} of ${position(now.replaySeconds)} kept`;
     return (
         <Row label="Replay buffer" hint={waits || (now.phase === 'paused' ? `${kept}, paused while you are here` : kept)}>
-            {now.seconds > 0 && <Button kind="primary" act={save}>Save the last {now.seconds} seconds</Button>}
-            <Button icon="stop" act={stop} title="What is not saved is dropped">Stop</Button>
+            <span class="buttons">
+                {now.seconds > 0 && <Button kind="primary" act={save}>Save the last {now.seconds} seconds</Button>}
+                {end}
+            </span>
         </Row>
     );
 }
@@ -72,10 +73,12 @@ function Begin({now, hasKeys}: {now: RecordStatus; hasKeys: boolean}) {
                 <Button act={inGame('overlay_record_start')}>Record</Button>
             </Row>
             <Row label="Replay buffer"
-                hint={`Keeps the last moments. ${hasKeys ? 'Ctrl + Shift + F10 saves them' : 'Save them here'} after they happened.`}>
-                <Choice label="How much it keeps" value={String(replaySeconds) as '60'} options={lengths}
-                    change={length => want({replaySeconds: Number(length) as 60})} />
-                <Button act={inGame('overlay_replay_start')}>Start</Button>
+                hint={hasKeys ? 'Ctrl + Shift + F10 saves what just happened' : 'Save here what just happened'}>
+                <span class="buttons">
+                    <Choice label="How much it keeps" value={String(replaySeconds) as '60'} options={lengths}
+                        change={length => want({replaySeconds: Number(length) as 60})} />
+                    <Button act={inGame('overlay_replay_start')}>Start</Button>
+                </span>
             </Row>
             <Row label="With the game’s sound"
                 hint={now.audioSupported ? 'No other program is heard' : 'This PC has no sound to record'}>
@@ -119,14 +122,21 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
             )}
             {said && <p role="status" class="soft">{said}</p>}
             <Shared captures={captures.value} />
-            <Captures items={captures.value} changed={look} more={shareButton} />
-            <div class="buttons">
-                <Button kind="quiet" icon="folder" act={() => invoke('overlay_record_folder')}>Open the folder</Button>
-                <Button kind="quiet" icon="refresh" act={install} disabled={now.installing || !!now.mode}
-                    title="Installs it again">
-                    Repair the recorder
-                </Button>
-            </div>
+            <section>
+                <h2>
+                    Captures
+                    <span class="buttons">
+                        <Button kind="quiet" icon="folder" act={() => invoke('overlay_record_folder')}>
+                            Open the folder
+                        </Button>
+                        <Button kind="quiet" icon="refresh" act={install} disabled={now.installing || !!now.mode}
+                            title="Installs it again">
+                            Repair the recorder
+                        </Button>
+                    </span>
+                </h2>
+                <Captures items={captures.value} changed={look} more={shareButton} />
+            </section>
         </div>
     );
 }
