@@ -102,11 +102,12 @@ Result<std::optional<PanelSnapshot>> PinnedNote::snapshot() {
 }
 
 bool PinnedNote::has_ended(const Note& pinned) {
+    const auto game = shell.desktop().find(pinned.game_window.id, pinned.game_window.pid);
+    if (!game || !overlay.is_enabled()) return true;
     const auto core = store.try_lock();
     if (!core) return false;                                  // the next round tells
-    if (!overlay.is_enabled() || active_account(**core) != pinned.account) return true;
-    const auto game = shell.desktop().find(pinned.game_window.id, pinned.game_window.pid);
-    const auto target = game ? overlay.identify(**core, *game).value_or(std::nullopt) : std::nullopt;
+    if (active_account(**core) != pinned.account) return true;
+    const auto target = overlay.identify(**core, *game).value_or(std::nullopt);
     return !target || !same_game_target(*target, pinned.target);
 }
 
