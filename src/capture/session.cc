@@ -252,6 +252,7 @@ Result<> Film::check_recorder() {
     if (room) return fail("The recorder stopped unexpectedly. " + encoder.complaint());
     // The buffer waits for room, and what it has can still be saved then.
     recorder.reset();
+    is_pause_told = true;
     set_capture_notice(state, room.error().text);
     return clear_replay_pieces(folder, last_piece);
 }

@@ -13,7 +13,10 @@ constexpr std::string_view words_of_film =
 constexpr std::string_view camera = R"sh(
 for word; do [ "$before" = -segment_start_number ] && number=$word; [ "$before" = -i ] && list=$word; before=$word; done
 case $* in
-    *concat*) cat $(sed "s/file '\(.*\)'/\1/" "$list") > "$file"; exit ;;
+    *concat*)
+        [ -e ../../../full ] && { echo No space left >&2; printf half > "$file"; exit 1; }
+        cat $(sed "s/file '\(.*\)'/\1/" "$list") > "$file"
+        exit ;;
 esac
 echo "$@" >> ../words
 case $* in
@@ -139,7 +142,7 @@ TEST_CASE("the last moments are saved from the game or the overlay, and what was
     REQUIRE(soon([&] { return player.has_phase("capturing"); }));
 
     // It neither fills the time that the computer slept nor joins pictures of two sizes.
-    REQUIRE(player.films() == 3);
+    REQUIRE(soon([&] { return player.films() == 3; }));
     player.launcher->look(R"("slept":60000)");
     CHECK(soon([&] { return player.films() == 4; }));
     CHECK(player.seconds() > 0);
@@ -167,9 +170,31 @@ TEST_CASE("a recorder that fails ends with its words, and harms neither the buff
         REQUIRE(soon([&] { return player.has_ended(); }));
         return player.message();
     };
+    player.start("overlay_replay_start");
+    REQUIRE(soon([&] { return player.seconds() > 4; }));
+    player.open_overlay();
+    REQUIRE(soon([&] { return player.has_phase("paused"); }));
+    write_text(player.data() / "full", "");
+    const auto save = [&] { return player.in_overlay("overlay_replay_save"); };
+    CHECK(save() == "! Replay could not be assembled. Your temporary buffer remains available. No space left\n");
+    CHECK(player.files() == 0);
+    std::filesystem::remove(player.data() / "full");
+    CHECK(save() == "null");
+    CHECK(player.in_overlay("overlay_record_stop") == "null");
+    REQUIRE(soon([&] { return player.has_ended(); }));
+
+    player.record_with("exec sleep 60");
+    CHECK(player.in_overlay("overlay_replay_start", R"({"options":{}})") == "null");
+    player.close_overlay();
+    REQUIRE(soon([&] { return player.has_phase("capturing"); }));
+    CHECK(save() == "! Let the replay buffer run for at least two seconds before saving.");
+    CHECK(player.in_overlay("overlay_record_stop") == "null");
+    REQUIRE(soon([&] { return player.has_ended(); }));
+
     CHECK(ends_with("echo no such window >&2; exit 1") == "The recorder stopped unexpectedly. no such window\n");
     CHECK(ends_with("head -c 1000000 /dev/zero | tr '\\0' x >&2; exit 1") ==
           "The recorder stopped unexpectedly. " + std::string(700, 'x'));
+    CHECK(player.kinds() == std::vector<std::string>{"replay"});
 }
 
 TEST_CASE("the recorder of a launcher that was killed is told once, so that it can finish its file") {

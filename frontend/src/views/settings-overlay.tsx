@@ -41,7 +41,7 @@ export function OverlaySettings() {
     return (
         <section class="settings">
             <h2>In-game overlay</h2>
-            <Setting label="Open it over games" hint="Friends, notes and screenshots, without leaving the game.">
+            <Setting label="Open it over games" hint="Friends, notes and captures, without leaving the game.">
                 <Switch isOn={config.enabled} change={enabled => configure({enabled})} />
             </Setting>
             <Setting label="Keys" hint="Another press gives the game back.">
