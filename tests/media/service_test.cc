@@ -103,7 +103,7 @@ TEST_CASE("a silent service lets the player wait once, and then the saved pages 
     CHECK(player.page() == "network null");
     std::optional<ClocksAhead> later;
     player.service.script("GET /api/project-media/gallery", [&](const support::Asked&) {
-        later.emplace(std::chrono::seconds(20));
+        later.emplace(std::chrono::seconds(10));              // long, but in time
         return Reply{503};
     });
     const std::string fallback = "cached-fallback \"" + troubled + '"';

@@ -5,6 +5,9 @@
 
 // Other programs on the tests' screen.
 
+// When its last program leaves, the screen starts anew and turns away whoever comes meanwhile. This one stays to the end.
+inline xcb_connection_t* const stays = xcb_connect(nullptr, nullptr);
+
 // Another program, which ends with this value.
 struct Program {
     platform::Process process;

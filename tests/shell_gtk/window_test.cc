@@ -76,8 +76,8 @@ bool loads() {
     return comes([] { return !webkit_web_view_is_loading(find_view(main_window.title)); }) && comes([] { return run("return typeof __tolvu") == "object"; });
 }
 
-void click(int x, int y) {
-    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(find_view(main_window.title)));
+void click(WebKitWebView* view, int x, int y) {
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(view));
     GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(surface)));
     for (auto type : {GDK_BUTTON_PRESS, GDK_BUTTON_RELEASE}) {
         GdkEvent* event = gdk_event_new(type);
@@ -114,7 +114,7 @@ TEST_CASE("a click on the page reaches the core, and its answer changes the page
     run(std::string(ask) + "const button = document.createElement('button'); button.textContent = 'Play';"
         "button.style = 'position: fixed; left: 200px; top: 200px; width: 100px; height: 40px';"
         "button.onclick = async () => button.textContent = await (await ask('plugin:a|b')).json(); document.body.append(button)");
-    click(250, 220);
+    click(find_view(main_window.title), 250, 220);
     REQUIRE(comes([&] { return core.calls.contains("plugin:a|b"); }));
     const Call& call = core.calls["plugin:a|b"];
     CHECK(call.window == "main");
@@ -183,29 +183,27 @@ TEST_CASE("a page comes back after its process died, and answers for the old one
 }
 
 TEST_CASE("a page that played a film and answers no more comes back, but one that asks something is left in peace") {
+    auto& shell = *desktop().shell;
     REQUIRE(loads());
-    const auto clicks_until = [](auto holds) {                // the view looks only after a page that the player uses
-        gint64 last = 0;
-        return comes([&] {
-            if (const gint64 now = g_get_monotonic_time(); now - last > G_USEC_PER_SEC / 2) last = now, click(5, 5);
-            return holds();
-        });
-    };
-    run("const video = document.createElement('video'); video.muted = true; video.src = __tolvu.media + 'raradu-private/film';"
-        "await video.play(); video.pause(); window.isOld = true; setTimeout(() => confirm('Remove it?'), 50)");
-    const gint64 end = g_get_monotonic_time() + 12 * G_USEC_PER_SEC;
-    CHECK(clicks_until([&] { return g_get_monotonic_time() > end; }));
-    answer_box(GTK_RESPONSE_OK);
-    CHECK(run("return window.isOld") == "true");
+    REQUIRE(shell.open_window({.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html"}));
+    REQUIRE(comes([] { return run_script(find_view("Chat"), "return typeof __tolvu") == "object"; }));
+    WebKitWebView *asking = find_view(main_window.title), *hanging = find_view("Chat");
+    for (auto [view, clicked] : {std::pair(asking, "confirm('Remove it?')"), std::pair(hanging, "for (;;);")})
+        CHECK(run_script(view, fmt::format(
+            "const video = document.createElement('video'); video.muted = true;"
+            "video.src = __tolvu.media + 'raradu-private/film'; await video.play(); video.pause();"
+            "addEventListener('mousedown', () => {{ {} }}, {{once: true}}); return window.isOld = true", clicked)) == "true");
 
     bool has_ended = false;
     const auto ended = +[](WebKitWebView*, WebKitWebProcessTerminationReason, gpointer has) { *static_cast<bool*>(has) = true; };
-    WebKitWebView* view = find_view(main_window.title);
-    const auto handler = g_signal_connect(view, "web-process-terminated", G_CALLBACK(ended), &has_ended);
-    run("setTimeout(() => { for (;;); }, 50)");
-    CHECK(clicks_until([&] { return has_ended; }));
-    g_signal_handler_disconnect(view, handler);
-    CHECK(comes([] { return run("return !window.isOld && typeof __tolvu") == "object"; }));
+    const auto handler = g_signal_connect(hanging, "web-process-terminated", G_CALLBACK(ended), &has_ended);
+    for (auto* view : {asking, hanging}) click(view, 5, 5);   // what happens to the one happens to the other later
+    CHECK(comes([&] { return has_ended; }));
+    g_signal_handler_disconnect(hanging, handler);
+    answer_box(GTK_RESPONSE_OK);
+    CHECK(run("return window.isOld") == "true");
+    CHECK(comes([&] { return run_script(hanging, "return !window.isOld && typeof __tolvu") == "object"; }));
+    shell.destroy("friends-chat");
 }
 
 TEST_CASE("a window shows only its own page, and tells nobody else by trying") {
@@ -229,6 +227,7 @@ TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
     WindowOptions chat = {.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html", .width = 560, .height = 760,
                           .least_width = 420, .least_height = 520, .visible = false, .decorated = false};
     bool is_done = false;
+    core.told.clear();
     run("addEventListener('tolvu:close-requested', () => window.isAsked = true)");
     std::jthread other([&] {
         CHECK(shell->open_window(chat));

@@ -15,7 +15,7 @@ struct Screen {
     std::atomic<int> presses = 0;
 
     bool shows_in_front(const Program& program) {
-        return comes([&] { auto front = desktop->front(); return front && front->pid == program.pid(); });
+        return comes([&] { auto front = desktop->front(); return front && front->pid == program.pid() && front->visible; });
     }
 };
 
@@ -30,12 +30,11 @@ TEST_CASE("other programs' windows are found, with the program that has them, an
     CHECK(window.title == "Harbour");
     CHECK(window.place.width == 400);
     CHECK(window.place.height == 300);
-    CHECK(window.visible);
     CHECK_FALSE(window.minimised);
 
     auto second = std::make_optional(open_window("Open sea"));
     REQUIRE(screen.shows_in_front(*second));
-    CHECK(screen.desktop->windows().at(0).title == "Open sea");
+    CHECK(comes([&] { return screen.desktop->windows().at(0).title == "Open sea"; }));
     const auto gone = *screen.desktop->front();
     screen.desktop->when_front_changes([&] { ++screen.changes; });
     screen.desktop->focus(window.id);
