@@ -247,7 +247,8 @@ Result<> Film::check_recorder() {
     if (!code && !encoder.has_lost_sound()) return {};
     if (!lost_at) lost_at = steady_now();
     if (steady_now() - *lost_at < 300ms) return {};
-    if (!code) return fail("Game audio disconnected. The capture has stopped; choose video only to continue.");
+    if (encoder.has_lost_sound() && code.value_or(0) == 0)    // without sound it ends, and well
+        return fail("Game audio disconnected. The capture has stopped; choose video only to continue.");
     const auto room = is_replay() ? files::ensure_free_space(folder, room_for_buffer, buffer) : Result<>();
     if (room) return fail("The recorder stopped unexpectedly. " + encoder.complaint());
     // The buffer waits for room, and what it has can still be saved then.
