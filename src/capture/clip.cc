@@ -1,6 +1,7 @@
 #include "capture/clip.h"
 #include "base/clock.h"
 #include "base/turn.h"
+#include "capture/film_length.h"
 #include "capture/library.h"
 #include "capture/recorder.h"
 #include "capture/target.h"
@@ -51,12 +52,13 @@ Result<> wait_for(platform::Process& encoder, const MayGoOn& may_go_on) {
 
 Result<std::string> read_clip(const files::Path& path) {
     auto file = files::open(path);
-    if (!file) return fail("No video was produced for this range.");
+    const auto nothing = fail("No video was produced for this range.");
+    if (!file || film_length(*file) == 0ms) return nothing;
     auto clip = file->read_rest(largest_clip);
     if (!clip) return fail(clip.error() == std::errc::file_too_large
                                ? "The prepared video is too large. Select a shorter clip."
                                : "The prepared video could not be read.");
-    if (clip->size() < smallest_clip) return fail("No video was produced for this range.");
+    if (clip->size() < smallest_clip) return nothing;
     return std::move(*clip);
 }
 
@@ -86,10 +88,10 @@ Result<std::uint32_t> check_clip_range(const ClipRange& range, std::uint64_t sec
 }
 
 Result<std::string> prepare_clip(State& state, const Asset& asset, const files::Path& file, const ClipRange& range,
-                                 const std::stop_token& stop) {
+                                 const files::GoOn& go_on) {
     const auto length = TRY(check_clip_range(range, asset.seconds));
     const auto may_go_on = [&]() -> Result<> {
-        TRY(files::until(stop)(0));
+        TRY(go_on(0));
         return check_capture_owner(state, asset.owner);
     };
     TRY(may_go_on());

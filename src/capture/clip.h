@@ -17,6 +17,6 @@ Result<std::string> encode_clip_range(const files::Path& encoder, const files::P
 Result<std::uint32_t> check_clip_range(const ClipRange& range, std::uint64_t seconds);
 // The same of one of the player's captures, as long as that player is signed in.
 Result<std::string> prepare_clip(State& state, const Asset& asset, const files::Path& file, const ClipRange& range,
-                                 const std::stop_token& stop);
+                                 const files::GoOn& go_on);
 
 }

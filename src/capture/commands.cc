@@ -10,6 +10,8 @@
 #include "capture/sharing.h"
 #include "platform/game_sound.h"
 #include "shell/configuration.h"
+#include "storage/busy.h"
+#include "storage/state.h"
 
 using namespace commands;
 
@@ -127,7 +129,12 @@ Result<Bytes> preview_game_capture_clip(State& state, const Window& window, stri
                                         capture::ClipRange clip, std::stop_token stop) {
     const auto filter = TRY(check_capture_caller(window, std::move(game_id), true));
     const auto [asset, file] = TRY(find_capture(state, id, filter));
-    return Bytes{TRY(capture::prepare_clip(state, asset, file, clip, stop))};
+    // The player stops it by the capture's id: he may want to see another part before this one is there.
+    auto core = TRY(state.store.lock());
+    if (core->storage->operations.contains(id)) return fail("A clip is already being prepared.");
+    const storage::Operation preview(state.store, *core, std::move(id), std::move(stop));
+    core.release();
+    return Bytes{TRY(capture::prepare_clip(state, asset, file, clip, files::until(preview.stop)))};
 }
 
 // Whether the player saved it, or where, if the page wants to know.

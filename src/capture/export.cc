@@ -2,16 +2,12 @@
 #include "base/text.h"
 #include "capture/clip.h"
 #include "files/guards.h"
+#include "storage/progress.h"
+#include "storage/unfinished.h"
 #include <fmt/format.h>
 
 namespace capture {
 namespace {
-
-// Gone with the value, unless it got its name before.
-struct Draft {
-    const Path path;
-    ~Draft() { (void)files::remove(path); }
-};
 
 shell::FileDialog dialog_for(const Asset& asset, bool is_clip) {
     const bool is_picture = asset.kind == "screenshot";
@@ -36,21 +32,34 @@ Result<Path> check_destination(const Path& root, const Path& chosen, std::string
 }
 
 Result<> write_clip(State& state, const Capture& film, const ClipRange& range, const Path& path,
-                    const std::stop_token& stop) {
+                    const files::GoOn& go_on) {
     auto file = files::create(path, true);
     if (!file) return fail("Could not create the export file.");
-    const std::string clip = TRY(prepare_clip(state, film.asset, film.file, range, stop));
+    const std::string clip = TRY(prepare_clip(state, film.asset, film.file, range, go_on));
     if (file->write(std::as_bytes(std::span(clip)))) return fail("Could not write the exported clip.");
     return {};
 }
 
-Result<> write_copy(const Capture& capture, const Path& path, const std::stop_token& stop) {
-    const auto copied = files::copy(capture.file, path, files::until(stop));
+Result<> write_copy(const Capture& capture, const Path& path, const files::GoOn& go_on) {
+    const auto copied = files::copy(capture.file, path, go_on);
     if (copied) return {};
     return std::unexpected(copied.error().worded({.source = "The original capture is unavailable.",
                                                   .target = "Could not create the export file.",
                                                   .reading = "Could not copy the capture.",
                                                   .writing = "Could not copy the capture."}));
+}
+
+// Pages hear how far it is, and by which name the player stops it.
+Result<> write_export(State& state, const Capture& capture, const std::optional<ClipRange>& clip, const Path& path,
+                      std::stop_token stop) {
+    files::Failure unknown;
+    const std::uint64_t bytes = clip ? 0 : std::filesystem::file_size(capture.file, unknown);
+    auto core = TRY(state.store.lock());
+    const storage::Operation work(state.store, *core, Uuid::random().text(), std::move(stop));
+    core.release();
+    const auto go_on = storage::reported(state.shell, work, unknown ? 0 : bytes, "Capture export interrupted.",
+                                         "tolvu-export-progress");
+    return clip ? write_clip(state, capture, *clip, path, go_on) : write_copy(capture, path, go_on);
 }
 
 }
@@ -68,13 +77,15 @@ Result<std::optional<Path>> export_capture(State& state, std::string_view id, co
     const auto capture = TRY(find_capture(state, id, filter));                  // it may have changed since
     if (capture.asset.owner != asset.owner) return fail("That capture is unavailable for this game.");
     const Path target = TRY(check_destination(state.root, *chosen, dialog.filters[0].extensions[0]));
-    const Draft draft{target.parent_path() / fmt::format(".tolvu-export-{}.tmp", Uuid::random().text())};
-    TRY(clip ? write_clip(state, capture, *clip, draft.path, stop) : write_copy(capture, draft.path, stop));
+    const Path draft = target.parent_path() / fmt::format(".tolvu-export-{}.tmp", Uuid::random().text());
+    const auto unfinished = storage::Unfinished::list(state.store, {{draft, {}}});
+    if (!unfinished) return fail("Could not create the export file.");
+    TRY(write_export(state, capture, clip, draft, stop));
     const auto unsaved = fail("Could not save the exported capture.");
-    if (auto written = files::open(draft.path); !written || written->flush()) return unsaved;
+    if (auto written = files::open(draft); !written || written->flush()) return unsaved;
     TRY(capture_owner(state));
     TRY(check_capture_owner(state, asset.owner));
-    if (files::rename(draft.path, target)) return unsaved;
+    if (files::rename(draft, target)) return unsaved;
     return *chosen;
 }
 

@@ -1,5 +1,6 @@
 #include "capture/library.h"
 #include "base/text.h"
+#include "capture/film_length.h"
 #include "store/state_files.h"
 #include <algorithm>
 #include <fmt/chrono.h>
@@ -38,6 +39,13 @@ std::string now_as_text() {
     const auto now = now_unix_ms();
     const auto fraction = now % 1000 ? fmt::format(".{:03}", now % 1000) : "";
     return fmt::format("{:%FT%T}{}+00:00", fmt::gmtime(std::time_t(now / 1000)), fraction);
+}
+
+// A recorder films less than it runs: it takes a moment to begin and to end, each time that it is started.
+std::uint64_t whole_seconds(const Path& film, std::uint64_t at_most) {
+    const auto file = files::open(film);
+    const auto length = file ? film_length(*file) : std::nullopt;
+    return length ? std::min<std::uint64_t>(std::chrono::floor<std::chrono::seconds>(*length).count(), at_most) : at_most;
 }
 
 }
@@ -103,7 +111,7 @@ Result<> add_capture(State& state, const CaptureTarget& target, const Path& file
                 .game_id = target.game_session.game_id,
                 .title = std::string(first_characters(target.game_session.title, 180)),
                 .created_at = now_as_text(),
-                .seconds = seconds,
+                .seconds = whole_seconds(file, seconds),
                 .audio = audio,
                 .owner = target.owner};
     TRY(resolve_capture_file(state.root, asset));

@@ -79,24 +79,42 @@ TEST_CASE("the player marks a film and sees a range of it") {
     CHECK(player.preview(R"({"start":1,"end":2,"more":3})").starts_with("! invalid args `clip`"));
     CHECK(player.preview("[1,2]", picture) == "! That capture is unavailable for this game.");
 
-    // Whoever signs out sees no more of it, also of what is under way.
+    // One is made at a time, until the player wants to see another part. Whoever signs out sees no more of it.
     player.record_with(fmt::format(R"(echo > '{}'; exec sleep 60)", player.words.native()));
-    const int waiting = player.launcher->begin("preview_game_capture_clip", Editor::about(film, R"(,"clip":[0,5])"));
-    REQUIRE(soon([&] { return fs::exists(player.words); }));
-    CHECK(player.preview("[1,2]") == "! A clip is already being prepared.");
-    player("native_auth_sign_out");
-    CHECK(player.launcher->answer(waiting) == "! Your Tolvu account changed. Reopen Recordings.");
+    struct Row { const char *command, *answer; };
+    for (const auto& [command, answer] : {
+             Row{"cancel_library_move", "! The action was interrupted. Please try again."},
+             Row{"native_auth_sign_out", "! Your Tolvu account changed. Reopen Recordings."}}) {
+        fs::remove(player.words);
+        const int waiting = player.launcher->begin("preview_game_capture_clip", Editor::about(film, R"(,"clip":[0,5])"));
+        REQUIRE(soon([&] { return fs::exists(player.words); }));
+        CHECK(player.preview("[1,2]") == "! A clip is already being prepared.");
+        player(command, fmt::format(R"({{"gameId":"{}"}})", film));
+        CHECK(player.launcher->answer(waiting) == answer);
+    }
 }
 
 TEST_CASE("a capture or a range of it is saved where the player says, whole or not at all") {
     Editor player;
     if (!player.has_recorder()) return;
-    player.record_with(R"(echo "$@" > "$file")");
     const fs::path folder = player.home / "films";
     fs::create_directory(folder);
     const std::string place = folder / "boats.MP4";
     constexpr std::string_view whole = R"(,"videos":true)", range = R"(,"videos":true,"clip":[0,30])";
 
+    // Pages hear by which name the player can stop it.
+    player.record_with("exec sleep 60");
+    const auto begin = [&] {
+        player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", place));
+        return player.launcher->begin("export_game_capture", Editor::about(film, range));
+    };
+    const int stopped = begin();
+    const auto progress = json::read<json::Value>(player.launcher->event("tolvu-export-progress")).value();
+    CHECK(player("cancel_library_move", json::compact(json::Object{{"gameId", *progress.find("gameId")}})) == "null");
+    CHECK(player.launcher->answer(stopped) == "! Capture export interrupted.");
+    CHECK(fs::is_empty(folder));
+
+    player.record_with(R"(echo "$@" > "$file")");
     CHECK(player.save(whole) == "false");
     CHECK(player.save(whole, place) == "true");
     CHECK(text_in(place) == "film");
@@ -123,18 +141,17 @@ TEST_CASE("a capture or a range of it is saved where the player says, whole or n
           "! Choose a recording or replay to trim.");
     CHECK(text_in(player.film_file) == "film");
 
-    // A killed launcher leaves no half clip among the temporary files.
+    // A killed launcher leaves nothing of it, neither there nor among the temporary files.
     const auto half_clips = [&] {
         return std::ranges::count_if(fs::directory_iterator(player.home.path), [](const auto& entry) {
             return entry.path().filename().native().starts_with("tolvu-profile-video-");
         });
     };
-    player.record_with(fmt::format("echo > '{}'; exec sleep 1", player.words.native()));
-    player.launcher->begin("preview_game_capture_clip", Editor::about(film, R"(,"clip":[0,5])"));
-    REQUIRE(soon([&] { return fs::exists(player.words); }));
-    CHECK(half_clips() == 1);
+    player.record_with("exec sleep 1");
+    begin();
+    REQUIRE(soon([&] { return half_clips() == 1 && player.files_in(folder) == 5; }));
     player.start();
-    CHECK(soon([&] { return half_clips() == 0; }));
+    CHECK(soon([&] { return half_clips() == 0 && player.files_in(folder) == 4; }));
 
     // What fails leaves the old file and nothing else.
     player.record_with("exit 1");
