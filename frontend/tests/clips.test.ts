@@ -5,7 +5,11 @@ import {moveEnd, moveStart, openFilm, readPosition} from '../src/library/clips';
 
 /// A core that answers when the test lets it.
 const asked: {clip: {start: number; end: number}; answer: (text: string) => void}[] = [];
-const core: typeof fetch = (_address, init) => new Promise(done => {
+const core: typeof fetch = (address, init) => new Promise(done => {
+    if (String(address).endsWith('cancel_library_move')) {
+        asked.at(-1)!.answer('The action was interrupted. Please try again.');
+        return done(Response.json(null));
+    }
     const answer = (text: string) => done(text ? new Response(JSON.stringify(text), {status: 400})
         : new Response('film', {headers: {'content-type': 'application/octet-stream'}}));
     asked.push({clip: JSON.parse(String(init?.body)).clip, answer});
@@ -56,16 +60,31 @@ test('while the player looks through a film, only the places where he stays are 
     await goOn();
     equal(asked.length, 4);
 
+    // Who goes elsewhere waits for no clip that he does not want any more.
+    void film.moveEnd(100);
+    await goOn();
+    await answer();
+    const played = film.play();
+    await goOn();
+    equal(film.wanted.value!.end, 100);
+    void film.goTo(200);
+    await played;
+    await goOn();
+    deepEqual([film.wanted.value, film.refusal.value, asked.at(-1)!.clip.start], [null, '', 200]);
+    await answer();
+    equal(asked.length, 7);
+
     // A refusal goes with the next try, and a film that was closed asks for nothing more.
     void film.goTo(50);
     await goOn();
-    await answer('A clip is already being prepared.');
-    equal(film.refusal.value, 'A clip is already being prepared.');
+    await answer('The local data file is unavailable.');
+    equal(film.refusal.value,
+        'The recorder has to be installed first: on the overlay’s Captures tab, while you play.');
     void film.goTo(60);
     equal(film.refusal.value, '');
     await goOn();
     void film.play();
     film.close();
     await answer();
-    equal(asked.length, 6);
+    equal(asked.length, 9);
 });

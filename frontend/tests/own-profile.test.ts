@@ -1,41 +1,87 @@
-import {equal} from 'node:assert/strict';
+import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 
-test('a video that did not arrive waits for another try, also in the next overlay', async () => {
-    const kept = new Map<string, string>(), service = {refuse: 'The storage is full.', items: [] as object[]};
-    const fetch = async (address: string) => {
-        if (address.endsWith('profile_capture') && service.refuse) return Response.json(service.refuse, {status: 400});
-        return Response.json({items: service.items, nativeContext: {sessionTag: 'a'}});
-    };
-    const localStorage = {
-        getItem: (name: string) => kept.get(name) ?? null,
-        setItem: (name: string, text: string) => void kept.set(name, text),
-        removeItem: (name: string) => void kept.delete(name),
-    };
-    Object.assign(globalThis, {
-        window: {}, location: {hash: ''}, addEventListener() {}, fetch, localStorage,
-        document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
-    });
-    const {account} = await import('../src/core/state');
-    const {arrived, lookAtVideo, refusal, send, video} = await import('../src/library/own-profile');
-    account.value = {accountKey: 'robin'} as never;
-    const details = {
-        id: 'film', title: 'Harbour', start: 0, length: 30, description: 'Wind', audience: 'public', rights: true,
-    } as const;
+interface Item {
+    id: string;
+    title: string;
+    audience: string;
+}
 
+const busy = 'A profile video is already being prepared.';
+const kept = new Map<string, string>(), service = {refuse: '', items: [] as Item[]};
+
+/// Keeps what stands there as it is, as the service does.
+function add(item: Item) {
+    if (!service.items.some(({id}) => id === item.id)) service.items.push(item);
+    return {item: service.items.find(({id}) => id === item.id)};
+}
+
+const fetch = async (address: string, {body}: {body: string}) => {
+    const {details, data} = JSON.parse(body);
+    if (address.endsWith('upload_profile_capture'))
+        return service.refuse ? Response.json(service.refuse, {status: 400}) : Response.json(add(details));
+    if (data?.operation === 'add') return Response.json(add(data));
+    if (data?.operation === 'remove') service.items = service.items.filter(({id}) => id !== data.id);
+    return Response.json({items: service.items, nativeContext: {sessionTag: 'a'}});
+};
+const localStorage = {
+    getItem: (name: string) => kept.get(name) ?? null,
+    setItem: (name: string, text: string) => void kept.set(name, text),
+    removeItem: (name: string) => void kept.delete(name),
+};
+Object.assign(globalThis, {
+    window: {}, location: {hash: ''}, addEventListener() {}, fetch, localStorage,
+    document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
+});
+const {account} = await import('../src/core/state');
+const profile = await import('../src/library/own-profile');
+const {arrived, isSending, lookAtVideo, refusal, send, video} = profile;
+account.value = {accountKey: 'robin'} as never;
+
+const details = {
+    id: 'film', title: 'Harbour', start: 0, length: 30, description: 'Wind', audience: 'public', rights: true,
+} as const;
+const openAgain = () => {
+    video.value = null;
+    isSending.value = false;
+    refusal.value = '';
+    return lookAtVideo();
+};
+
+test('a video that did not arrive waits for another try, also in the next overlay', async () => {
+    service.refuse = 'The storage is full.';
     await send({captureId: 'replay', details});
     equal(refusal.value, 'The storage is full.');
-    video.value = null;                                       // as in a new window
+    await openAgain();
+    deepEqual([video.value!.details.title, isSending.value], ['Harbour', false]);
+    service.items = [details];
     await lookAtVideo();
-    equal(video.value!.details.title, 'Harbour');
-    service.items = [{id: 'film', title: 'Harbour'}];
-    await lookAtVideo();
-    equal(video.value, null);
-    equal(arrived.value, 'Harbour');
-    equal(kept.size, 0);
+    deepEqual([video.value, arrived.value, kept.size], [null, 'Harbour', 0]);
+});
 
-    service.refuse = '';
+test('an overlay that is opened again learns from the core that a video is still on its way', async () => {
+    service.items = [];
+    service.refuse = busy;
     await send({captureId: 'replay', details});
+    await openAgain();
+    deepEqual([isSending.value, refusal.value], [true, '']);
+    service.refuse = 'The storage is full.';
+    await lookAtVideo();
+    deepEqual([isSending.value, refusal.value], [false, 'The storage is full.']);
+
+    // It may have arrived all the same.
+    service.items = [details];
+    await profile.leaveVideo();
+    deepEqual([video.value, service.items], [null, []]);
+});
+
+test('what stands on the profile already is seen by those whom the player chose last', async () => {
+    service.refuse = '';
+    service.items = [details];
+    await send({captureId: 'replay', details: {...details, audience: 'private'}});
+    const picture = {id: 'shot', title: 'Boats'} as Parameters<typeof profile.addPicture>[0];
+    await profile.addPicture(picture, 'public');
+    await profile.addPicture(picture, 'friends');
+    deepEqual(service.items.map(({id, audience}) => [id, audience]), [['film', 'private'], ['shot', 'friends']]);
     equal(video.value, null);
-    equal(refusal.value, '');
 });

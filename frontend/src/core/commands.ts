@@ -284,6 +284,7 @@ export type Events = {
     'tolvu-storage-progress': StorageProgress;
     'tolvu-mod-progress': StorageProgress;
     'tolvu-testing-progress': StorageProgress;
+    'tolvu-export-progress': StorageProgress;
     'project-media-state': MediaCopy;
     'project-media-progress': MediaCopy;
 };

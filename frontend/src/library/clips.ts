@@ -1,6 +1,6 @@
 // Films of the player's own: looked at wherever he points to, and cut in whole seconds.
 import {signal} from '@preact/signals';
-import {invoke} from '../core/api';
+import {invoke, type Refusal} from '../core/api';
 import {queue} from '../core/queue';
 import type {Capture, ClipRange} from '../core/records';
 
@@ -23,15 +23,15 @@ export function readPosition(text: string): number | null {
     return text.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
 }
 
-/// The core makes one clip at a time, and also goes on with one that nobody waits for any more.
-const inTurn = queue();
+/// The core makes one clip at a time.
+export const inTurn = queue();
 
-/// Saves a capture, or a part of a film, where the player says, and answers that. He may also cancel.
-export async function exportCapture({id, gameId, kind}: Capture, clip?: ClipRange) {
-    const about = {id, gameId, videos: kind !== 'screenshot', clip, includeDestination: true} as const;
-    const save = () => invoke('export_game_capture', about);
-    const saved = await (clip ? inTurn(save) : save());
-    return saved && saved.destination;
+/// The recorder cuts films as well, and only the overlay installs it.
+export function withAdvice(refused: unknown) {
+    const refusal = refused as Refusal;
+    if (/^(The local data file is unavailable|Recorder |Repair the recorder)/.test(refusal.message))
+        refusal.message = 'The recorder has to be installed first: on the overlay’s Captures tab, while you play.';
+    return refusal;
 }
 
 /// A part of a film that is there to be played.
@@ -49,15 +49,28 @@ export function openFilm({id, gameId, seconds}: Capture) {
     const clip = signal<ClipRange>({start: Math.max(0, seconds - 30), end: seconds}), at = signal(clip.value.start);
     /// The newest still lies above the one before it, which is seen until it has come.
     const played = signal<Piece | null>(null), stills = signal<Piece[]>([]);
-    const isPlaying = signal(false), isPreparing = signal(false), refusal = signal('');
+    const isPlaying = signal(false), refusal = signal('');
+    /// The clip that the player waits for.
+    const wanted = signal<ClipRange | null>(null);
     let isClosed = false, isLooking = false;
 
     const forget = (...pieces: (Piece | null)[]) => pieces.forEach(one => one && URL.revokeObjectURL(one.address));
-    const prepare = (range: ClipRange) => inTurn(async () => {
-        if (isClosed) return null;
-        const bytes = await invoke('preview_game_capture_clip', {gameId, id, clip: range});
-        return isClosed ? null : {...range, address: URL.createObjectURL(new Blob([bytes], {type: 'video/mp4'}))};
+    const prepare = (range: ClipRange, isWanted = () => !isClosed) => inTurn(async () => {
+        if (!isWanted()) return null;
+        try {
+            const bytes = await invoke('preview_game_capture_clip', {gameId, id, clip: range});
+            return isWanted() ? {...range, address: URL.createObjectURL(new Blob([bytes], {type: 'video/mp4'}))} : null;
+        } catch (refused) {
+            if (isWanted()) throw withAdvice(refused);
+            return null;
+        }
     });
+    /// A long clip takes half a minute, in which nothing else could be seen.
+    const stop = () => {
+        if (!wanted.value) return;
+        wanted.value = null;
+        void invoke('cancel_library_move', {gameId: id}).catch(() => {});      // it may be there by now
+    };
 
     /// Asks until the player stays where he is. What he passes meanwhile is left out.
     const look = async () => {
@@ -77,6 +90,7 @@ export function openFilm({id, gameId, seconds}: Capture) {
         isLooking = false;
     };
     const goTo = (second: number) => {
+        stop();
         isPlaying.value = false;
         at.value = Math.max(0, Math.min(second, seconds - 1));
         return look();
@@ -84,8 +98,8 @@ export function openFilm({id, gameId, seconds}: Capture) {
     const play = async () => {
         const {start, end} = clip.value, before = played.value;
         if (!before || before.start > start || before.end < end) {
-            isPreparing.value = true;
-            const piece = await prepare({start, end}).finally(() => (isPreparing.value = false));
+            const range = wanted.value = {start, end}, isWanted = () => wanted.value === range;
+            const piece = await prepare(range, isWanted).finally(() => isWanted() && (wanted.value = null));
             if (!piece) return;
             forget(before);
             played.value = piece;
@@ -95,7 +109,7 @@ export function openFilm({id, gameId, seconds}: Capture) {
         isPlaying.value = true;
     };
     return {
-        at, clip, played, stills, isPlaying, isPreparing, refusal, look, goTo, play,
+        at, clip, played, stills, isPlaying, wanted, refusal, look, goTo, play, stop,
         pause: () => void (isPlaying.value = false),
         fail: () => {
             isPlaying.value = false;
@@ -116,6 +130,7 @@ export function openFilm({id, gameId, seconds}: Capture) {
         },
         close: () => {
             isClosed = true;
+            stop();
             forget(played.value, ...stills.value);
         },
     };

@@ -1,6 +1,6 @@
 // What the player shows on the own profile, and what is on its way there.
 import {signal} from '@preact/signals';
-import {invoke} from '../core/api';
+import {invoke, Refusal} from '../core/api';
 import {list, received, record, text} from '../core/received';
 import type {Audience, Capture, OwnProfile, ProfileItem, VideoDetails} from '../core/records';
 import {account} from '../core/state';
@@ -26,13 +26,28 @@ const accountKey = () => account.value!.accountKey!;
 export const remove = (action: 'profile-gallery' | 'profile-videos', id: string) =>
     invoke('hub_request', {action, data: {operation: 'remove', accountKey: accountKey(), id}});
 
+/// The service need not tell.
+const isFor = (audience: Audience, there?: Partial<ProfileItem>) => (there?.audience ?? audience) === audience;
+
+/// What stands on the profile already stays as it is when it is added again, also for whom. Who wants it otherwise gets
+/// it anew. Answers under which title it stands there.
+async function place(
+    action: 'profile-gallery' | 'profile-videos', {id, title, audience}: ProfileItem, add: () => Promise<unknown>,
+): Promise<string> {
+    for (let tries = 0; tries < 2; ++tries) {
+        const {item} = await add() as {item?: Partial<ProfileItem>};
+        if (isFor(audience, item)) return item?.title ?? title;
+        await remove(action, id);
+    }
+    throw new Refusal('It would not be seen by those whom you chose, so it was taken off your profile again.');
+}
+
 /// A screenshot keeps its id there, so that it cannot stand there twice.
 export async function addPicture({id, title}: Capture, audience: Audience) {
     const image = await invoke('prepare_profile_capture', {id, accountKey: accountKey()});
-    await invoke('hub_request', {
+    arrived.value = await place('profile-gallery', {id, title, audience}, () => invoke('hub_request', {
         action: 'profile-gallery', data: {operation: 'add', accountKey: accountKey(), id, title, audience, image},
-    });
-    arrived.value = title;
+    }));
 }
 
 export interface Video {
@@ -48,37 +63,62 @@ export const refusal = signal('');
 /// The title of what has arrived last.
 export const arrived = signal('');
 
-const kept = () => `video for the profile of ${accountKey()}`;
+const placeOfVideo = () => `video for the profile of ${accountKey()}`;
 
-export function forgetVideo() {
-    localStorage.removeItem(kept());
-    video.value = null;
-}
-
-function end(title: string) {
-    arrived.value = title;
-    forgetVideo();
-}
-
-export async function send(next: Video) {
-    localStorage.setItem(kept(), JSON.stringify(next));
+/// For the next overlay, whose page knows nothing of this one.
+function keep(next: Video, isSent: boolean) {
+    localStorage.setItem(placeOfVideo(), JSON.stringify({...next, isSent}));
     video.value = next;
-    isSending.value = true;
-    refusal.value = arrived.value = '';
-    try {
-        await invoke('upload_profile_capture', {...next, accountKey: accountKey()});
-        end(next.details.title);
-    } catch (refused) {
-        refusal.value = (refused as Error).message;
-    }
+    isSending.value = isSent;
+}
+
+function end(title = '') {
+    localStorage.removeItem(placeOfVideo());
+    arrived.value = title;
+    video.value = null;
     isSending.value = false;
 }
 
-/// What became of the video that was on its way when the overlay was last open. It may still arrive.
+/// Whether this page waits for the core's answer.
+let isAsking = false;
+
+export async function send(next: Video) {
+    const {captureId, details} = next;
+    isAsking = true;
+    keep(next, true);
+    refusal.value = arrived.value = '';
+    try {
+        end(await place('profile-videos', details,
+            () => invoke('upload_profile_capture', {captureId, details, accountKey: accountKey()})));
+    } catch (refused) {
+        const {message} = refused as Error;
+        // An earlier page has sent it off, and the core is still at it.
+        if (message !== 'A profile video is already being prepared.') {
+            refusal.value = message;
+            keep(next, false);
+        }
+    }
+    isAsking = false;
+}
+
+const onProfile = async ({details}: Video) => (await ownFilms()).items.find(({id}) => id === details.id);
+
+/// What became of the video that was sent off when the overlay was last open. Only the core knows whether it is still
+/// on its way, and tells who sends it again. That also brings the reason why it did not arrive.
 export async function lookAtVideo() {
-    const text = localStorage.getItem(kept());
-    if (!text || isSending.value) return;
-    const {details} = video.value = JSON.parse(text) as Video;
-    const films = await ownFilms().catch(() => null);
-    if (films?.items.some(({id}) => id === details.id)) end(details.title);
+    const text = localStorage.getItem(placeOfVideo());
+    if (!text || isAsking) return;
+    const {isSent = false, ...last} = JSON.parse(text) as Video & {isSent?: boolean};
+    keep(last, isSent);
+    const there = await onProfile(last).catch(() => undefined);
+    if (isAsking || !video.value) return;
+    if (there && isFor(last.details.audience, there)) end(there.title);
+    else if (isSent) await send(last);
+    else if (there) await remove('profile-videos', there.id).catch(() => {});  // for others than he chose last
+}
+
+/// It may have arrived though nobody heard of it.
+export async function leaveVideo() {
+    if (await onProfile(video.value!)) await remove('profile-videos', video.value!.details.id);
+    end();
 }

@@ -51,6 +51,12 @@ async function addCaptions(video: HTMLVideoElement, tracks: FilmProps['tracks'] 
 
 export const playOrPause = (video: HTMLVideoElement) => (video.paused ? void video.play() : video.pause());
 
+/// For a video that leaves the page: its player would stay, with its memory, threads and place at the sound server.
+export function letGo(video: HTMLVideoElement) {
+    video.removeAttribute('src');
+    video.load();
+}
+
 /// Plays at once. While it has the focus, the arrow keys jump and the space bar pauses.
 export function Film({address, poster, label, tracks, warning}: FilmProps) {
     const frame = useRef<HTMLVideoElement>(null), hasFailed = useSignal(false), tries = useSignal(0), place = useRef(0);
@@ -66,8 +72,7 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
         return () => {
             rest();
             ended.abort();
-            video.removeAttribute('src');                       // or the player goes on loading
-            video.load();
+            letGo(video);
         };
     }, [tries.value]);
     const pressed = (event: KeyboardEvent & {currentTarget: HTMLVideoElement}) => {

@@ -3,10 +3,12 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Capture, ClipRange} from '../core/records';
-import {count, position} from '../core/words';
-import {exportCapture, holds, openFilm, readPosition, type Piece} from '../library/clips';
+import {count, position, size} from '../core/words';
+import {holds, openFilm, readPosition, type Piece} from '../library/clips';
+import {exportCapture, saving, stopExport} from '../library/exports';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
+import {letGo} from '../parts/film';
 import './film-cutter.css';
 
 interface ScreenProps {
@@ -21,6 +23,7 @@ interface ScreenProps {
 /// asked to later.
 function Screen({piece, at, fail, isPlaying = false, playedTo}: ScreenProps) {
     const frame = useRef<HTMLVideoElement>(null), isReady = useSignal(false);
+    useEffect(() => letGo.bind(null, frame.current!), []);
     useEffect(() => {
         const video = frame.current!, place = at - piece.start;
         if (!isReady.value || !holds(piece, at)) return void video.pause();
@@ -67,27 +70,45 @@ const Slider = ({kind, label, value, most, change}: PlaceProps & {kind: string; 
 interface ExportProps {
     one: Capture;
     clip?: ClipRange;
+    /// Lets go of what the core would have to end first.
+    makeRoom?: () => void;
     children: string;
 }
 
 /// Saves a capture, or a part of a film, and says so until another part is chosen.
-export function Export({one, clip, children}: ExportProps) {
+export function Export({one, clip, makeRoom, children}: ExportProps) {
     const saved = useSignal<{clip?: ClipRange; path: string | false} | null>(null), last = saved.value;
-    const save = async () => void (saved.value = {clip, path: await exportCapture(one, clip)});
+    const save = async () => {
+        makeRoom?.();
+        saved.value = {clip, path: await exportCapture(one, clip)};
+    };
     return (
         <>
             {last?.path && last.clip === clip && (
                 <small role="status" class="good" data-hint={last.path}>Saved</small>
             )}
-            <Button icon="downloads" act={save}>{children}</Button>
+            <Button icon="downloads" act={save} disabled={!!saving.value}>{children}</Button>
         </>
+    );
+}
+
+/// What is being saved, also when its film was closed.
+export function ExportProgress() {
+    if (!saving.value) return null;
+    const {done, total} = saving.value;
+    return (
+        <div class="export-progress">
+            <small>{total ? `Saving ${size(done)} of ${size(total)}` : 'Saving a part of a film'}</small>
+            <Progress label="Export" share={total ? done / total : undefined} />
+            <Button act={stopExport}>Cancel</Button>
+        </div>
     );
 }
 
 /// A film of the player's own: he looks through it, marks places, and cuts out a clip.
 export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise<unknown>}) {
     const {id, gameId, seconds} = one, film = useRef<ReturnType<typeof openFilm>>(null);
-    const {at, clip, played, stills, isPlaying, isPreparing, refusal, ...cut} = film.current ??= openFilm(one);
+    const {at, clip, played, stills, isPlaying, wanted, refusal, ...cut} = film.current ??= openFilm(one);
     const markers = useSignal(one.markers);
     useEffect(() => {
         void cut.look();
@@ -118,9 +139,11 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
                         </div>
                     )}
                 </div>
-                {refusal.value ? <p role="alert">{refusal.value}</p> : (isPreparing.value || !isThere) && (
+                {refusal.value ? <p role="alert">{refusal.value}</p> : (wanted.value || !isThere) && (
                     <p role="status">
-                        {isPreparing.value && `Preparing ${count(end - start, 'second')} of film`}
+                        {saving.value && !saving.value.total ? 'This comes after your export'
+                            : wanted.value && `Preparing ${count(end - start, 'second')} of film`}
+                        {wanted.value && <Button kind="quiet" onClick={cut.stop}>Stop</Button>}
                         <Progress label="Preparing the film" />
                     </p>
                 )}
@@ -141,7 +164,7 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
                 <Button icon="wishlist" act={mark}>{isMarked ? 'Clear the mark' : 'Mark'}</Button>
                 <Place label="Start" value={start} change={cut.moveStart} />
                 <Place label="End" value={end} change={cut.moveEnd} />
-                <Export one={one} clip={clip.value}>Export this part…</Export>
+                <Export one={one} clip={clip.value} makeRoom={cut.stop}>Export this part…</Export>
                 {isPlaying.value ? <Button key="pause" kind="primary" icon="pause" onClick={cut.pause}>Pause</Button>
                     : <Button key="play" kind="primary" icon="play" act={cut.play}>Preview</Button>}
             </div>

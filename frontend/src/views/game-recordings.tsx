@@ -9,7 +9,7 @@ import {watch} from '../core/watch';
 import type {Game} from '../library/games';
 import {Empty} from '../parts/controls';
 import {Captures} from './captures';
-import {Export, FilmCutter} from './film-cutter';
+import {Export, ExportProgress, FilmCutter} from './film-cutter';
 
 interface Recordings {
     gameId: string;
@@ -61,8 +61,11 @@ export function GameRecordings({game}: {game: Game}) {
         );
     }
     return (
-        <Captures items={items} gameId={game.id} changed={changed}
-            film={one => <FilmCutter one={one} changed={changed} />}
-            more={one => <Export one={one}>Export…</Export>} />
+        <>
+            <ExportProgress />
+            <Captures items={items} gameId={game.id} changed={changed}
+                film={one => <FilmCutter one={one} changed={changed} />}
+                more={one => <><ExportProgress /><Export one={one}>Export…</Export></>} />
+        </>
     );
 }

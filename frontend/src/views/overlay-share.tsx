@@ -36,12 +36,15 @@ function PictureForm({one}: {one: Capture}) {
     );
 }
 
-const longest = 120, latestStart = 3600;
+const longest = 120, latestStart = 3600, longestTitle = 90;
 
 /// The last half minute: a replay is saved when something has happened.
 function detailsOf({seconds, title}: Capture): VideoDetails {
     const length = Math.min(seconds, 30), start = Math.min(seconds - length, latestStart);
-    return {id: crypto.randomUUID(), start, length, title, description: '', audience: 'public', rights: false};
+    return {
+        id: crypto.randomUUID(), start, length, title: [...title].slice(0, longestTitle).join(''), description: '',
+        audience: 'public', rights: false,
+    };
 }
 
 interface SliderProps {
@@ -87,7 +90,7 @@ function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetail
                 <Slider label="Length" value={length} least={1} most={Math.min(rest, longest)}
                     change={next => cut({length: next})} />
             </div>
-            <Field label="Title" text={title} maxLength={90} />
+            <Field label="Title" text={title} maxLength={longestTitle} />
             <label class="field">
                 What happens in it
                 <textarea rows={2} maxLength={240} autofocus value={description}
@@ -111,7 +114,8 @@ function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetail
 const show = (one: Capture, old?: VideoDetails) => ask('Add to your profile',
     one.kind === 'screenshot' ? <PictureForm one={one} /> : <VideoForm one={one} old={old} />);
 
-export const shareButton = (one: Capture) =>
+/// A film that ended before it began cannot be cut.
+export const shareButton = (one: Capture) => (one.kind === 'screenshot' || one.seconds > 0) &&
     <Button icon="person" onClick={() => show(one)}>Add to profile…</Button>;
 
 /// How what was added last gets on.
@@ -134,7 +138,7 @@ export function Shared({captures}: {captures: Capture[]}) {
             <div class="buttons">
                 <Button kind="primary" icon="refresh" onClick={() => profile.send(now)}>Try again</Button>
                 {capture && <Button onClick={() => show(capture, details)}>Change…</Button>}
-                <Button kind="quiet" onClick={profile.forgetVideo}>Leave it</Button>
+                <Button kind="quiet" act={profile.leaveVideo}>Leave it</Button>
             </div>
         </div>
     );

@@ -1,4 +1,5 @@
 import type {ComponentChildren} from 'preact';
+import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Audience, ProfileItem} from '../core/records';
@@ -6,6 +7,7 @@ import {account} from '../core/state';
 import * as profile from '../library/own-profile';
 import {uploads} from '../library/uploads';
 import {Button} from '../parts/button';
+import {Row} from '../parts/controls';
 import {ask, confirm} from '../parts/dialog';
 import {Film} from '../parts/film';
 import {Medium} from '../parts/medium';
@@ -68,9 +70,20 @@ function Tile({one: {title, audience}, small, large, more, remove}: TileProps) {
 
 /// What others see of the player's pictures and films, as far as it is for them.
 export function OwnProfile() {
-    const {answer, look} = useAnswer(profile.ownProfile, [uploads.value?.sessionTag]);       // a part of addresses
+    // The tag is a part of addresses.
+    const {answer, refusal, look} = useAnswer(profile.ownProfile, [uploads.value?.sessionTag]);
+    // The overlay adds to it while the page shows.
+    useEffect(() => {
+        addEventListener('focus', look);
+        return () => removeEventListener('focus', look);
+    }, []);
     const accountKey = account.value?.accountKey ?? '';
-    if (!answer.value?.images.length && !answer.value?.films.length) return null;
+    const refused = refusal.value && (
+        <Row label={<span role="alert">{refusal}</span>}>
+            <Button act={look}>Try again</Button>
+        </Row>
+    );
+    if (!answer.value?.images.length && !answer.value?.films.length) return refused || null;
     const {profile: name, images, films, sessionTag} = answer.value;
     const remove = (...what: Parameters<typeof profile.remove>) => () => profile.remove(...what).then(look);
     const address = (id: string) => `raradu-private://localhost/${sessionTag}/${accountKey}/${id}/profile/full`;
@@ -80,6 +93,7 @@ export function OwnProfile() {
                 On your profile
                 {images.length > 0 && save('Save the pictures', {kind: 'images', profile: name, accountKey})}
             </h2>
+            {refused}
             <ul class="drafts">
                 {images.map(one => (
                     <Tile key={one.id} one={one} small={<SmallPicture {...one} />} large={<LargePicture {...one} />}

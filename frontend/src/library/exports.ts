@@ -1,0 +1,30 @@
+// Captures that the player saves as files of his own.
+import {signal} from '@preact/signals';
+import {invoke, listen} from '../core/api';
+import type {Capture, ClipRange, StorageProgress} from '../core/records';
+import {inTurn, withAdvice} from './clips';
+
+/// How far it is, with the name by which it is stopped. It goes on when its film is closed.
+export const saving = signal<StorageProgress | null>(null);
+let isUnderWay = false;
+listen('tolvu-export-progress', progress => isUnderWay && (saving.value = progress));
+
+/// Saves a capture, or a part of a film, where the player says, and answers that. He may also cancel.
+export async function exportCapture({id, gameId, kind}: Capture, clip?: ClipRange) {
+    const about = {id, gameId, videos: kind !== 'screenshot', clip, includeDestination: true} as const;
+    const save = () => {
+        isUnderWay = true;
+        return invoke('export_game_capture', about);
+    };
+    try {
+        const saved = await (clip ? inTurn(save) : save());
+        return saved && saved.destination;
+    } catch (refused) {
+        throw withAdvice(refused);
+    } finally {
+        isUnderWay = false;
+        saving.value = null;
+    }
+}
+
+export const stopExport = () => invoke('cancel_library_move', {gameId: saving.value!.gameId});
