@@ -42,6 +42,9 @@ export interface Piece extends ClipRange {
 export const holds = (piece: Piece | null | undefined, second: number) =>
     !!piece && second >= piece.start && second < piece.end;
 
+/// How many the player looks through.
+export const openFilms = signal(0);
+
 /// The core gives no film as a whole. Where the player only looks, a second of it is asked for; the clip, when he wants
 /// to see it play.
 export function openFilm({id, gameId, seconds}: Capture) {
@@ -53,6 +56,7 @@ export function openFilm({id, gameId, seconds}: Capture) {
     /// The clip that the player waits for.
     const wanted = signal<ClipRange | null>(null);
     let isClosed = false, isLooking = false;
+    ++openFilms.value;
 
     const forget = (...pieces: (Piece | null)[]) => pieces.forEach(one => one && URL.revokeObjectURL(one.address));
     const prepare = (range: ClipRange, isWanted = () => !isClosed) => inTurn(async () => {
@@ -130,6 +134,7 @@ export function openFilm({id, gameId, seconds}: Capture) {
         },
         close: () => {
             isClosed = true;
+            --openFilms.value;
             stop();
             forget(played.value, ...stills.value);
         },

@@ -4,6 +4,7 @@ import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Capture} from '../core/records';
 import {ago, joined, position, size} from '../core/words';
+import {stillOf} from '../library/stills';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Icon} from '../parts/icon';
@@ -18,34 +19,57 @@ interface PreviewProps {
     enlarged?: boolean;
 }
 
+interface PictureProps {
+    ask: (isSeen: () => boolean) => Promise<string>;
+    class?: string;
+    children?: ComponentChildren;
+}
+
 /// Asked for when it comes into view.
-function Picture({one, gameId, enlarged = false}: PreviewProps) {
+function Picture({ask, children, ...rest}: PictureProps) {
     const frame = useRef<HTMLSpanElement>(null), source = useSignal(''), refusal = useSignal('');
     useEffect(() => {
-        const observer = new IntersectionObserver(([{isIntersecting}]) => {
-            if (!isIntersecting) return;
-            observer.disconnect();
-            invoke('overlay_capture_preview', {id: one.id, gameId, enlarged, thumbnail: !enlarged})
-                .then(address => (source.value = address), refused => (refusal.value = refused.message));
+        let isSeen = false, isAsked = false;
+        const look = async () => {
+            isAsked = true;
+            try {
+                source.value = await ask(() => isSeen);
+            } catch (refused) {
+                refusal.value = (refused as Error).message;
+            }
+            isAsked = false;
+        };
+        const observer = new IntersectionObserver(entries => {
+            isSeen = entries.at(-1)!.isIntersecting;
+            if (isSeen && !isAsked && !source.value) void look();
         });
         observer.observe(frame.current!);
-        return () => observer.disconnect();
+        return () => {
+            isSeen = false;
+            observer.disconnect();
+        };
     }, []);
     return (
-        <span ref={frame} class="preview">
+        <span ref={frame} class={`preview ${rest.class ?? ''}`}>
             {source.value && <img src={source.value} alt="" draggable={false} />}
-            {refusal.value && <small role="alert">{refusal.value}</small>}
+            {children ?? (refusal.value && <small role="alert">{refusal.value}</small>)}
         </span>
     );
 }
 
-/// Only the player’s own program shows a whole film.
-export const Preview = (props: PreviewProps) => (isFilm(props.one) ? (
-    <span class="preview film">
-        <Icon name="play" />
-        <small>{position(props.one.seconds)}</small>
-    </span>
-) : <Picture {...props} />);
+/// Only the player’s own program shows a whole film, and only the library cuts pictures out of one.
+export function Preview({one, gameId, enlarged = false}: PreviewProps) {
+    const {id} = one, about = {id, gameId, enlarged, thumbnail: !enlarged};
+    if (!isFilm(one)) return <Picture ask={() => invoke('overlay_capture_preview', about)} />;
+    return (
+        <Picture class="film" ask={async isSeen => (gameId && one.seconds > 0 ? stillOf(one, isSeen) : '')}>
+            <span>
+                <Icon name="play" />
+                <small>{position(one.seconds)}</small>
+            </span>
+        </Picture>
+    );
+}
 
 interface CapturesProps {
     items: Capture[];
