@@ -21,13 +21,14 @@ std::optional<std::string> read_at(const files::File& film, std::uint64_t place,
     return read && *read == size ? std::optional(std::move(bytes)) : std::nullopt;
 }
 
-// What the film's last box of that name holds.
+// What the film's last box of that name holds. One that was broken off does not count.
 std::string last_box(const files::File& film, std::string_view name) {
+    const std::uint64_t end = film.size().value_or(0);
     std::uint64_t found = 0, place = 0;
     std::uint32_t size = 0;
     while (const auto head = read_at(film, place, box_head)) {
         const auto whole = number(*head, 0);
-        if (whole < box_head) break;
+        if (whole < box_head || whole > end - place) break;
         if (head->ends_with(name)) found = place + box_head, size = whole - box_head;
         place += whole;
     }

@@ -27,6 +27,10 @@ TEST_CASE("a film tells how long it plays, whole or in fragments") {
                       fragments = " -g 60 -movflags +frag_keyframe+empty_moov+default_base_moof";
     CHECK(length_of(film, pictures) == 4'700);
     CHECK(length_of(part, pictures + fragments) == 4'700);
+    // Broken off while the last fragment is written, it plays up to there.
+    const std::string whole = text_in(part);
+    write_text(part, whole.substr(0, whole.rfind("moof") + 100));
+    CHECK(capture::film_length(files::open(part).value())->count() == 4'000);
     // Pictures that come late show for longer.
     CHECK(length_of(part, pictures + " -vf select='not(eq(mod(n\\,7)\\,3))' -fps_mode vfr" + fragments) == 4'700);
     // A recorder that is asked for what lies behind the end makes a film without a picture.
