@@ -9,13 +9,15 @@ constexpr std::string_view words_of_film =
     "-preset ultrafast -b:v 2500k -maxrate 4000k -bufsize 8000k -threads 2 -g 60 -keyint_min 60 -sc_threshold 0 "
     "-filter_threads 1 -pix_fmt yuv420p ";
 
-// Films for as long as it is let: one file, or a piece each tenth of a second. It joins pieces too.
+// Films for as long as it is let: one file, or a piece each tenth of a second. It joins pieces too, to a film that tells
+// to last 28 seconds.
 constexpr std::string_view camera = R"sh(
 for word; do [ "$before" = -segment_start_number ] && number=$word; [ "$before" = -i ] && list=$word; before=$word; done
 case $* in
     *concat*)
         [ -e ../../../full ] && { echo No space left >&2; printf half > "$file"; exit 1; }
-        cat $(sed "s/file '\(.*\)'/\1/" "$list") > "$file"
+        printf '\0\0\0\044moov\0\0\0\034mvhd\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\001\0\0\0\034' > "$file"
+        cat $(sed "s/file '\(.*\)'/\1/" "$list") >> "$file"
         exit ;;
 esac
 echo "$@" >> ../words
@@ -124,6 +126,7 @@ TEST_CASE("the last moments are saved from the game or the overlay, and what was
     REQUIRE(soon([&] { return player.kinds().size() == 1; }));
     const auto by_key = player.newest();
     CHECK(std::ranges::count(by_key, 'p') == 15);
+    CHECK(player.in_overlay("overlay_capture_list").contains(R"("seconds":28)"));
     CHECK(soon([&] { return player.message() == "Replay saved to your local captures."; }));
 
     player.open_overlay();
