@@ -47,8 +47,8 @@ std::optional<SteadySound::Time> SteadySound::write_due(Time now) {
             return now - *refused_since > patience ? std::nullopt : std::optional(now + soon);
         }
         if (!write_next()) return std::nullopt;
+        refused_since.reset();
     }
-    refused_since.reset();
     if (now >= next_look) drop_delay(), next_look = now + 1s;
     return due;
 }

@@ -1,5 +1,6 @@
 #include "platform/game_sound.h"
 #include "support/sound_server.h"
+#include <algorithm>
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -8,6 +9,8 @@ using namespace platform;
 using namespace std::chrono_literals;
 
 namespace {
+
+constexpr int tones[] = {400, 700, 1'000};                    // that the tests play
 
 struct Listener {
     explicit Listener(const Process& game) : sound(GameSound::start(game.id()).value()) {
@@ -23,8 +26,15 @@ struct Listener {
         samples.resize(reader.read(std::as_writable_bytes(std::span(samples))).value() / 2);
         return samples;
     }
-    bool hears(int pitch) {
-        return soon([&] { return std::abs(loudness(hear(200ms), pitch) - 8'000) < 400; }, 10s);
+    // These tones and no other, as soon as a piece comes without a gap: a busy computer leaves some.
+    bool hears(std::initializer_list<int> pitches) {
+        return soon([&] {
+            const auto samples = hear(100ms);
+            return std::ranges::all_of(tones, [&](int pitch) {
+                const bool is_wanted = std::ranges::count(pitches, pitch) > 0;
+                return std::abs(loudness(samples, pitch) - (is_wanted ? 8'000 : 0)) < (is_wanted ? 400 : 8);
+            });
+        });
     }
 
     files::File reader;
@@ -34,7 +44,7 @@ struct Listener {
 Process run(std::string script) { return Process::start({"/bin/sh", {"-c", std::move(script)}}).value(); }
 
 std::string play(const std::filesystem::path& tone) {
-    return fmt::format("pacat --rate=48000 --latency-msec=20 {}", tone.native());
+    return fmt::format("pacat --rate=48000 --latency-msec=200 {}", tone.native());
 }
 
 }
@@ -60,17 +70,15 @@ TEST_CASE("the game is heard, whatever it starts and wherever it plays, and nobo
                                 server.folder.path.native(), second));
     {
         Listener listener(game);
-        CHECK(listener.hears(400));
+        CHECK(listener.hears({400}));
         write_text(server.folder / "go", "");
-        CHECK(listener.hears(700));
+        CHECK(listener.hears({400, 700}));
 
         // Another device, as when somebody plugs in headphones.
         auto moved = run("for sound in $(pactl list short sink-inputs | cut -f1); do "
                          "pactl move-sink-input $sound second; done");
         CHECK(soon([&] { return moved.exit_code() == 0; }));
-        CHECK(listener.hears(400));
-        CHECK(listener.hears(700));
-        CHECK(loudness(listener.hear(1s), 1'000) < 200);      // not none: a busy machine tears the others
+        CHECK(listener.hears({400, 700}));
     }
     game.stop();
     other.stop();

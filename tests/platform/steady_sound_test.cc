@@ -126,6 +126,7 @@ TEST_CASE("a reader who comes late gets all of it; one who stays away ends it") 
     CHECK(std::ranges::count(all, 4) >= 89 * 960);
 
     stream.now += 5s;                                         // ours, not the reader's
+    stream.pass(3s);                                          // who is behind all the while, but reads on
     CHECK(wait(900ms));
     CHECK_FALSE(wait(1s));
 }

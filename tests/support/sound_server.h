@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/processes.h"
+#include "platform/game_sound.h"
 #include "support/folder.h"
 #include "support/soon.h"
 #include <cmath>
@@ -20,7 +20,7 @@ struct SoundServer {
         command.environment = {{"XDG_RUNTIME_DIR", folder.path}, {"HOME", folder.path}};
         if (!platform::is_installed("pulseaudio")) return;
         process = platform::Process::start(command).value();
-        is_there = soon([&] { return std::filesystem::exists(socket); });
+        is_there = soon(platform::GameSound::is_supported);
     }
     ~SoundServer() { stop(), ::unsetenv("PULSE_SERVER"); }
     void stop() { process.stop(); }
