@@ -205,8 +205,10 @@ TEST_CASE("the recorder of a launcher that was killed is told once, so that it c
     if (!player.Photographer::play()) return;
     REQUIRE(player.in_overlay("overlay_recorder_install") == "null");
     const auto program = player.home / "ffmpeg", told = player.data() / "told";
-    write_text(program, "#!/bin/bash\ntrap 'echo told >> ../told; left=5' TERM\necho begun > ../told\n"
-                        "while [ \"${left:-1}\" != 0 ]; do sleep 0.1; left=${left:+$((left - 1))}; done\necho done >> ../told\n");
+    write_text(program, "#!/bin/bash\necho \"$@\" > ../words\ntrap 'echo told >> ../told; left=5' TERM\n"
+                        "echo begun > ../told\n"
+                        "while [ \"${left:-1}\" != 0 ]; do sleep 0.1; left=${left:+$((left - 1))}; done\n"
+                        "echo done >> ../told\n");
     std::filesystem::permissions(program, std::filesystem::perms::owner_all);
     const std::string path = std::getenv("PATH");
     ::setenv("PATH", (player.home.path.native() + ":" + path).c_str(), 1);
@@ -218,4 +220,5 @@ TEST_CASE("the recorder of a launcher that was killed is told once, so that it c
     player.Player::start();
     CHECK(soon([&] { return text_in(told).ends_with("done\n"); }));
     CHECK(text_in(told) == "begun\ntold\ndone\n");
+    CHECK(text_in(player.data() / "words").contains(" libx264 -colorspace smpte170m "));
 }
