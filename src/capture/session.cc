@@ -50,6 +50,7 @@ private:
     Result<> leave_game();
     Result<> pause();
     Result<> check_recorder();
+    Result<> wait_for_room(const Error& lack);
     Result<> count();
     void stop_recorder();
     Result<> keep_recording();
@@ -69,7 +70,7 @@ private:
     std::uint32_t last_piece = 0;                             // the one that was being written in the last pass
     std::optional<steady_clock::time_point> started, lost_at;
     steady_clock::time_point in_sight = steady_now();         // when the player was last in the game or the overlay
-    bool is_pause_told = true;
+    bool is_pause_told = true, waits_for_room = false;
     std::chrono::milliseconds clock_lead = lead_of_clock();
     std::optional<std::string> ending;
 
@@ -200,7 +201,7 @@ Result<> Film::start() {
             notice = "The game's window changed its size, so the replay buffer started anew.";
         }
         if (const auto room = files::ensure_free_space(folder, room_for_buffer, buffer); !room)
-            return started ? Result<>() : room;
+            return started ? wait_for_room(room.error()) : room;
         last_piece = started ? number_after(TRY(list_replay_pieces(folder))) : 0;
     }
     recorder.emplace(std::move(hold),
@@ -208,7 +209,7 @@ Result<> Film::start() {
     filmed = seen;
     if (!started) started = steady_now();
     lost_at.reset();
-    is_pause_told = false;
+    is_pause_told = waits_for_room = false;
     set_capture_notice(state, notice);
     return {};
 }
@@ -251,11 +252,16 @@ Result<> Film::check_recorder() {
         return fail("Game audio disconnected. The capture has stopped; choose video only to continue.");
     const auto room = is_replay() ? files::ensure_free_space(folder, room_for_buffer, buffer) : Result<>();
     if (room) return fail("The recorder stopped unexpectedly. " + encoder.complaint());
-    // The buffer waits for room, and what it has can still be saved then.
     recorder.reset();
-    is_pause_told = true;
-    set_capture_notice(state, room.error().text);
+    TRY(wait_for_room(room.error()));
     return clear_replay_pieces(folder, last_piece);
+}
+
+// What the buffer has can still be saved then.
+Result<> Film::wait_for_room(const Error& lack) {
+    is_pause_told = true;
+    if (!std::exchange(waits_for_room, true)) set_capture_notice(state, lack.text);
+    return {};
 }
 
 Result<> Film::count() {

@@ -62,7 +62,8 @@ bool target_in_foreground(State& state, const CaptureTarget& target) {
 
 bool is_in_overlay(State& state, const CaptureTarget& target) {
     const auto open = state.shell.window(overlay::Overlay::window);
-    return open && open->focused && state.overlay.covers(target.window);
+    const auto front = state.shell.desktop().front();         // the game, when he clicks its frame beside the overlay
+    return open && (open->focused || (front && front->id == target.window)) && state.overlay.covers(target.window);
 }
 
 }

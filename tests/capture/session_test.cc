@@ -141,6 +141,9 @@ TEST_CASE("the last moments are saved from the game or the overlay, and what was
 
     player.open_overlay();
     CHECK(soon([&] { return player.message().starts_with("Replay paused in your overlay. Save the last moments"); }));
+    player.show(player.game);                                 // a click on the game's frame, beside the overlay
+    std::this_thread::sleep_for(std::chrono::milliseconds(800));
+    CHECK(player.seconds() == 30);
     player.close_overlay();
     REQUIRE(soon([&] { return player.has_phase("capturing"); }));
 
