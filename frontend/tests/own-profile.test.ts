@@ -8,7 +8,7 @@ interface Item {
 }
 
 const busy = 'A profile video is already being prepared.';
-const kept = new Map<string, string>(), service = {refuse: '', items: [] as Item[]};
+const kept = new Map<string, string>(), service = {refuse: '', isAway: false, items: [] as Item[]};
 
 /// Keeps what stands there as it is, as the service does.
 function add(item: Item) {
@@ -18,6 +18,7 @@ function add(item: Item) {
 
 const fetch = async (address: string, {body}: {body: string}) => {
     const {details, data} = JSON.parse(body);
+    if (service.isAway) return Response.json('The service does not answer.', {status: 400});
     if (address.endsWith('upload_profile_capture'))
         return service.refuse ? Response.json(service.refuse, {status: 400}) : Response.json(add(details));
     if (data?.operation === 'add') return Response.json(add(data));
@@ -69,10 +70,23 @@ test('an overlay that is opened again learns from the core that a video is still
     await lookAtVideo();
     deepEqual([isSending.value, refusal.value], [false, 'The storage is full.']);
 
-    // It may have arrived all the same.
+    // It may have arrived all the same, which is seen once the service answers.
     service.items = [details];
+    service.isAway = true;
     await profile.leaveVideo();
-    deepEqual([video.value, service.items], [null, []]);
+    deepEqual([video.value, service.items.length], [null, 1]);
+    service.isAway = false;
+    await openAgain();
+    await lookAtVideo();
+    deepEqual([video.value, service.items, kept.size], [null, [], 0]);
+});
+
+test('a video that went with a closed launcher waits for the player', async () => {
+    service.refuse = '';
+    const old = {captureId: 'replay', details, sentAt: Date.now() - 4_000_000};
+    kept.set('video for the profile of robin', JSON.stringify(old));
+    await openAgain();
+    deepEqual([isSending.value, video.value!.details.id, service.items], [false, 'film', []]);
 });
 
 test('what stands on the profile already is seen by those whom the player chose last', async () => {

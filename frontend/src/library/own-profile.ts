@@ -65,11 +65,21 @@ export const arrived = signal('');
 
 const placeOfVideo = () => `video for the profile of ${accountKey()}`;
 
-/// For the next overlay, whose page knows nothing of this one.
-function keep(next: Video, isSent: boolean) {
-    localStorage.setItem(placeOfVideo(), JSON.stringify({...next, isSent}));
-    video.value = next;
-    isSending.value = isSent;
+/// What the next overlay has to know, whose page is another.
+interface Kept extends Video {
+    /// When the core was last known to be at it, Unix ms.
+    sentAt?: number;
+    /// The player does not want it any more. It may have arrived though nobody heard of it.
+    isLeft?: boolean;
+}
+
+/// No video takes longer. What is older went with a launcher that was closed, and waits for the player.
+const longest = 3_600_000;
+
+function keep(next: Video, state: Omit<Kept, keyof Video> = {}) {
+    localStorage.setItem(placeOfVideo(), JSON.stringify({...next, ...state}));
+    video.value = state.isLeft ? null : next;
+    isSending.value = !!state.sentAt;
 }
 
 function end(title = '') {
@@ -85,7 +95,7 @@ let isAsking = false;
 export async function send(next: Video) {
     const {captureId, details} = next;
     isAsking = true;
-    keep(next, true);
+    keep(next, {sentAt: Date.now()});
     refusal.value = arrived.value = '';
     try {
         end(await place('profile-videos', details,
@@ -95,30 +105,29 @@ export async function send(next: Video) {
         // An earlier page has sent it off, and the core is still at it.
         if (message !== 'A profile video is already being prepared.') {
             refusal.value = message;
-            keep(next, false);
+            keep(next);
         }
     }
     isAsking = false;
 }
-
-const onProfile = async ({details}: Video) => (await ownFilms()).items.find(({id}) => id === details.id);
 
 /// What became of the video that was sent off when the overlay was last open. Only the core knows whether it is still
 /// on its way, and tells who sends it again. That also brings the reason why it did not arrive.
 export async function lookAtVideo() {
     const text = localStorage.getItem(placeOfVideo());
     if (!text || isAsking) return;
-    const {isSent = false, ...last} = JSON.parse(text) as Video & {isSent?: boolean};
-    keep(last, isSent);
-    const there = await onProfile(last).catch(() => undefined);
-    if (isAsking || !video.value) return;
-    if (there && isFor(last.details.audience, there)) end(there.title);
+    const {sentAt = 0, isLeft, ...last} = JSON.parse(text) as Kept, isSent = Date.now() - sentAt < longest;
+    keep(last, {isLeft, sentAt: isSent ? sentAt : undefined});
+    const kept = localStorage.getItem(placeOfVideo());
+    const films = await ownFilms().catch(() => null), there = films?.items.find(({id}) => id === last.details.id);
+    if (isAsking || localStorage.getItem(placeOfVideo()) !== kept) return;    // he has decided otherwise
+    if (there && !isLeft && isFor(last.details.audience, there)) end(there.title);
     else if (isSent) await send(last);
-    else if (there) await remove('profile-videos', there.id).catch(() => {});  // for others than he chose last
+    else if (there) await remove('profile-videos', there.id).catch(() => {});  // not what he chose last
+    else if (isLeft && films) end();
 }
 
-/// It may have arrived though nobody heard of it.
-export async function leaveVideo() {
-    if (await onProfile(video.value!)) await remove('profile-videos', video.value!.details.id);
-    end();
+export function leaveVideo() {
+    keep(video.value!, {isLeft: true});
+    return lookAtVideo();
 }
