@@ -167,7 +167,7 @@ constexpr Command rows[] = {
     command<overlay_record_folder>("overlay_record_folder", Run::at_once).only("game-overlay", from_overlay),
     command<overlay_record_start>("overlay_record_start", Run::task, "options")
         .only("game-overlay", from_overlay).when_interrupted("Recording start interrupted."),
-    command<overlay_record_status>("overlay_record_status", Run::at_once, "shortcutTiming")
+    command<overlay_record_status>("overlay_record_status", Run::task, "shortcutTiming")      // asks the sound server
         .only("game-overlay", from_overlay),
     command<overlay_record_stop>("overlay_record_stop", Run::at_once).only("game-overlay", from_overlay),
     command<overlay_recorder_install>("overlay_recorder_install", Run::task)

@@ -19,6 +19,8 @@ constexpr std::uint64_t smallest_recording = 1'024;
 constexpr std::size_t most_waiting_saves = 2;
 constexpr const char* replay_key = "ctrl-shift-f10";
 constexpr const char* buffer = "the replay buffer";
+constexpr const char* has_stopped = "The recorder stopped unexpectedly. ";
+constexpr int most_idle_passes = 125;                         // some ten seconds
 
 // One recording or replay buffer, on a thread of its own.
 class Film {
@@ -30,7 +32,12 @@ public:
 
 private:
     // The player controls stay closed as long as the recorder runs.
-    struct Recorder { std::shared_ptr<void> hold; Encoder encoder; };
+    struct Recorder {
+        std::shared_ptr<void> hold;
+        Encoder encoder;
+        std::uint64_t written = 0;                            // bytes of the recording, or pieces of the buffer
+        int idle_passes = 0;                                  // since that grew
+    };
     struct Size {
         int width = 0, height = 0;
         bool operator==(const Size&) const = default;
@@ -50,6 +57,7 @@ private:
     Result<> leave_game();
     Result<> pause();
     Result<> check_recorder();
+    bool hangs();
     Result<> wait_for_room(const Error& lack);
     Result<> count();
     void stop_recorder();
@@ -245,16 +253,25 @@ Result<> Film::pause() {
 Result<> Film::check_recorder() {
     auto& encoder = recorder->encoder;
     const auto code = encoder.exit_code();
-    if (!code && !encoder.has_lost_sound()) return {};
+    if (!code && !encoder.has_lost_sound()) return hangs() ? fail(has_stopped + encoder.complaint()) : Result<>();
     if (!lost_at) lost_at = steady_now();
     if (steady_now() - *lost_at < 300ms) return {};
     if (encoder.has_lost_sound() && code.value_or(0) == 0)    // without sound it ends, and well
         return fail("Game audio disconnected. The capture has stopped; choose video only to continue.");
     const auto room = is_replay() ? files::ensure_free_space(folder, room_for_buffer, buffer) : Result<>();
-    if (room) return fail("The recorder stopped unexpectedly. " + encoder.complaint());
+    if (room) return fail(has_stopped + encoder.complaint());
     recorder.reset();
     TRY(wait_for_room(room.error()));
     return clear_replay_pieces(folder, last_piece);
+}
+
+// It writes something every two seconds. Passes are counted, not the time: the whole computer may have stood still.
+bool Film::hangs() {
+    files::Failure failure;
+    const auto written = is_replay() ? last_piece : std::filesystem::file_size(file, failure);
+    const bool has_grown = std::exchange(recorder->written, written) != written;
+    recorder->idle_passes = has_grown ? 0 : recorder->idle_passes + 1;
+    return recorder->idle_passes > most_idle_passes;
 }
 
 // What the buffer has can still be saved then.

@@ -194,8 +194,8 @@ TEST_CASE("a recorder that fails ends with its words, and harms neither the buff
     player.close_overlay();
     REQUIRE(soon([&] { return player.has_phase("capturing"); }));
     CHECK(save() == "! Let the replay buffer run for at least two seconds before saving.");
-    CHECK(player.in_overlay("overlay_record_stop") == "null");
-    REQUIRE(soon([&] { return player.has_ended(); }));
+    REQUIRE(soon([&] { return player.has_ended(); }, std::chrono::seconds(60)));
+    CHECK(player.message() == "The recorder stopped unexpectedly. ");
 
     CHECK(ends_with("echo no such window >&2; exit 1") == "The recorder stopped unexpectedly. no such window\n");
     CHECK(ends_with("head -c 1000000 /dev/zero | tr '\\0' x >&2; exit 1") ==

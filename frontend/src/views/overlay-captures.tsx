@@ -55,8 +55,9 @@ function Filming({now}: {now: RecordStatus}) {
     );
     if (now.mode === 'recording') return <Row label="Recording" hint={waits || position(now.seconds)}>{end}</Row>;
     const kept = `${position(now.seconds)} of ${position(now.replaySeconds)} kept`;
+    const pause = now.seconds ? `${kept}, paused while you are here` : 'Empty. It goes on in the game where you started it.';
     return (
-        <Row label="Replay buffer" hint={waits || (now.phase === 'paused' ? `${kept}, paused while you are here` : kept)}>
+        <Row label="Replay buffer" hint={waits || (now.phase === 'paused' ? pause : kept)}>
             <span class="buttons">
                 {now.seconds > 0 && <Button kind="primary" act={save}>Save the last {now.seconds} seconds</Button>}
                 {end}
