@@ -5,6 +5,7 @@
 #include "store/state_files.h"
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <fmt/format.h>
 #include <thread>
 
@@ -13,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t most_entries = 301, most_pieces = 150;
+constexpr std::size_t most_entries = 301, most_pieces = 150, spare_pieces = 3;
 constexpr std::uint64_t most_bytes = 134'217'728;
 constexpr std::string_view piece_start = "part-", piece_end = ".ts", folder_start = "session-";
 constexpr auto& owner_file = store::replay_owner;
@@ -51,6 +52,22 @@ std::vector<Path> keep_last(std::vector<Path>& pieces, std::size_t count) {
     std::vector<Path> others(pieces.begin(), first);
     pieces.erase(pieces.begin(), first);
     return others;
+}
+
+// The last one before a pause is short. When they were finished tells how short.
+double length_of(const std::vector<Path>& pieces, std::size_t at) {
+    if (at == 0) return piece_seconds;
+    files::Failure failure;
+    const auto end = std::filesystem::last_write_time(pieces[at], failure);
+    const std::chrono::duration<double> length = end - std::filesystem::last_write_time(pieces[at - 1], failure);
+    return failure ? 0 : std::clamp<double>(length.count(), 0, piece_seconds);
+}
+
+// How many of the newest last so long together, to a second.
+std::size_t count_lasting(const std::vector<Path>& pieces, double seconds) {
+    std::size_t count = 0;
+    while (count < pieces.size() && seconds > 1) seconds -= length_of(pieces, pieces.size() - ++count);
+    return count;
 }
 
 Result<std::uint64_t> size_of(const std::vector<Path>& pieces) {
@@ -144,6 +161,12 @@ std::uint32_t number_after(const std::vector<Path>& pieces) {
     return last.value_or(0) + 1;
 }
 
+std::uint64_t seconds_of(const std::vector<Path>& pieces) {
+    double seconds = 0;
+    for (std::size_t at = 0; at < pieces.size(); ++at) seconds += length_of(pieces, at);
+    return std::uint64_t(std::lround(seconds));
+}
+
 Result<> clear_replay_pieces(const Path& folder, std::uint32_t from) {
     for (auto& piece : TRY(list_replay_pieces(folder)))
         if (number_of(piece).value_or(from) >= from) (void)files::remove(piece);
@@ -152,7 +175,7 @@ Result<> clear_replay_pieces(const Path& folder, std::uint32_t from) {
 
 Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t seconds) {
     auto pieces = TRY(list_replay_pieces(folder));
-    const auto old = keep_last(pieces, seconds / piece_seconds + 3);
+    const auto old = keep_last(pieces, std::min(count_lasting(pieces, seconds) + spare_pieces, most_pieces - spare_pieces));
     if (std::ranges::any_of(old, [](const Path& piece) { return bool(files::remove(piece)); }))
         return fail("Could not rotate the temporary replay buffer.");
     if (TRY(size_of(pieces)) > most_bytes) return fail("Replay buffer reached its 128 MiB limit and was stopped.");
@@ -162,7 +185,7 @@ Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t
 Result<> save_replay(State& state, const ReplaySource& replay) {
     auto pieces = TRY(list_replay_pieces(replay.folder));
     if (replay.is_filmed && !pieces.empty()) pieces.pop_back();
-    keep_last(pieces, replay.options.replay_seconds / piece_seconds);
+    keep_last(pieces, count_lasting(pieces, replay.options.replay_seconds));
     if (pieces.empty()) return fail("Let the replay buffer run for at least two seconds before saving.");
     const Path captures = TRY(check_capture_storage(state.root));
     // A disk that is full to the last byte would end the buffer as well.

@@ -284,10 +284,10 @@ Result<> Film::wait_for_room(const Error& lack) {
 Result<> Film::count() {
     auto seconds = seconds_since_start();
     if (is_replay()) {
-        const auto pieces = TRY(rotate_replay_pieces(folder, options.replay_seconds));
+        auto pieces = TRY(rotate_replay_pieces(folder, options.replay_seconds));
         if (!pieces.empty()) last_piece = number_after(pieces) - 1;
-        const std::uint64_t whole = pieces.size() - (recorder && !pieces.empty());
-        seconds = std::min<std::uint64_t>(whole * piece_seconds, options.replay_seconds);
+        if (recorder && !pieces.empty()) pieces.pop_back();
+        seconds = std::min<std::uint64_t>(seconds_of(pieces), options.replay_seconds);
     }
     if (const auto session = state.session.lock()) {
         (**session)->phase = recorder ? "capturing" : started ? "paused" : "armed";

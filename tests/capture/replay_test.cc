@@ -5,6 +5,7 @@
 
 using namespace capture;
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -13,9 +14,14 @@ constexpr const char* id = "0b0c1d9e-3f50-4c1e-9a2f-7d1f0c6b5a41";
 struct Buffer {
     TemporaryFolder root;
     const Path folder = make_replay_folder(root.path, id).value();
+    const fs::file_time_type begin = fs::file_time_type::clock::now();
 
     void fill(int from, int to) const {
-        for (; from <= to; ++from) write_text(folder / fmt::format("part-{:08}.ts", from), "film");
+        for (; from <= to; ++from) {
+            const Path piece = folder / fmt::format("part-{:08}.ts", from);
+            write_text(piece, "film");
+            fs::last_write_time(piece, begin + std::chrono::seconds(2 * from));
+        }
     }
     bool is_removed_at_start() const { return remove_replay_leftovers(root.path), !fs::exists(folder); }
 };
@@ -35,8 +41,16 @@ TEST_CASE("a replay buffer keeps its length and three pieces, the newest") {
     CHECK(number_after(kept) == 40);
     CHECK(list_replay_pieces(buffer.folder) == kept);
 
-    REQUIRE(clear_replay_pieces(buffer.folder, 38));
-    CHECK(list_replay_pieces(buffer.folder)->size() == 31);
+    // Six that the player broke off after half a second do not push others out.
+    CHECK(seconds_of(kept) == 66);
+    for (int at = 20; at < 32; at += 2)
+        fs::last_write_time(kept[std::size_t(at)], fs::last_write_time(kept[std::size_t(at - 1)]) + 500ms);
+    CHECK(seconds_of(kept) == 57);
+    buffer.fill(40, 49);
+    CHECK(rotate_replay_pieces(buffer.folder, 60)->size() == 37);
+
+    REQUIRE(clear_replay_pieces(buffer.folder, 48));
+    CHECK(list_replay_pieces(buffer.folder)->size() == 35);
     fs::resize_file(buffer.folder / "part-00000030.ts", 134'217'728);
     CHECK(sentence(rotate_replay_pieces(buffer.folder, 60)) ==
           "Replay buffer reached its 128 MiB limit and was stopped.");
