@@ -175,7 +175,8 @@ Result<> clear_replay_pieces(const Path& folder, std::uint32_t from) {
 
 Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t seconds) {
     auto pieces = TRY(list_replay_pieces(folder));
-    const auto old = keep_last(pieces, std::min(count_lasting(pieces, seconds) + spare_pieces, most_pieces - spare_pieces));
+    const auto wanted = count_lasting(pieces, seconds) + spare_pieces;
+    const auto old = keep_last(pieces, std::min(wanted, most_pieces - spare_pieces));
     if (std::ranges::any_of(old, [](const Path& piece) { return bool(files::remove(piece)); }))
         return fail("Could not rotate the temporary replay buffer.");
     if (TRY(size_of(pieces)) > most_bytes) return fail("Replay buffer reached its 128 MiB limit and was stopped.");

@@ -9,8 +9,8 @@ constexpr std::string_view words_of_film =
     "-preset ultrafast -b:v 2500k -maxrate 4000k -bufsize 8000k -threads 2 -g 60 -keyint_min 60 -sc_threshold 0 "
     "-filter_threads 1 -pix_fmt yuv420p ";
 
-// Films for as long as it is let: one file, or a piece each tenth of a second that looks like one of two seconds. It joins
-// pieces too, to a film that tells to last 28 seconds.
+// Films for as long as it is let: one file, or a piece each tenth of a second that looks like one of two seconds. It
+// joins pieces too, to a film that tells to last 28 seconds.
 constexpr std::string_view camera = R"sh(
 for word; do [ "$before" = -segment_start_number ] && number=$word; [ "$before" = -i ] && list=$word; before=$word; done
 case $* in

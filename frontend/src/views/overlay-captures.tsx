@@ -55,7 +55,8 @@ function Filming({now}: {now: RecordStatus}) {
     );
     if (now.mode === 'recording') return <Row label="Recording" hint={waits || position(now.seconds)}>{end}</Row>;
     const kept = `${position(now.seconds)} of ${position(now.replaySeconds)} kept`;
-    const pause = now.seconds ? `${kept}, paused while you are here` : 'Empty. It goes on in the game where you started it.';
+    const pause = now.seconds ? `${kept}, paused while you are here`
+        : 'Empty. It goes on in the game where you started it.';
     return (
         <Row label="Replay buffer" hint={waits || (now.phase === 'paused' ? pause : kept)}>
             <span class="buttons">
