@@ -26,7 +26,6 @@ struct WindowOptions {
     std::string page = "/index.html";
     bool has_places = false;                                  // the page's address goes on behind "#"
     int width = 800, height = 600, least_width = 0, least_height = 0;
-    std::optional<std::pair<int, int>> position = {};         // physical pixels; none: in the middle
     bool visible = true, decorated = true, resizable = true;
     bool above_others = false, in_task_bar = true, takes_focus = true;
     // Above everything, also a game that fills the screen. It never has the keyboard, and clicks go to what lies below
@@ -122,7 +121,8 @@ public:
     virtual void lie_over(const std::string& window, std::uint64_t foreign) = 0;
     // Of a floating window: then the player can move it too. False when there is no such window.
     virtual bool accept_clicks(const std::string& window, bool on) = 0;
-    // How much of its background covers what lies below, of 1. What stands on it stays as it is.
+    // Of a floating window: how much of its background covers what lies below, of 1. What stands on it stays as it is,
+    // and below that it ends, unless it accepts clicks.
     virtual void set_ground(const std::string& window, double opacity) = 0;
     virtual void set_title(const std::string& window, std::string title) = 0;
     virtual void toggle_inspector(const std::string& /*window*/) {}         // the developer tools of its page

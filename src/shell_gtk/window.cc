@@ -92,9 +92,7 @@ Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& list
     GdkRectangle work;                                        // a small screen shows the whole window nevertheless
     gdk_monitor_get_workarea(gdk_display_get_monitor(gtk_widget_get_display(GTK_WIDGET(frame)), 0), &work);
     resize(std::min(options.width, work.width), std::min(options.height, work.height));
-    const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(frame));
-    if (options.position) gtk_window_move(frame, options.position->first / scale, options.position->second / scale);
-    else gtk_window_set_position(frame, GTK_WIN_POS_CENTER);
+    gtk_window_set_position(frame, GTK_WIN_POS_CENTER);
     gtk_widget_show_all(content);
     if (options.visible) gtk_widget_show(GTK_WIDGET(frame));
     else gtk_widget_realize(GTK_WIDGET(frame));               // a page can be measured before it shows
@@ -226,6 +224,8 @@ bool Window::accept_clicks(bool on) {
     const std::unique_ptr<cairo_region_t, decltype(&cairo_region_destroy)> nowhere(cairo_region_create(), cairo_region_destroy);
     gtk_widget_input_shape_combine_region(GTK_WIDGET(frame), on ? nullptr : nowhere.get());
     accepts_clicks = on;
+    if (on) end_ground(0);
+    else gtk_widget_queue_draw(GTK_WIDGET(frame));
     return true;
 }
 
@@ -249,11 +249,13 @@ void Window::draw_floating(cairo_t* screen) {
 
     auto part = [](std::uint32_t colour, int shift) { return int(colour >> shift & 0xff); };
     unsigned char* row = cairo_image_surface_get_data(picture.get());
+    int written = 0;                                          // rows, down to the last with something on it
     for (int y = 0; y < height; ++y, row += cairo_image_surface_get_stride(picture.get()))
         for (auto& pixel : std::span(reinterpret_cast<std::uint32_t*>(row), std::size_t(width))) {
             int difference = 0;
             for (int shift : {0, 8, 16})
                 difference = std::max(difference, std::abs(part(pixel, shift) - part(options.background, shift)));
+            if (difference) written = y + 1;
             constexpr double whole = 12;                      // black stands out from a dark ground too
             const double opacity = ground + (1 - ground) * std::min(1., difference / whole);
             std::uint32_t faded = std::uint32_t(255 * opacity) << 24;
@@ -264,6 +266,16 @@ void Window::draw_floating(cairo_t* screen) {
     cairo_set_operator(screen, CAIRO_OPERATOR_SOURCE);
     cairo_set_source_surface(screen, picture.get(), 0, 0);
     cairo_paint(screen);
+    constexpr int margin = 10;
+    if (!accepts_clicks) end_ground(written / scale + margin);
+}
+
+// Without a compositor nothing is transparent, and an empty ground would hide the game.
+void Window::end_ground(int height) {
+    if (std::exchange(ground_height, height) == height) return;
+    const cairo_rectangle_int_t shown = {0, 0, gtk_widget_get_allocated_width(GTK_WIDGET(frame)), height};
+    const std::unique_ptr<cairo_region_t, decltype(&cairo_region_destroy)> shape(cairo_region_create_rectangle(&shown), cairo_region_destroy);
+    gtk_widget_shape_combine_region(GTK_WIDGET(frame), height ? shape.get() : nullptr);
 }
 
 void Window::toggle_inspector() {

@@ -40,6 +40,7 @@ private:
     void forget_pointer();
     bool follow_pointer();
     void draw_floating(cairo_t* screen);
+    void end_ground(int height);
     bool has_focus() const;
 
     Listener& listener;
@@ -50,6 +51,7 @@ private:
     std::optional<std::pair<int, int>> hidden_at;
     bool accepts_clicks = false;
     double ground = 1;
+    int ground_height = 0;                                    // 0: all of the window
     struct Grip { std::optional<GdkWindowEdge> edge; GdkDevice* pointer; int x, y; GdkRectangle place; };
     Grip gripped = {};                                        // where the player took hold of it
 };

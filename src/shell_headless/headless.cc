@@ -222,9 +222,8 @@ template <class... A> void Headless::say(fmt::format_string<A...> format, A&&...
 Result<> Headless::open_window(const WindowOptions& options) {
     return thread.ask([&]() -> Result<> {
         if (find(options.label)) return fail("A window of that name is open already.");
-        auto [x, y] = options.position.value_or(std::pair(0, 0));
         records.push_back({.label = options.label, .page = options.page, .title = options.title, .visible = options.visible,
-                           .place = {x, y, options.width, options.height}, .decorated = options.decorated,
+                           .place = {0, 0, options.width, options.height}, .decorated = options.decorated,
                            .resizable = options.resizable, .above_others = options.above_others,
                            .accepts_clicks = options.floating ? std::optional(false) : std::nullopt});
         if (options.visible && options.takes_focus) give_focus(options.label);

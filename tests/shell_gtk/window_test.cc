@@ -442,7 +442,9 @@ TEST_CASE("a floating window lets clicks through, and follows the pointer once i
     REQUIRE(loads());
     auto& shell = *desktop().shell;
     REQUIRE(shell.open_window({.label = "note", .title = "Note", .page = "/index.html", .width = 300, .height = 200,
-                               .position = std::pair(400, 300), .decorated = false, .floating = true}));
+                               .visible = false, .decorated = false, .floating = true}));
+    shell.place("note", {400, 300, 300, 200});
+    shell.show("note");
     REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu") == "object"; }));
     const auto note = [&] { return *shell.window("note"); };
     const auto is_below_pointer = [] {
@@ -470,6 +472,30 @@ TEST_CASE("a floating window lets clicks through, and follows the pointer once i
     shell.show("note");
     CHECK(note().place == Rectangle{430, 260, 300, 200});
     CHECK_FALSE(is_below_pointer());
+    shell.destroy("note");
+}
+
+TEST_CASE("the ground of a floating window ends below what stands on it, unless the player arranges it") {
+    REQUIRE(loads());
+    auto& shell = *desktop().shell;
+    constexpr std::uint32_t blue = 0x204060;
+    REQUIRE(shell.open_window({.label = "note", .title = "Note", .page = "/pin.html", .visible = false,
+                               .decorated = false, .floating = true, .background = blue}));
+    shell.place("note", {400, 300, 300, 200});
+    shell.show("note");
+    REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu") == "object"; }));
+    run_script(find_view("Note"), "document.body.textContent = 'The door';"
+                                  "document.documentElement.style = document.body.style = 'background: #204060'");
+    const auto is_blue = [](int x, int y) {
+        const Ref<GdkPixbuf> pixel(gdk_pixbuf_get_from_window(gdk_get_default_root_window(), x, y, 1, 1));
+        const guchar* colour = gdk_pixbuf_read_pixels(pixel.get());
+        return (colour[0] << 16 | colour[1] << 8 | colour[2]) == blue;
+    };
+    CHECK(comes([&] { return is_blue(690, 318) && !is_blue(690, 490); }));
+    shell.accept_clicks("note", true);
+    CHECK(comes([&] { return is_blue(690, 318) && is_blue(690, 490); }));
+    shell.accept_clicks("note", false);
+    CHECK(comes([&] { return is_blue(690, 318) && !is_blue(690, 490); }));
     shell.destroy("note");
 }
 
