@@ -13,12 +13,14 @@ export const look = signal<Look | null>(null);
 const remembered = 'pinned note';
 const inTurn = queue();
 
+/// What refuses it is that the note is gone: the player was offline for a moment, say.
+export const arrange = (arranging: boolean) =>
+    invoke('overlay_pin_arrange', {arranging}).catch(() => void (look.value = null));
+
 export async function findNote(gameId: string) {
     const last: Look | null = JSON.parse(localStorage.getItem(remembered) ?? 'null');
-    // Only a note that is there can be left alone.
-    const isThere = last?.gameId === gameId && await invoke('overlay_pin_arrange', {arranging: false})
-        .then(() => true, () => false);
-    look.value = isThere ? last : null;
+    look.value = last?.gameId === gameId ? last : null;
+    if (look.value) await arrange(false);
 }
 
 /// Short first lines are headings.

@@ -6,7 +6,13 @@ import './overlay-notes.css';
 
 export function OverlayNotes({gameId}: {gameId: string}) {
     const field = useRef<HTMLTextAreaElement>(null), isThere = notes.value !== null;
-    useEffect(() => void open(gameId), [gameId]);
+    useEffect(() => {
+        // Perhaps the player was elsewhere to end what kept them from being saved.
+        const again = () => void (refusal.value && open(gameId));
+        void open(gameId);
+        addEventListener('focus', again);
+        return () => removeEventListener('focus', again);
+    }, [gameId]);
     useEffect(() => field.current?.focus(), [isThere]);
     const change = (text: string) => {
         write(gameId, text);

@@ -1,8 +1,8 @@
 import type {TargetedEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
-import {invoke, listen} from '../core/api';
-import {findNote, look, pin, unpin} from '../library/pinned-note';
+import {listen} from '../core/api';
+import {arrange, findNote, look, pin, unpin} from '../library/pinned-note';
 import {Button} from '../parts/button';
 import {Select} from '../parts/controls';
 import {attempt} from '../parts/refusal';
@@ -16,8 +16,6 @@ type Minutes = typeof timers[number][0];
 
 const started = (minutes: Minutes) => (minutes ? {start: Date.now(), minutes: Number(minutes)} : null);
 
-const arrange = (arranging: boolean) => invoke('overlay_pin_arrange', {arranging});
-
 /// Pins the notes above the game. There the player sees at once how they look, and can move them.
 export function OverlayPin({gameId, text}: {gameId: string; text: string}) {
     const isArranging = useSignal(false), now = look.value;
@@ -26,7 +24,11 @@ export function OverlayPin({gameId, text}: {gameId: string; text: string}) {
     useEffect(() => () => void (isArranging.peek() && arrange(false)), []);
     if (!now) {
         const start = () => pin(text, {gameId, timer: null, opacity: 80}).then(() => arrange(true));
-        return <div class="buttons"><Button icon="pin" act={start}>Pin above the game</Button></div>;
+        return (
+            <div class="buttons">
+                <Button icon="pin" disabled={!text.trim()} act={start}>Pin above the game</Button>
+            </div>
+        );
     }
     const minutes = (now.timer ? String(now.timer.minutes) : '') as Minutes;
     const time = (next: Minutes) => pin(text, {...now, timer: started(next)});
@@ -34,8 +36,8 @@ export function OverlayPin({gameId, text}: {gameId: string; text: string}) {
         attempt(slider, () => pin(text, {...now, opacity: slider.valueAsNumber}));
     return (
         <div class="buttons pin-controls">
-            <Button icon="pin" act={unpin}>Unpin</Button>
             <Button act={() => arrange(!isArranging.value)}>{isArranging.value ? 'Done' : 'Move it'}</Button>
+            <Button icon="pin" act={unpin}>Unpin</Button>
             <Select label="Timer" value={minutes} options={timers} change={time} />
             {minutes && <Button kind="quiet" icon="refresh" aria-label="Start the timer again" act={() => time(minutes)} />}
             <label>
