@@ -104,11 +104,11 @@ public:
         });
     }
     ~Launcher() override {
-        overlay.upkeep.stop();
         downloader.stop();
         uploads.pause_all();
         client.end();                                         // nothing that still runs waits for an answer
         dispatcher.reset();
+        overlay.upkeep.stop();                                // a last command may have switched it on
         watcher.stop();
         cleaner.stop();
         progress.stop();

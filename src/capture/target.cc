@@ -31,10 +31,7 @@ Result<CaptureTarget> resolve_capture_target(State& state, Seen seen) {
     CaptureTarget target{.owner = TRY(capture_owner(state))};
     std::optional<ForeignWindow> window;
     if (seen == Seen::in_front) window = state.shell.desktop().front();
-    else {
-        const auto [id, pid] = TRY(state.overlay.game_window());
-        window = state.shell.desktop().find(id, pid);
-    }
+    else window = TRY(state.overlay.game_window());
     if (!TRY(is_online(state))) return fail("Sign in to use your captures.");
 
     auto game = window ? TRY(state.overlay.identify(*window)) : std::nullopt;

@@ -67,17 +67,18 @@ std::optional<GameTarget> recognise(const Core& core, std::uint32_t pid, Recogni
 
 }
 
+bool is_still_running(const GameTarget& target, const Core& core) {
+    if (target.kind != launched) return platform::is_running(target.program);
+    const auto* tracked = launch::running_game(core, target.game_id);
+    return tracked && tracked->process.id() == target.program;
+}
+
 std::optional<GameTarget> refresh_game_target(GameTarget target, const Core& core, Desktop& desktop) {
-    if (target.kind == launched) {
-        const auto* tracked = launch::running_game(core, target.game_id);
-        if (!tracked || tracked->process.id() != target.program) return std::nullopt;
-    } else if (!platform::is_running(target.program)) return std::nullopt;
+    if (!is_still_running(target, core)) return std::nullopt;
     if (target.kind == attached) {
-        if (!desktop.find(target.window, target.program.pid)) {
-            const auto next = find_main_window(desktop, target.program.pid);
-            if (!next) return std::nullopt;
-            target.window = next->id;
-        }
+        const auto window = find_game_window(desktop, target.window, target.program.pid);
+        if (!window) return std::nullopt;
+        target.window = window->id;
     }
     const auto passed = std::max(steady_now() - target.launched_at, {});
     target.seconds = std::uint64_t(std::chrono::duration_cast<std::chrono::seconds>(passed).count());
@@ -109,10 +110,10 @@ std::optional<ForeignWindow> find_main_window(Desktop& desktop, std::uint32_t pi
     return best;
 }
 
-void focus_process_window(Desktop& desktop, std::uint64_t window, std::uint32_t pid) {
-    auto wanted = desktop.find(window, pid);
-    if (!wanted) wanted = find_main_window(desktop, pid);
-    if (wanted) desktop.focus(wanted->id);
+std::optional<ForeignWindow> find_game_window(Desktop& desktop, std::uint64_t window, std::uint32_t pid) {
+    if (!pid) return std::nullopt;
+    const auto found = desktop.find(window, pid);
+    return found ? found : find_main_window(desktop, pid);
 }
 
 Result<GameTarget> confirm_game_window(Desktop& desktop, std::uint64_t id, std::uint32_t pid) {

@@ -28,6 +28,8 @@ struct GameTarget {
     std::uint64_t seconds = 0;                                // since then, when it was last looked at
 };
 
+// Also while it shows no window.
+bool is_still_running(const GameTarget& target, const Core& core);
 // The target as it is now, or nothing when that run has ended.
 std::optional<GameTarget> refresh_game_target(GameTarget target, const Core& core, platform::Desktop& desktop);
 bool same_game_target(const GameTarget& a, const GameTarget& b);
@@ -36,8 +38,9 @@ std::optional<std::string> live_target_game_id(const GameTarget& target, const C
 
 // The largest window of a program, which is taken for its main one: no dialog, no splash screen, and not too small.
 std::optional<platform::ForeignWindow> find_main_window(platform::Desktop& desktop, std::uint32_t pid);
-// Gives the focus back to the window, or to the program's main one when it is gone.
-void focus_process_window(platform::Desktop& desktop, std::uint64_t window, std::uint32_t pid);
+// That window, or the program's main one when it is gone: games make theirs anew, to fill the screen say.
+std::optional<platform::ForeignWindow> find_game_window(platform::Desktop& desktop, std::uint64_t window,
+                                                        std::uint32_t pid);
 
 // Takes a window that the player pointed at for a game, or says why it is none.
 Result<GameTarget> confirm_game_window(platform::Desktop& desktop, std::uint64_t window, std::uint32_t pid);

@@ -149,13 +149,10 @@ void Overlay::show() {
 void Overlay::focused(bool has_focus) { shell.keep_above(window, has_focus); }
 
 Result<> Overlay::close() {
-    auto now = TRY(state.lock());
-    const auto game = now->game_window;
-    const auto playing = now->target;
-    now.release();
-    const bool still_runs = playing && platform::is_running(playing->program);
+    const auto playing = TRY(target());
     const auto open = shell.window(window);
-    if (still_runs && open && open->focused) focus_process_window(desktop, game.id, game.pid);
+    if (playing && platform::is_running(playing->program) && open && open->focused)
+        if (const auto game = TRY(game_window())) desktop.focus(game->id);
     shell.destroy(window);
     return {};
 }
@@ -201,16 +198,18 @@ Result<std::optional<GameTarget>> Overlay::target() {
     return state.read([](const State& now) { return now.target; });
 }
 
-Result<Overlay::GameWindow> Overlay::game_window() {
-    return state.read([](const State& now) { return now.game_window; });
+Result<std::optional<ForeignWindow>> Overlay::game_window() {
+    const auto last = TRY(state.read([](const State& now) { return now.game_window; }));
+    return find_game_window(desktop, last.id, last.pid);
 }
 
 bool Overlay::is_enabled() { return state.read([](const State& now) { return now.config.enabled; }).value_or(false); }
 
 bool Overlay::covers(std::uint64_t below) {
     const auto open = shell.window(window);
-    const auto game = game_window();
-    return open && open->visible && game && game->id == below;
+    if (!open || !open->visible) return false;
+    const auto game = game_window().value_or(std::nullopt);
+    return game && game->id == below;
 }
 
 Result<Context> Overlay::context() {

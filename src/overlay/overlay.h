@@ -34,8 +34,7 @@ public:
     Result<std::optional<GameTarget>> target();
 
     // For what acts on the game without the overlay's page.
-    struct GameWindow { std::uint64_t id = 0; std::uint32_t pid = 0; };
-    Result<GameWindow> game_window();                         // below it when it was last opened
+    Result<std::optional<platform::ForeignWindow>> game_window();          // below it when it was last opened
     Result<std::optional<GameTarget>> identify(const platform::ForeignWindow& window);
     Result<std::optional<GameTarget>> identify(const Core& core, const platform::ForeignWindow& window);
     bool is_enabled();
@@ -46,7 +45,7 @@ private:
         Config config;
         bool registered = false;
         std::optional<std::string> error;
-        GameWindow game_window;                               // below the overlay when it was last opened
+        struct { std::uint64_t id = 0; std::uint32_t pid = 0; } game_window;
         std::optional<GameTarget> target;
         std::optional<std::chrono::steady_clock::time_point> arm_deadline;
         std::optional<GameTarget> attached;

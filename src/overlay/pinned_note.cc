@@ -45,24 +45,20 @@ PinnedNote::PinnedNote(shell::Shell& shell, Store& store, Overlay& overlay)
 
 Result<> PinnedNote::pin(Panel panel) {
     if (!validate_panel(panel)) return fail("That pinned note is too large or invalid.");
-    const auto [id, pid] = TRY(overlay.game_window());
+    const auto game = TRY(overlay.game_window());
     auto account = TRY(store.read(active_account));
     if (!account) return fail("Sign in again to pin notes.");
-    const auto game = shell.desktop().find(id, pid);
     auto target = game ? TRY(overlay.identify(*game)) : std::nullopt;
     if (!target || target->game_id != panel.game_id)
         return fail("Launch a game through Tolvu or attach its running window before pinning a note.");
 
     auto now = TRY(note.lock());
+    const bool is_same_game = *now && same_game_target((*now)->target, *target);
     const bool is_new = !shell.window(window);
-    if (is_new) {
-        auto options = note_window;
-        options.position = place_note(game->place, options.width, options.height, shell.monitors());
-        if (!shell.open_window(options)) return fail("Could not create the pinned panel.");
-    }
-    const bool arranging = *now && (*now)->arranging && (*now)->game_window.id == id;
-    Note next{std::move(*target), {id, pid}, std::move(*account), std::move(panel)};
-    if (!set_arranging(next, arranging)) {
+    if (is_new && !shell.open_window(note_window)) return fail("Could not create the pinned panel.");
+    if (is_new || !is_same_game) place_above(*game);
+    Note next{std::move(*target), std::move(*account), std::move(panel)};
+    if (!set_arranging(next, is_same_game && (*now)->arranging)) {
         if (is_new) shell.destroy(window);                    // it would keep the clicks from the game
         return fail("Could not make the panel click-through.");
     }
@@ -78,6 +74,11 @@ Result<> PinnedNote::unpin() {
     return {};
 }
 
+void PinnedNote::place_above(const platform::ForeignWindow& game) {
+    const auto place = place_note(game.place, note_window.width, note_window.height, shell.monitors());
+    if (place) shell.place(window, *place);
+}
+
 bool PinnedNote::set_arranging(Note& pinned, bool on) {
     if (!shell.accept_clicks(window, on)) return false;
     if (std::exchange(pinned.arranging, on) != on) shell.emit("tolvu-pin-mode", on ? "true" : "false");
@@ -85,12 +86,16 @@ bool PinnedNote::set_arranging(Note& pinned, bool on) {
 }
 
 Result<> PinnedNote::arrange(bool on) {
+    const auto game = TRY(overlay.game_window());
     auto now = TRY(note.lock());
     if (!*now) return fail("Pin a note first.");
     if (on && !shell.window(Overlay::window)) return fail("Open the overlay to arrange your panel.");
-    if (!shell.window(window)) return fail("The pinned panel is closed.");
+    const auto panel = shell.window(window);
+    if (!panel) return fail("The pinned panel is closed.");
     if (!set_arranging(**now, on)) return fail("Could not change pinned panel controls.");
-    if (on) shell.show(window);
+    if (!on) return {};
+    if (game && !is_on_screen(panel->place, shell.monitors())) place_above(*game);
+    shell.show(window);
     return {};
 }
 
@@ -101,14 +106,16 @@ Result<std::optional<PanelSnapshot>> PinnedNote::snapshot() {
     return PanelSnapshot{pinned->panel, pinned->arranging};
 }
 
-bool PinnedNote::has_ended(const Note& pinned) {
-    const auto game = shell.desktop().find(pinned.game_window.id, pinned.game_window.pid);
-    if (!game || !overlay.is_enabled()) return true;
+// The game is in front with any of its windows: it may make the one anew that the note was pinned above. Nothing while
+// the library is busy.
+std::optional<PinnedNote::Game> PinnedNote::look_at_game(const Note& pinned) {
+    if (!overlay.is_enabled()) return Game::ended;
+    const auto front = shell.desktop().front();
     const auto core = store.try_lock();
-    if (!core) return false;                                  // the next round tells
-    if (active_account(**core) != pinned.account) return true;
-    const auto target = overlay.identify(**core, *game).value_or(std::nullopt);
-    return !target || !same_game_target(*target, pinned.target);
+    if (!core) return std::nullopt;
+    if (active_account(**core) != pinned.account || !is_still_running(pinned.target, **core)) return Game::ended;
+    const auto game = front ? overlay.identify(**core, *front).value_or(std::nullopt) : std::nullopt;
+    return game && same_game_target(*game, pinned.target) ? Game::in_front : Game::behind;
 }
 
 void PinnedNote::follow_game() {
@@ -116,15 +123,15 @@ void PinnedNote::follow_game() {
     if (!now || !**now) return;
     Note& pinned = ***now;
     const auto panel = shell.window(window);
-    if (!panel || has_ended(pinned)) {
+    const auto game = look_at_game(pinned);
+    if (!panel || game == Game::ended) {
         shell.destroy(window);
         return (*now)->reset();
     }
     const auto open = shell.window(Overlay::window);
     if (pinned.arranging && !open) set_arranging(pinned, false);
-    const auto front = shell.desktop().front();
-    const bool is_playing = front && front->id == pinned.game_window.id && front->pid == pinned.game_window.pid;
-    const bool shows = is_playing || (pinned.arranging && open->focused);
+    if (!game) return;                                        // the next round tells
+    const bool shows = game == Game::in_front || (pinned.arranging && open && open->focused);
     if (shows != panel->visible) shows ? shell.show(window) : shell.hide(window);
 }
 

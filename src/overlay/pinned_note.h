@@ -19,13 +19,14 @@ public:
 private:
     struct Note {
         GameTarget target;
-        Overlay::GameWindow game_window;
         std::string account;                                  // its key: a renewed session changes nothing
         Panel panel;
         bool arranging = false;
     };
 
-    bool has_ended(const Note& pinned);
+    enum class Game : std::uint8_t { in_front, behind, ended };
+    std::optional<Game> look_at_game(const Note& pinned);
+    void place_above(const platform::ForeignWindow& game);
     bool set_arranging(Note& pinned, bool on);
     void follow_game();
 

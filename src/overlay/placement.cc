@@ -45,17 +45,22 @@ Result<Rectangle> place_preview(const shell::Monitor& monitor) {
     return Rectangle{work.x + (work.width - width) / 2, work.y + (work.height - height) / 2, width, height};
 }
 
-std::optional<std::pair<int, int>> place_note(const Rectangle& game, int width, int height,
-                                              std::span<const shell::Monitor> monitors) {
+std::optional<Rectangle> place_note(const Rectangle& game, int width, int height,
+                                    std::span<const shell::Monitor> monitors) {
     const auto* nearest = find_nearest(game, monitors);
     if (!nearest) return std::nullopt;
     constexpr int margin = 8;
     const Rectangle& work = nearest->work;
     const int left = work.x + margin, top = work.y + margin;
-    const int beside = game.right() - int(width * nearest->scale) - 16, below = game.y + 32;
-    const int last_left = std::max(work.right() - int(width * nearest->scale) - margin, left);
-    const int last_top = std::max(work.bottom() - int(height * nearest->scale) - margin, top);
-    return std::pair(std::clamp(beside, left, last_left), std::clamp(below, top, last_top));
+    width = int(width * nearest->scale), height = int(height * nearest->scale);
+    const int beside = game.right() - width - 16, below = game.y + 32;
+    const int last_left = std::max(work.right() - width - margin, left);
+    const int last_top = std::max(work.bottom() - height - margin, top);
+    return Rectangle{std::clamp(beside, left, last_left), std::clamp(below, top, last_top), width, height};
+}
+
+bool is_on_screen(const Rectangle& window, std::span<const shell::Monitor> monitors) {
+    return std::ranges::any_of(monitors, [&](auto& it) { return !overlap(window, it.area).is_empty(); });
 }
 
 }

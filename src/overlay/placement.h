@@ -12,7 +12,10 @@ Result<Rectangle> place_over_game(const Rectangle& game, std::span<const shell::
 Result<Rectangle> place_preview(const shell::Monitor& monitor);
 
 // Where a note shows: in the game's upper right corner, as far as that is on the screen. Nothing without a monitor.
-std::optional<std::pair<int, int>> place_note(const Rectangle& game, int width, int height,
-                                              std::span<const shell::Monitor> monitors);
+std::optional<Rectangle> place_note(const Rectangle& game, int width, int height,
+                                    std::span<const shell::Monitor> monitors);
+
+// Whether the player sees some of it: monitors come and go.
+bool is_on_screen(const Rectangle& window, std::span<const shell::Monitor> monitors);
 
 }

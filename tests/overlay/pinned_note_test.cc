@@ -82,6 +82,42 @@ TEST_CASE("the player arranges a pinned note while the overlay is open, and no l
     CHECK(player.panel().empty());
 }
 
+TEST_CASE("a pinned note goes on above the next window of its game") {
+    Writer player;
+    if (!player.is_playing()) return;
+    player.set(note);
+    player.launcher->look(fmt::format(R"("desktop":{{"windows":[{{"id":2,"pid":{},"place":[0,0,800,600]}}]}})", player.game));
+    CHECK(player.set(note) == "null");                        // the overlay is still open
+    player.launcher->look(R"("desktop":{"front":0,"windows":[]})");
+    player("overlay_close", "{}", over_game);
+    player.show(player.game, 3);
+    CHECK(player.becomes("shown"));
+}
+
+TEST_CASE("a pinned note shows above the game that it is for, and is found again when its monitor is gone") {
+    Writer player;
+    if (!player.is_playing()) return;
+    const auto stands_at = [&](std::string_view place) { return player.launcher->look(R"("windows":true)").contains(place); };
+    player.set(note);
+    CHECK(stands_at(R"("x":1044,"y":92,)"));
+    player.launcher->look(R"("window":"game-pin","place":[300,300,320,260])");
+    player.arrange("true");
+    CHECK(stands_at(R"("x":300,"y":300,)"));
+    player.launcher->look(R"("window":"game-pin","place":[5000,300,320,260])");
+    player.arrange("true");
+    CHECK(stands_at(R"("x":1044,"y":92,)"));
+
+    player("overlay_close", "{}", over_game);
+    player("overlay_arm_window");
+    player.show(std::to_string(::getpid()), 2, "[0,400,600,400]");
+    REQUIRE(player.press_until([&] { return player.overlay().ends_with(" focused"); }));
+    const auto context = json::read<json::Value>(player.context()).value();
+    const auto& other = *context.find("playing")->find<std::string>("gameId");
+    constexpr std::string_view panel = R"({{"panel":{{"gameId":"{}","title":"","body":"x","timer":null,"opacity":80}}}})";
+    CHECK(player.set(fmt::format(panel, other)) == "null");
+    CHECK(stands_at(R"("x":264,"y":432,)"));
+}
+
 TEST_CASE("a pinned note goes with the overlay's switch and with the player's account") {
     Writer player;
     if (!player.is_playing()) return;
@@ -127,10 +163,10 @@ TEST_CASE("a note shows in the upper right corner of the game, and always whole"
     using overlay::place_note;
     const std::vector<shell::Monitor> monitors = {{{0, 0, 1920, 1080}, {0, 0, 1920, 1040}, 1, true},
                                                   {{1920, 0, 1280, 720}, {1920, 0, 1280, 720}, 1.5, false}};
-    CHECK(place_note({100, 60, 1280, 720}, 320, 260, monitors) == std::pair(1380 - 336, 92));
-    CHECK(place_note({0, 0, 1920, 1080}, 320, 260, monitors) == std::pair(1920 - 336, 32));
-    CHECK(place_note({1000, 900, 1200, 720}, 320, 260, monitors) == std::pair(1920 - 328, 1040 - 268));
-    CHECK(place_note({2000, 100, 600, 400}, 320, 260, monitors) == std::pair(2600 - 480 - 16, 132));
-    CHECK(place_note({-500, -100, 600, 400}, 320, 260, monitors) == std::pair(8, 8));
+    CHECK(place_note({100, 60, 1280, 720}, 320, 260, monitors) == Rectangle{1380 - 336, 92, 320, 260});
+    CHECK(place_note({0, 0, 1920, 1080}, 320, 260, monitors) == Rectangle{1920 - 336, 32, 320, 260});
+    CHECK(place_note({1000, 900, 1200, 720}, 320, 260, monitors) == Rectangle{1920 - 328, 1040 - 268, 320, 260});
+    CHECK(place_note({2000, 100, 600, 400}, 320, 260, monitors) == Rectangle{2600 - 480 - 16, 132, 480, 390});
+    CHECK(place_note({-500, -100, 600, 400}, 320, 260, monitors) == Rectangle{8, 8, 320, 260});
     CHECK_FALSE(place_note({0, 0, 800, 600}, 320, 260, {}));
 }
