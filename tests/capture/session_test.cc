@@ -160,7 +160,7 @@ TEST_CASE("the last moments are saved from the game or the overlay, and what was
     player.launcher->look(fmt::format(R"("desktop":{{"front":2,"windows":[{{"id":2,"pid":{}}},{{"id":1,"pid":{},)"
                                       R"("place":[0,0,1920,1080]}}]}})", ::getpid(), player.game));
     REQUIRE(soon([&] { return player.message() == "Replay paused outside the game. Unsaved buffer cleared."; }));
-    CHECK(player.seconds() == 0);
+    CHECK(soon([&] { return player.seconds() == 0; }));
     CHECK(soon([&] { return !player.launcher->look(R"("desktop":true)").contains("ctrl-shift-f10"); }));
     CHECK(player.in_overlay("overlay_record_stop") == "null");
     REQUIRE(soon([&] { return player.has_ended(); }));

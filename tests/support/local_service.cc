@@ -92,6 +92,7 @@ struct LocalService::State {
     ProjectMedia media;
     OwnProfile profile;
     Workshop workshop;
+    mutable std::map<std::pair<fs::path, fs::file_time_type>, std::string> digests;          // of published files
     const std::string signing_key = random_hex_token();
 
     explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json"),
@@ -114,6 +115,7 @@ struct LocalService::State {
     Reply revoke(const Asked& asked);
     Reply ask_community(const Asked& asked);
     Reply release_feed(std::string_view path) const;
+    const std::string& digest_of(const fs::path& published) const;
     std::optional<json::Object> release(const fs::path& folder) const;
     fs::path offered_file(const Asked& asked) const;
     std::vector<RemoteInstalls::Game> games() const;
@@ -241,6 +243,13 @@ Reply LocalService::State::ask_community(const Asked& asked) {
 
 // --- Releases
 
+// Each is read once: some are large, and everybody else waits meanwhile.
+const std::string& LocalService::State::digest_of(const fs::path& published) const {
+    auto& digest = digests[{published, fs::last_write_time(published)}];
+    if (digest.empty()) digest = sha256_hex(text_in(published));
+    return digest;
+}
+
 std::optional<json::Object> LocalService::State::release(const fs::path& folder) const {
     if (!fs::is_directory(folder)) return std::nullopt;
     const std::string tag = folder.filename(), project = fs::relative(folder.parent_path(), options.releases);
@@ -251,13 +260,13 @@ std::optional<json::Object> LocalService::State::release(const fs::path& folder)
 
     json::Array assets;
     for (auto& file : fs::directory_iterator(folder)) {
-        std::string name = file.path().filename(), content = text_in(file.path());
+        const std::string name = file.path().filename();
         if (name != "release.json")
             assets.push_back(json::Object{{"id", number(name)},
                                           {"name", name},
-                                          {"size", std::uint64_t{content.size()}},
+                                          {"size", std::uint64_t{file.file_size()}},
                                           {"browser_download_url", page + "download/" + tag + "/" + name},
-                                          {"digest", "sha256:" + sha256_hex(content)}});
+                                          {"digest", "sha256:" + digest_of(file.path())}});
     }
     json::Object release{{"id", number("")},
                          {"tag_name", tag},
