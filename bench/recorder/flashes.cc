@@ -67,9 +67,11 @@ void play_flashes(const std::filesystem::path& file) {
     if (!speaker) return;
     std::vector<std::int16_t> silence(piece), tone(piece);
     for (int at = 0; at < piece; ++at) tone[at] = at / 24 % 2 ? 8'000 : -8'000;
-    for (int time = 0;; ++time) {                             // the speaker keeps the time
+    // The speaker keeps the time. With the benchmark ends its sound server, and so this game.
+    for (int time = 0;; ++time) {
         const bool is_lit = time % 200 < 20;
-        pa_simple_write(speaker, (is_lit ? tone : silence).data(), piece * sizeof(std::int16_t), nullptr);
+        if (pa_simple_write(speaker, (is_lit ? tone : silence).data(), piece * sizeof(std::int16_t), nullptr) < 0)
+            return;
         if (time % 200 == 0 || time % 200 == 20) window.paint(0, is_lit ? 255 : 0);
         if (time % 10 == 0) window.paint(1, 40 + time / 10 % 4 * 60);
         if (time == 200) std::ofstream(file) << window.id;    // a server that plays into nothing stops at first
