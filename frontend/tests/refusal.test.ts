@@ -57,17 +57,19 @@ test('a question that comes after a wait opens only where the player still is, a
     deepEqual([opened, told.value.map(({text}) => text)], [['Here?'], ['Elsewhere?', 'Over another?']]);
 });
 
-test('what floats stands beside its button where others lie above and below', async () => {
+test('what floats stands beside the row of its button where others lie above and below', async () => {
     const {placeBeside} = await import('../src/parts/place');
     const at = (left: number, top: number, width: number, height: number) =>
         ({getBoundingClientRect: () => new DOMRect(left, top, width, height), style: {left: '', top: ''}});
-    const placed = (left: number, mayBe?: (room: DOMRect) => boolean) => {
-        const shown = at(0, 0, 300, 50);
-        placeBeside(shown as unknown as HTMLElement, at(left, 300, 80, 30) as unknown as Element, mayBe);
+    const placed = (left: number, ...rules: ((room: DOMRect) => boolean)[]) => {
+        const shown = at(0, 0, 300, 50), pressed = at(left, 300, 80, 30), next = at(left + 90, 300, 60, 30);
+        const button = {...pressed, closest: () => ({querySelectorAll: () => [pressed, next]})};
+        placeBeside(shown as unknown as HTMLElement, button as unknown as Element, ...rules);
         return shown.style;
     };
     const isInRow = ({top}: DOMRect) => top > 270 && top < 330;
     deepEqual(placed(500), {left: '500px', top: '336px'});
     deepEqual(placed(500, isInRow), {left: '194px', top: '290px'});
-    deepEqual(placed(100, isInRow), {left: '186px', top: '290px'});
+    deepEqual(placed(100, isInRow), {left: '256px', top: '290px'});
+    deepEqual(placed(100, () => false, isInRow), {left: '256px', top: '290px'});
 });

@@ -1,14 +1,19 @@
-/// Puts something that floats below what it belongs to, above it or beside it: where the window has room, and where it
-/// may be.
-export function placeBeside(shown: HTMLElement, beside: Element, mayBe: (room: DOMRect) => boolean = () => true) {
+type Rule = (room: DOMRect) => boolean;
+
+/// Puts something that floats below what it belongs to, above it or beside the row of buttons that it is in: where the
+/// window has room, and where the first rule that any place keeps lets it be.
+export function placeBeside(shown: HTMLElement, beside: Element, ...rules: Rule[]) {
     const at = beside.getBoundingClientRect(), {width, height} = shown.getBoundingClientRect();
+    const buttons = beside.closest('.buttons')?.querySelectorAll(':scope > :not([popover])') ?? [beside];
+    const row = Array.from(buttons, one => one.getBoundingClientRect());
     const x = Math.max(8, Math.min(at.left, innerWidth - width - 12));
     const y = Math.max(8, Math.min(at.top + (at.height - height) / 2, innerHeight - height - 12));
-    const places = [[x, at.bottom + 6], [x, at.top - height - 6], [at.left - width - 6, y], [at.right + 6, y]]
+    const right = Math.max(...row.map(one => one.right)) + 6, left = Math.min(...row.map(one => one.left)) - width - 6;
+    const places = [[x, at.bottom + 6], [x, at.top - height - 6], [right, y], [left, y]]
         .map(([left, top]) => new DOMRect(left, top, width, height))
         .filter(({left, top, right, bottom}) =>
             left >= 8 && top >= 8 && right < innerWidth && bottom < innerHeight - 6);
-    const {left, top} = places.find(mayBe) ?? places[0] ?? {left: x, top: 8};
-    shown.style.left = `${left}px`;
-    shown.style.top = `${top}px`;
+    const place = rules.map(rule => places.find(rule)).find(Boolean) ?? places[0] ?? {left: x, top: 8};
+    shown.style.left = `${place.left}px`;
+    shown.style.top = `${place.top}px`;
 }

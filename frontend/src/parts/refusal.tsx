@@ -36,13 +36,14 @@ export async function attempt(control: Element, act: () => unknown): Promise<voi
     }
 }
 
-/// No other control lies there, which the player may want to press next.
-function isFree(room: DOMRect): boolean {
-    return ![...document.querySelectorAll('button, input, select, textarea, main a')].some(one => {
-        const {left, right, top, bottom} = one.getBoundingClientRect();
-        return left < room.right && right > room.left && top < room.bottom && bottom > room.top;
-    });
-}
+/// Nothing of that kind lies there.
+const isFreeOf = (kind: string) => (room: DOMRect) => ![...document.querySelectorAll(kind)].some(one => {
+    const {left, right, top, bottom} = one.getBoundingClientRect();
+    return left < room.right && right > room.left && top < room.bottom && bottom > room.top;
+});
+
+/// What the player may want to press next, and what they read.
+const controls = 'button, input, select, textarea, a', texts = 'h1, h2, h3, p, small, dt, dd, label';
 
 /// A click takes it away, also one on the refusal itself.
 export function Refusal() {
@@ -52,7 +53,7 @@ export function Refusal() {
         const shown = bubble.current;
         if (!now || !shown) return;
         shown.showPopover();
-        placeBeside(shown, now.beside, isFree);
+        placeBeside(shown, now.beside, isFreeOf(`${controls}, ${texts}`), isFreeOf(controls));
     }, [now]);
     const mend = ({act}: Remedy) => attempt(now!.beside, () => act().then(() => refresh()));
     return now && (
