@@ -3,7 +3,7 @@ import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Notice} from '../core/records';
 import {notices, noticesWarning, refresh} from '../core/state';
-import {clock, count, dayName} from '../core/words';
+import {clock, dayName} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
@@ -62,21 +62,21 @@ function Days() {
 export function Bell() {
     const isOpen = useSignal(false), panel = useRef<HTMLDivElement>(null);
     const unread = notices.value.filter(notice => !notice.readAt).length;
-    const label = unread ? `Notices: ${count(unread, 'unread one')}` : 'Notices';
+    const label = unread ? `Notifications: ${unread} unread` : 'Notifications';
     return (
         <>
             <Button kind="quiet" icon="bell" class={unread ? 'has-news' : ''} popovertarget="notices"
-                aria-label={label} title="Notices">
+                aria-label={label} title="Notifications">
                 {unread > 0 && unread}
             </Button>
-            <div ref={panel} id="notices" popover="auto" class="notices" aria-label="Notices"
+            <div ref={panel} id="notices" popover="auto" class="notices" aria-label="Notifications"
                 onBeforeToggle={event => (isOpen.value = event.newState === 'open')}
                 onToggle={event => {
                     if (event.newState === 'open') placeBeside(panel.current!, panel.current!.previousElementSibling!);
                 }}
                 onClick={event => (event.target as Element).closest('a') && panel.current!.hidePopover()}>
                 <header>
-                    <h2>Notices</h2>
+                    <h2>Notifications</h2>
                     {unread > 0 && (
                         <Button kind="quiet" icon="check"
                             act={() => invoke('notification_action', {action: 'read-all', id: ''})}>
