@@ -4,7 +4,7 @@ import type {ShortcutLocation} from '../core/records';
 import {Button} from '../parts/button';
 
 const places: [ShortcutLocation, string][] = [
-    ['desktop', 'On the desktop'], ['start-menu', 'In the applications menu'],
+    ['desktop', 'Shortcut on the desktop'], ['start-menu', 'Shortcut in the applications menu'],
 ];
 
 /// Two ticks in a game's menu: from where else it can be started. A shortcut that somebody changed counts as none; a
