@@ -27,7 +27,7 @@ function AddressBar() {
                     Close what is open
                 </Button>
             ) : <Button key="open" kind="primary" type="submit" icon="play" act={open}>Open</Button>}
-            <Button icon="star" onClick={() => pinWebGame({url: typed.value})}>Pin…</Button>
+            <Button icon="pin" onClick={() => pinWebGame({url: typed.value})}>Pin…</Button>
             <Tick isOn={isPrivate.value} change={isOn => (isPrivate.value = isOn)}>
                 Private session
                 <small>Leaves no trace on this PC.</small>
@@ -46,7 +46,7 @@ function Visit({visit: {url, title, visitedAt}}: {visit: WebVisit}) {
             </Button>
             <small>{ago(visitedAt)}</small>
             {!isPinned(url) && (
-                <Button kind="quiet" icon="star" aria-label={`Pin ${title}`} title="Pin"
+                <Button kind="quiet" icon="pin" aria-label={`Pin ${title}`} title="Pin"
                     onClick={() => pinWebGame({url, title})} />
             )}
         </li>
@@ -66,7 +66,7 @@ function Welcome() {
             <div class="buttons">
                 <Button icon="play" disabled={webGaming.value!.browserRunning}
                     act={() => openAddress(game.url, game.title)}>Try it</Button>
-                <Button icon="star" onClick={() => pinWebGame(game)}>Pin…</Button>
+                <Button icon="pin" onClick={() => pinWebGame(game)}>Pin…</Button>
             </div>
         </div>
     );
