@@ -1,12 +1,13 @@
-// What a button without words does: told when the pointer rests on it or the keyboard leads to it. Pressing ends it, so
-// that it never covers what the button brought; the system's own tooltips stay until the pointer moves.
+// What a button without words does, and the whole of a text that is cut: told when the pointer rests on it or the
+// keyboard leads to it. Pressing ends it, so that it never covers what the button brought; the system's own tooltips
+// stay until the pointer moves.
 import {signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {isByKeyboard} from '../core/keyboard';
 import {placeBeside} from './place';
 import './hint.css';
 
-const shown = signal<HTMLElement | null>(null);
+const shown = signal<{beside: Element; text: string} | null>(null);
 let under: Element | null = null, rests = 0;
 
 function hide() {
@@ -14,15 +15,19 @@ function hide() {
     shown.value = null;
 }
 
+const isCut = (one: Element) => one.scrollWidth > one.clientWidth && getComputedStyle(one).textOverflow === 'ellipsis';
+
 function reach({target}: Event) {
-    const button = target instanceof Element ? target.closest<HTMLElement>('[data-hint]') : null;
-    if (button === under) return;
-    under = button;
+    if (!(target instanceof Element)) return;
+    const beside = target.closest('[data-hint]') ?? [target, ...target.children].find(isCut) ?? null;
+    if (beside === under) return;
+    under = beside;
     hide();
     const tell = () => {
-        if (button!.isConnected && !document.querySelector('.menu:popover-open')) shown.value = button;
+        if (!beside!.isConnected || document.querySelector('.menu:popover-open')) return;
+        shown.value = {beside: beside!, text: beside!.getAttribute('data-hint') ?? beside!.textContent};
     };
-    if (button) rests = setTimeout(tell, 500);
+    if (beside) rests = setTimeout(tell, 500);
 }
 
 addEventListener('pointerover', reach);
@@ -31,11 +36,11 @@ for (const event of ['pointerdown', 'keydown', 'wheel', 'blur'])
     addEventListener(event, hide, {capture: true, passive: true});
 
 export function Hint() {
-    const bubble = useRef<HTMLDivElement>(null), button = shown.value;
+    const bubble = useRef<HTMLDivElement>(null), now = shown.value;
     useLayoutEffect(() => {
-        if (!button) return;
+        if (!now) return;
         bubble.current!.showPopover();
-        placeBeside(bubble.current!, button);
-    }, [button]);
-    return button && <div ref={bubble} class="hint" popover="manual" aria-hidden="true">{button.dataset.hint}</div>;
+        placeBeside(bubble.current!, now.beside);
+    }, [now]);
+    return now && <div ref={bubble} class="hint" popover="manual" aria-hidden="true">{now.text}</div>;
 }
