@@ -14,7 +14,7 @@ import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
 import './downloads.css';
 
-async function lookForUpdates() {
+export async function lookForUpdates() {
     const {checked, available, errors} = await invoke('check_all_updates');
     const followed = await invoke('check_followed_releases');
     await refresh(true);

@@ -10,6 +10,7 @@ import {Button} from '../parts/button';
 import {Choice, Empty, Select} from '../parts/controls';
 import {tell} from '../parts/toast';
 import {addGame} from './add-game';
+import {lookForUpdates} from './downloads';
 import {Covers, GameList, ViewChoice} from './game-list';
 import './library.css';
 
@@ -20,15 +21,28 @@ const partNames = [
     ['hidden', 'Hidden'],
 ] as const;
 
-const parts: Record<Part, {holds: (game: Game) => boolean; nothing: string}> = {
-    all: {holds: game => !game.choices.hidden, nothing: 'Every game is hidden'},
-    installed: {holds: game => !!game.entry && !game.choices.hidden, nothing: 'No game is installed'},
-    favourites: {holds: game => game.choices.favorite && !game.choices.hidden, nothing: 'No favourites yet'},
+/// What each shows; and what it says when it is empty, with the way to change that.
+const parts: Record<Part, {holds: (game: Game) => boolean; nothing: string; way: string}> = {
+    all: {
+        holds: game => !game.choices.hidden,
+        nothing: 'Every game is hidden', way: '“Hidden” shows them, and their pages bring them back.',
+    },
+    installed: {
+        holds: game => !!game.entry && !game.choices.hidden,
+        nothing: 'No game is installed', way: 'A game’s page installs it, or takes a copy that you have.',
+    },
+    favourites: {
+        holds: game => game.choices.favorite && !game.choices.hidden,
+        nothing: 'No favourites yet', way: 'The star on a game’s page makes it one.',
+    },
     updates: {
         holds: game => !!game.entry && !!updateFor(game.entry, releases.value[game.id]),
-        nothing: 'No updates are known',
+        nothing: 'No updates are known', way: 'New releases of your games stand here once they are found.',
     },
-    hidden: {holds: game => game.choices.hidden, nothing: 'No game is hidden'},
+    hidden: {
+        holds: game => game.choices.hidden,
+        nothing: 'No game is hidden', way: 'The menu on a game’s page keeps it out of your library’s lists.',
+    },
 };
 
 const shownPart = signal<Part>('all');
@@ -118,7 +132,12 @@ function Games() {
                 <ViewChoice />
             </header>
             {shown.value.length ? <GameList isOwn items={shown.value} read={game => game} label="Games" />
-                : <Empty title={parts[part].nothing} />}
+                : (
+                    <Empty title={parts[part].nothing}>
+                        <p>{parts[part].way}</p>
+                        {part === 'updates' && <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>}
+                    </Empty>
+                )}
             {chosen.includes('featured') && <Shelf name="featured" />}
         </>
     );
