@@ -86,7 +86,8 @@ struct Cache::Draft {
 // long texts of the pages, which both begin with, are written only when one has changed.
 //
 // No folder is flushed: should a power cut bring back the old state, what is missing is fetched again. It may also bring
-// back the old names while one of the two is written over: then the other is whole.
+// back the old names while one of the two is written over: then the other is whole. Other changes begin a new file, for
+// half of a new page in an old index could still be read, and cost the films that the page shows.
 Result<> Cache::save_cache_index(const Index& next, Draft* section) {
     TRY(ensure_cache_folders(folder));
     auto [heads, rest] = cache_index_text(next);
@@ -96,6 +97,7 @@ Result<> Cache::save_cache_index(const Index& next, Draft* section) {
         return fail("The media cache index reached its size limit.");
 
     Draft draft{folder / store::media_cache_index.name};
+    if (!section) (void)files::remove(draft.path);
     TRY(draft.open());
     const bool has_pages = std::exchange(heads_in_draft, {}) == heads && draft.file.size().value_or(0) >= pages_size;
     bool is_written = true;

@@ -193,6 +193,16 @@ TEST_CASE("a power cut while a section is stored costs nothing but the last one"
     CHECK(found.chunks == 2);
 }
 
+TEST_CASE("a page is not written over an older index, which a power cut may bring back") {
+    Shelf shelf;
+    CHECK(shelf.store(shelf.cache, 0));
+    const auto older = shelf.home / "older";
+    std::filesystem::create_hard_link(shelf.folder / "index-v1.part", older);
+    const std::string text = text_in(older);
+    CHECK(shelf.cache.save_document(page_of({shelf.poster.asset}, "openttd", 5), {}));
+    CHECK(text_in(older) == text);
+}
+
 TEST_CASE("killed at any moment, the next start has the old state or the new one") {
     Shelf shelf;
     CHECK(shelf.store(shelf.cache, 0));
