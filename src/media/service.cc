@@ -84,12 +84,11 @@ Result<LoadedPage> Service::load_gallery_page(const std::string& project, const 
 
     const auto asked = steady_now();
     auto fetched = fetch_gallery_page(client, project, after);
+    const auto now = steady_now();
+    const bool is_troubled = !fetched && fetched.error().kind == FetchError::Kind::transient;
+    if (is_troubled) trouble_ends = now + trouble_lasts;
+    silence_ends = is_troubled && now - asked > long_wait ? now + trouble_lasts : decltype(now)();
     if (!fetched) {
-        if (fetched.error().kind == FetchError::Kind::transient) {
-            const auto now = steady_now();
-            trouble_ends = now + trouble_lasts;
-            if (now - asked > long_wait) silence_ends = now + trouble_lasts;
-        }
         if (fetched.error().kind != FetchError::Kind::gone)
             if (const auto saved = saved_gallery_page(project, after))
                 return loaded(*saved, Mode::cached_fallback, fetched.error().text);

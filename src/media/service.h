@@ -36,7 +36,7 @@ class Service {
 public:
     Service(Store& store, net::Client& client, Cache cache, RunningCopies& copies);
 
-    // A service that let one page wait for long is not asked for a minute about those that are saved.
+    // A service that let one page wait for long is not asked about saved ones for a minute, or until it answers.
     Result<LoadedPage> load_gallery_page(const std::string& project, const std::optional<std::string>& after);
 
     // The file of that digest; a thumbnail is a picture of its own.

@@ -111,12 +111,14 @@ TEST_CASE("a silent service lets the player wait once, and then the saved pages 
     const auto asked = player.service.asked().size();
     CHECK(player.page() == fallback);
     CHECK(player.service.asked().size() == asked);
-    CHECK(player.page("angband", R"("next")") == "! " + troubled);
-    CHECK(player.service.asked().size() == asked + 1);
-    later.reset();
-    later.emplace(std::chrono::minutes(2));
+    SUBCASE("for a minute") {
+        later.reset();
+        later.emplace(std::chrono::minutes(2));
+    }
+    SUBCASE("until it answers") { CHECK(player.page("angband", R"("next")") == "! " + troubled); }
+    const auto since = player.service.asked().size();
     CHECK(player.page() == fallback);
-    CHECK(player.service.asked().size() == asked + 2);
+    CHECK(player.service.asked().size() == since + 1);
 }
 
 TEST_CASE("nothing of a file counts that is not as the gallery told") {

@@ -180,7 +180,7 @@ function LargeView({items, at, show, close}: LargeViewProps) {
 /// What there is to see of a game: the first item large, the others beside it.
 export function Gallery({pages, refusal, more}: {pages: MediaPage[]; refusal: string; more: () => Promise<void>}) {
     const items = itemsOf(pages), opened = useSignal<number | null>(null), list = useRef<HTMLUListElement>(null);
-    const warning = refusal || pages[0]?.transport.warning;
+    const warning = refusal || pages.find(page => page.transport.warning)?.transport.warning;
     useEffect(() => void lookAtKept(items).catch(() => {}), [pages]);
     if (!items.length) return refusal && <p class="soft">{refusal}</p>;
     const showMore = async () => {
