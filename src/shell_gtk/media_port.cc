@@ -74,26 +74,19 @@ MediaPort::MediaPort(MediaHandler handler)
 std::string MediaPort::admit(const std::string& window) {
     const std::string key = random_hex_token();
     std::lock_guard lock(mutex);
-    windows[key] = {window};
+    windows[key] = window;
     return fmt::format("http://127.0.0.1:{}/{}/", port, key);
 }
 
 void MediaPort::forget(const std::string& window) {
     std::lock_guard lock(mutex);
-    std::erase_if(windows, [&](auto& one) { return one.second.label == window; });
-}
-
-bool MediaPort::has_played(const std::string& window) {
-    std::lock_guard lock(mutex);
-    return std::ranges::any_of(windows, [&](auto& one) { return one.second.label == window && one.second.has_played; });
+    std::erase_if(windows, [&](auto& one) { return one.second == window; });
 }
 
 std::string MediaPort::window_of(std::string_view key) {
     std::lock_guard lock(mutex);
     const auto found = std::ranges::find_if(windows, [&](auto& one) { return same_secret(one.first, key); });
-    if (found == windows.end()) return {};
-    found->second.has_played = true;
-    return found->second.label;
+    return found == windows.end() ? std::string() : found->second;
 }
 
 void MediaPort::end() {

@@ -20,7 +20,6 @@ public:
     // What the window's page puts before "raradu-media/…". Nothing plays when the system refuses a port.
     std::string admit(const std::string& window);
     void forget(const std::string& window);                   // its key is worth nothing from now on
-    bool has_played(const std::string& window);               // a film, since it was opened
     void end();                                               // cuts all connections; the handler is not called again
 
 private:
@@ -34,8 +33,7 @@ private:
     const std::uint16_t port;
     std::atomic<bool> has_ended = false;
     std::mutex mutex;                                         // guards the two below
-    struct Window { std::string label; bool has_played = false; };
-    std::map<std::string, Window> windows;                    // by key
+    std::map<std::string, std::string> windows;               // by key
     std::set<int> connections;
     std::counting_semaphore<16> seats{16};                    // the system lets all others wait
     std::optional<Workers> players{16};

@@ -106,9 +106,12 @@ gboolean ask(WebKitWebView* view, WebKitScriptDialog* question, gpointer) {
     return TRUE;
 }
 
+constexpr const char* film_count = "films";                   // that the view's page shows, as it told
+
 // A page whose process died comes back by itself. One that dies again and again, say of a broken driver, takes its time.
 void revive(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
     static gint64 last_death = -G_MAXINT;
+    g_object_set_data(G_OBJECT(view), film_count, nullptr);
     const gint64 now = g_get_monotonic_time() / G_USEC_PER_SEC;
     const guint milliseconds = now - last_death < 5 ? 3000 : 0;
     last_death = now;
@@ -120,13 +123,12 @@ void revive(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
 // other for ever. The view notices when somebody clicks or types and the page does not hear it for three seconds; it does
 // not count one that asked something and waits for the answer. Such a page is ended, and comes back. One without a film is
 // given all the time that a busy computer may need.
-void end_stuck_film(WebKitWebView* view, GParamSpec*, MediaPort* port) {
+void end_stuck_film(WebKitWebView* view, GParamSpec*, gpointer) {
     constexpr guint more_seconds = 5;
     static constexpr const char* watch = "watch";
     GObject* object = G_OBJECT(view);
     g_object_set_data(object, watch, nullptr);                // ends the one before
-    if (webkit_web_view_get_is_web_process_responsive(view) ||
-        !port->has_played(static_cast<const char*>(g_object_get_data(object, "window")))) return;
+    if (webkit_web_view_get_is_web_process_responsive(view) || !g_object_get_data(object, film_count)) return;
     auto end = [](gpointer view) -> gboolean {
         g_object_steal_data(G_OBJECT(view), watch);
         return webkit_web_view_terminate_web_process(WEBKIT_WEB_VIEW(view)), G_SOURCE_REMOVE;
@@ -174,7 +176,8 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
     Ref<WebKitUserContentManager> content(webkit_user_content_manager_new());
     std::string bridge = fmt::format(
         "window.__tolvu = {{key: '{}', window: {}, media: '{}', event: (name, payload) => "
-        "window.dispatchEvent(new CustomEvent('tolvu:' + name, {{detail: payload}}))}}",
+        "window.dispatchEvent(new CustomEvent('tolvu:' + name, {{detail: payload}})), "
+        "showsFilms: count => fetch('/films/' + count, {{method: 'POST'}})}}",
         key, json::compact(window.label), port.admit(window.label));
     const char* own_pages[] = {"app://launcher/*", nullptr};
     WebKitUserScript* script = webkit_user_script_new(
@@ -195,7 +198,7 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
     g_signal_connect(view, "script-dialog", G_CALLBACK(ask), nullptr);
     g_signal_connect(view, "context-menu", G_CALLBACK(hide_menu), nullptr);
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(revive), nullptr);
-    g_signal_connect(view, "notify::is-web-process-responsive", G_CALLBACK(end_stuck_film), &port);
+    g_signal_connect(view, "notify::is-web-process-responsive", G_CALLBACK(end_stuck_film), nullptr);
     auto gone = +[](GtkWidget* view, MediaPort* port) {
         port->forget(static_cast<const char*>(g_object_get_data(G_OBJECT(view), "window")));
     };
@@ -210,13 +213,18 @@ void Pages::send(WebKitWebView* view, std::string_view event, std::string_view p
 }
 
 void Pages::requested(WebKitURISchemeRequest* request) {
-    constexpr std::string_view calls = "/ipc/";
+    constexpr std::string_view calls = "/ipc/", films = "/films/";
     std::string_view path = webkit_uri_scheme_request_get_path(request);
     auto handler = media.find(handler_name(webkit_uri_scheme_request_get_scheme(request), path));
-    if (handler == media.end() && !path.starts_with(calls)) return respond(request, serve_page(path));
+    const bool tells_films = handler == media.end() && path.starts_with(films);
+    if (handler == media.end() && !path.starts_with(calls) && !tells_films) return respond(request, serve_page(path));
 
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
     if (!view) return respond(request, {.status = 403});      // its window is gone
+    if (tells_films) {
+        g_object_set_data(G_OBJECT(view), film_count, GINT_TO_POINTER(path.substr(films.size()) != "0"));
+        return respond(request, {.status = 204});
+    }
     std::string window = static_cast<const char*>(g_object_get_data(G_OBJECT(view), "window"));
     auto headers = headers_of(request);
     auto finish = [this, number = ++last_request](MediaAnswer answer) {

@@ -182,28 +182,31 @@ TEST_CASE("a page comes back after its process died, and answers for the old one
     CHECK(run(std::string(ask) + "return (await ask('next')).text()") == "2");
 }
 
-TEST_CASE("a page that played a film and answers no more comes back, but one that asks something is left in peace") {
+TEST_CASE("a page that hangs with a film comes back, but one that asks something or has no film any more is left in peace") {
     auto& shell = *desktop().shell;
     REQUIRE(loads());
-    REQUIRE(shell.open_window({.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html"}));
-    REQUIRE(comes([] { return run_script(find_view("Chat"), "return typeof __tolvu") == "object"; }));
-    WebKitWebView *asking = find_view(main_window.title), *hanging = find_view("Chat");
-    for (auto [view, clicked] : {std::pair(asking, "confirm('Remove it?')"), std::pair(hanging, "for (;;);")})
+    for (auto title : {"Hanging", "Slow"}) {
+        REQUIRE(shell.open_window({.label = title, .title = title, .page = "/friends-chat.html"}));
+        REQUIRE(comes([&] { return run_script(find_view(title), "return typeof __tolvu") == "object"; }));
+    }
+    WebKitWebView *asking = find_view(main_window.title), *hanging = find_view("Hanging"), *slow = find_view("Slow");
+    for (auto [view, films, clicked] : {std::tuple(asking, 1, "confirm('Remove it?')"), std::tuple(hanging, 1, "for (;;);"),
+                                        std::tuple(slow, 0, "const end = Date.now() + 12000; while (Date.now() < end);")})
         CHECK(run_script(view, fmt::format(
-            "const video = document.createElement('video'); video.muted = true;"
-            "video.src = __tolvu.media + 'raradu-private/film'; await video.play(); video.pause();"
-            "addEventListener('mousedown', () => {{ {} }}, {{once: true}}); return window.isOld = true", clicked)) == "true");
+            "__tolvu.showsFilms(1); await __tolvu.showsFilms({});"
+            "addEventListener('mousedown', () => {{ {} }}, {{once: true}}); return window.isOld = true", films, clicked)) == "true");
 
     bool has_ended = false;
     const auto ended = +[](WebKitWebView*, WebKitWebProcessTerminationReason, gpointer has) { *static_cast<bool*>(has) = true; };
     const auto handler = g_signal_connect(hanging, "web-process-terminated", G_CALLBACK(ended), &has_ended);
-    for (auto* view : {asking, hanging}) click(view, 5, 5);   // what happens to the one happens to the other later
+    for (auto* view : {asking, slow, hanging}) click(view, 5, 5);         // what happens to the last happens to the others before
     CHECK(comes([&] { return has_ended; }));
     g_signal_handler_disconnect(hanging, handler);
     answer_box(GTK_RESPONSE_OK);
     CHECK(run("return window.isOld") == "true");
+    CHECK(run_script(slow, "return window.isOld") == "true");
     CHECK(comes([&] { return run_script(hanging, "return !window.isOld && typeof __tolvu") == "object"; }));
-    shell.destroy("friends-chat");
+    for (auto title : {"Hanging", "Slow"}) shell.destroy(title);
 }
 
 TEST_CASE("a window shows only its own page, and tells nobody else by trying") {

@@ -7,6 +7,8 @@ interface Bridge {
     /// Where the web view's player finds the files of the media schemes.
     media: string;
     event(name: string, payload: unknown): void;
+    /// In windows of the program's own, which ends a page that hangs while it shows a film. Others may be slow.
+    showsFilms?(count: number): void;
 }
 
 declare global {

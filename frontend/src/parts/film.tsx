@@ -57,12 +57,23 @@ export function letGo(video: HTMLVideoElement) {
     video.load();
 }
 
+let shown = 0;
+
+/// For a video of the page, as soon as it is there. The answer lets go of it.
+export function show(video: HTMLVideoElement): () => void {
+    window.__tolvu?.showsFilms?.(++shown);
+    return () => {
+        letGo(video);
+        window.__tolvu?.showsFilms?.(--shown);
+    };
+}
+
 /// Plays at once. While it has the focus, the arrow keys jump and the space bar pauses.
 export function Film({address, poster, label, tracks, warning}: FilmProps) {
     const frame = useRef<HTMLVideoElement>(null), hasFailed = useSignal(false), tries = useSignal(0), place = useRef(0);
     const fail = () => void (hasFailed.value = true);
     useEffect(() => {
-        const video = frame.current!, ended = new AbortController(), rest = keepGoing(video, fail);
+        const video = frame.current!, leave = show(video), ended = new AbortController(), rest = keepGoing(video, fail);
         if (tries.value > 0) {
             video.currentTime = place.current;
             video.focus();
@@ -72,7 +83,7 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
         return () => {
             rest();
             ended.abort();
-            letGo(video);
+            leave();
         };
     }, [tries.value]);
     const pressed = (event: KeyboardEvent & {currentTarget: HTMLVideoElement}) => {

@@ -8,7 +8,7 @@ import {holds, openFilm, readPosition, type Piece} from '../library/clips';
 import {exportCapture, saving, stopExport} from '../library/exports';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
-import {letGo} from '../parts/film';
+import {show} from '../parts/film';
 import './film-cutter.css';
 
 interface ScreenProps {
@@ -23,7 +23,7 @@ interface ScreenProps {
 /// asked to later.
 function Screen({piece, at, fail, isPlaying = false, playedTo}: ScreenProps) {
     const frame = useRef<HTMLVideoElement>(null), isReady = useSignal(false);
-    useEffect(() => letGo.bind(null, frame.current!), []);
+    useEffect(() => show(frame.current!), []);
     useEffect(() => {
         const video = frame.current!, place = at - piece.start;
         if (!isReady.value || !holds(piece, at)) return void video.pause();
