@@ -4,9 +4,11 @@
 #include "preferences/document.h"
 #include "shell/configuration.h"
 #include "store/state_files.h"
+#include <thread>
 
 namespace overlay {
 
+using namespace std::chrono_literals;
 using platform::ForeignWindow;
 
 namespace {
@@ -140,8 +142,11 @@ Result<> Overlay::fit(const ForeignWindow& game) {
     return {};
 }
 
+// A window that appears mostly gets the focus. For one that asks for it, some window managers end the game's full screen.
 void Overlay::show() {
     shell.show(window);
+    for (const auto patience = steady_now() + 200ms; steady_now() < patience; std::this_thread::sleep_for(10ms))
+        if (const auto open = shell.window(window); open && open->focused) return;
     shell.focus(window);
 }
 
