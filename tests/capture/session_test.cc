@@ -59,6 +59,11 @@ struct Filmer : Photographer {
         const auto words = text_in(data() / "words");
         return std::size_t(std::ranges::count(words, '%'));
     }
+    // Each of so many films has enough in it to be kept.
+    bool has_filmed(std::ptrdiff_t count) {
+        return files() == count && std::ranges::all_of(std::filesystem::directory_iterator(captures),
+                                                       [](auto& film) { return film.file_size() > 1'024; });
+    }
     std::vector<std::string> kinds() {
         std::vector<std::string> kinds;
         const auto listing = json::read<json::Value>(in_overlay("overlay_capture_list")).value();
@@ -86,12 +91,11 @@ TEST_CASE("a recording holds what the player sees of the game until he leaves it
     REQUIRE(soon([&] { return player.has_phase("capturing"); }));
     CHECK(player.message() == "Recording this game window.");
     CHECK(player.in_overlay("overlay_recorder_install") == "! Stop captures before repairing the recorder.");
-    REQUIRE(soon([&] { return player.files() == 1; }));
+    REQUIRE(soon([&] { return player.has_filmed(1); }));
     const auto words = text_in(player.data() / "words");
     CHECK(words.starts_with(words_of_film));
     CHECK(words.contains("-t 3600 -fs 2147483648 -movflags +frag_keyframe+empty_moov+default_base_moof " +
                          (player.captures / "tolvu-").native()));
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
     player.open_overlay();
     REQUIRE(soon([&] { return player.has_ended(); }));
     CHECK(player.message() ==
@@ -104,8 +108,7 @@ TEST_CASE("a recording holds what the player sees of the game until he leaves it
           "! Stop the current recording or replay buffer first.");
     CHECK(player.has_phase("armed"));
     player.close_overlay();
-    REQUIRE(soon([&] { return player.files() == 2; }));
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    REQUIRE(soon([&] { return player.has_filmed(2); }));
     player.show(player.game, 1, "[0,0,1920,1080]");
     REQUIRE(soon([&] { return player.has_ended(); }));
     CHECK(player.message() == "Recording ended when the game's window changed its size. Saved to your captures.");
