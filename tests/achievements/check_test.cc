@@ -10,6 +10,7 @@
 #include "support/local_service.h"
 #include "support/profile.h"
 #include "support/saves.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -199,8 +200,7 @@ TEST_CASE("what is found while saves are watched reaches the account") {
     write_file(player.saves / "Achievements.bin", awards({3}));
     Worker watch;
     watch.start("watch", [&](std::stop_token stop) { watch_progress(player.store, player.client, stop); });
-    for (int i = 0; i < 500 && player.service.asked().empty(); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    CHECK(soon([&] { return !player.service.asked().empty(); }));
     watch.stop();
     REQUIRE(player.service.asked().size() == 1);
     CHECK(player.service.asked()[0].body.contains("auto-native-3"));

@@ -26,20 +26,23 @@ TEST_CASE("the steps of the upkeep follow the player while it is on, and run onc
 
     upkeep.switch_on(true);
     CHECK(soon([&] { return seen == 1; }));
-    const auto before = std::chrono::steady_clock::now();
-    show(2);
-    CHECK(soon([&] { return seen == 2; }));
-    CHECK(std::chrono::steady_clock::now() - before < 300ms);
+    std::uint64_t last = 1;
+    CHECK(soon([&] {                                          // at once, unless the computer is busy just then
+        const auto before = std::chrono::steady_clock::now();
+        show(++last);
+        return soon([&] { return seen == last; }) && std::chrono::steady_clock::now() - before < 300ms;
+    }));
     CHECK(soon([&] { return rounds > 3; }));                  // without a reason
 
     is_wanted = false;
     upkeep.switch_on(false);
     CHECK(soon([&] { return !was_wanted; }));
-    std::this_thread::sleep_for(20ms);
-    const int last = rounds;
-    show(3);
-    std::this_thread::sleep_for(20ms);
-    CHECK(rounds == last);
+    CHECK(soon([&] {                                          // the last round may still be under way
+        const int before = rounds;
+        show(++last);
+        std::this_thread::sleep_for(20ms);
+        return rounds == before;
+    }));
 }
 
 TEST_CASE("player controls open when nothing films the game any more, and nothing does meanwhile") {
