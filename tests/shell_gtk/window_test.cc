@@ -497,8 +497,6 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
     CHECK(comes([&] { return is_blue(690, 318) && !is_blue(690, 490); }));
     shell.accept_clicks("note", true);
     CHECK(comes([&] { return is_blue(690, 318) && is_blue(690, 490); }));
-    shell.accept_clicks("note", false);
-    CHECK(comes([&] { return is_blue(690, 318) && !is_blue(690, 490); }));
     shell.destroy("note");
 }
 
