@@ -62,7 +62,7 @@ TEST_CASE("the player marks a film and sees a range of it") {
 
     // By the real recorder, where this system has what it needs.
     if (platform::is_installed("ffmpeg")) {
-        const auto made = fmt::format("ffmpeg -loglevel error -y -f lavfi -i testsrc2=s=1920x1080 -t 4 '{}'",
+        const auto made = fmt::format("ffmpeg -loglevel error -y -f lavfi -i testsrc2=s=320x180 -t 4 '{}'",
                                       player.film_file.native());
         REQUIRE(std::system(made.c_str()) == 0);
         const auto clip = player.preview("[1,3]");
@@ -147,10 +147,11 @@ TEST_CASE("a capture or a range of it is saved where the player says, whole or n
             return entry.path().filename().native().starts_with("tolvu-profile-video-");
         });
     };
-    player.record_with("exec sleep 1");
+    player.record_with(fmt::format("while [ ! -e '{0}' ]; do sleep .1; done", player.words.native()));
     begin();
     REQUIRE(soon([&] { return half_clips() == 1 && player.files_in(folder) == 5; }));
     player.start();
+    write_text(player.words, "enough");
     CHECK(soon([&] { return half_clips() == 0 && player.files_in(folder) == 4; }));
 
     // What fails leaves the old file and nothing else.
