@@ -7,14 +7,6 @@ namespace capture {
 using overlay::GameTarget;
 using platform::ForeignWindow;
 
-namespace {
-
-Result<bool> is_online(State& state) {
-    return state.store.read([](const Core& core) { return community::live_caller(core).has_value(); });
-}
-
-}
-
 Result<std::string> capture_owner(State& state) {
     const auto status = TRY(state.account.account_status());
     if (status.phase != community::AccountStatus::Phase::signed_in || !status.account_key)
@@ -32,9 +24,10 @@ Result<CaptureTarget> resolve_capture_target(State& state, Seen seen) {
     std::optional<ForeignWindow> window;
     if (seen == Seen::in_front) window = state.shell.desktop().front();
     else window = TRY(state.overlay.game_window());
-    if (!TRY(is_online(state))) return fail("Sign in to use your captures.");
 
-    auto game = window ? TRY(state.overlay.identify(*window)) : std::nullopt;
+    const auto core = TRY(state.store.lock());
+    if (!community::live_caller(*core)) return fail("Sign in to use your captures.");
+    auto game = window ? TRY(state.overlay.identify(*core, *window)) : std::nullopt;
     if (!game) return fail("Launch a game through Tolvu or attach its running window before capturing.");
     target.graphics_capture = game->kind == GameTarget::Kind::attached || game->is_browser_game;
     target.game_session = std::move(*game);
@@ -45,9 +38,11 @@ Result<CaptureTarget> resolve_capture_target(State& state, Seen seen) {
 
 bool capture_session_valid(State& state, const CaptureTarget& target) {
     if (state.end.stop_requested() || !check_capture_owner(state, target.owner)) return false;
-    if (!state.overlay.is_enabled() || !is_online(state).value_or(false)) return false;
     const auto window = state.shell.desktop().find(target.window, target.process_id);
-    const auto game = window ? state.overlay.identify(*window) : std::nullopt;
+    if (!window || !state.overlay.is_enabled()) return false;
+    const auto core = state.store.lock();
+    if (!core || !community::live_caller(**core)) return false;
+    const auto game = state.overlay.identify(**core, *window);
     return game && *game && same_game_target(**game, target.game_session);
 }
 
