@@ -101,8 +101,6 @@ Result<Path> resolve_capture_file(const Path& root, const Asset& asset) {
 
 Result<> add_capture(State& state, const CaptureTarget& target, const Path& file, Kind kind, std::uint64_t seconds,
                      bool audio) {
-    const auto lock = TRY(state.index.lock());
-    auto index = TRY(read_capture_index(state.root));
     const std::string name = file.filename();
     if (name.empty() || !is_valid_utf8(name)) return fail("Capture name unavailable.");
     Asset asset{.id = id_of(name),
@@ -115,6 +113,9 @@ Result<> add_capture(State& state, const CaptureTarget& target, const Path& file
                 .audio = audio,
                 .owner = target.owner};
     TRY(resolve_capture_file(state.root, asset));
+
+    const auto lock = TRY(state.index.lock());
+    auto index = TRY(read_capture_index(state.root));
     index.insert(index.begin(), std::move(asset));
     index.resize(std::min(index.size(), most_captures));
     return write_capture_index(state.root, index);
