@@ -12,7 +12,6 @@ using namespace std::chrono_literals;
 
 constexpr int longest_side = 8'192;
 constexpr std::uint64_t smallest_file = 33, largest_file = 67'108'863;
-constexpr const char* key = "f12";
 
 // The player has pressed a button of the overlay, which goes away after that. Answers the right to film.
 Result<std::shared_ptr<void>> wait_for_game(State& state, const CaptureTarget& target) {
@@ -98,13 +97,7 @@ void watch_screenshot_key(State& state) {
         if (!core) return;
         is_wanted = !(*core)->launch->games.empty();
     }
-    if (is_wanted == state.listens_for_key) return;
-    auto& desktop = state.shell.desktop();
-    if (!is_wanted) desktop.forget(key);
-    else if (!desktop.listen_for(key, platform::Desktop::Use::shared, [&state] {
-        state.workers.run([&state] { key_pressed(state); });
-    })) return;
-    state.listens_for_key = is_wanted;
+    follow_key(state, "f12", platform::Desktop::Use::shared, is_wanted, key_pressed);
 }
 
 }

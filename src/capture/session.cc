@@ -17,7 +17,6 @@ using std::chrono::steady_clock;
 constexpr std::uint32_t replay_lengths[] = {30, 60, 120};
 constexpr std::uint64_t smallest_recording = 1'024;
 constexpr std::size_t most_waiting_saves = 2;
-constexpr const char* replay_key = "ctrl-shift-f10";
 constexpr const char* buffer = "the replay buffer";
 constexpr const char* has_stopped = "The recorder stopped unexpectedly. ";
 constexpr int most_idle_passes = 125;                         // some ten seconds
@@ -348,8 +347,7 @@ Result<std::future<Result<>>> queue_replay_save(State& state) {
 }
 
 void watch_replay_key(State& state) {
-    auto& desktop = state.shell.desktop();
-    const auto front = desktop.front();
+    const auto front = state.shell.desktop().front();
     bool is_wanted = front && state.overlay.is_enabled() && is_recorder_installed(state.root);
     if (is_wanted) {
         const auto core = state.store.try_lock();
@@ -358,12 +356,7 @@ void watch_replay_key(State& state) {
             return platform::is_in_session(front->pid, game.second.process.id());
         });
     }
-    if (is_wanted == state.has_replay_key) return;
-    if (!is_wanted) desktop.forget(replay_key);
-    else if (!desktop.listen_for(replay_key, platform::Desktop::Use::own, [&state] {
-        state.workers.run([&state] { save_by_key(state); });
-    })) return;
-    state.has_replay_key = is_wanted;
+    follow_key(state, "ctrl-shift-f10", platform::Desktop::Use::own, is_wanted, save_by_key);
 }
 
 }

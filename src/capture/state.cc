@@ -14,8 +14,17 @@ State::State(shell::Shell& shell, Store& store, community::Account& account, ove
 }
 
 State::~State() {
-    for (const char* key : {"f12", "ctrl-shift-f10"}) shell.desktop().forget(key);
+    for (const auto key : keys) shell.desktop().forget(key);
     end.request_stop();
+}
+
+void follow_key(State& state, std::string_view key, platform::Desktop::Use use, bool is_wanted,
+                void (*pressed)(State&)) {
+    auto& desktop = state.shell.desktop();
+    if (is_wanted == state.keys.contains(key)) return;
+    if (!is_wanted) desktop.forget(key), state.keys.erase(key);
+    else if (desktop.listen_for(key, use, [&state, pressed] { state.workers.run([&, pressed] { pressed(state); }); }))
+        state.keys.insert(key);
 }
 
 void set_capture_notice(State& state, std::string text) {

@@ -6,6 +6,7 @@
 #include "overlay/overlay.h"
 #include <atomic>
 #include <future>
+#include <set>
 
 namespace capture {
 
@@ -42,11 +43,15 @@ struct State {
     // Of the upload to a profile that did not arrive, for the next try. Held for as long as one goes on.
     Guarded<std::shared_ptr<const PreparedVideo>> profile_video{Rank::feature, ""};
     std::atomic<bool> installing = false, screenshot_saving = false;
-    bool listens_for_key = false, has_replay_key = false;     // for the overlay's upkeep
+    std::set<std::string_view> keys;                          // that are listened for now; only the upkeep changes it
     std::stop_source end;                                     // of the program
     Workers workers{2};                                       // one for a screenshot, one for the keys
     Worker filming;                                           // the session's
 };
+
+// Listens for a key while that is wanted: a step of the overlay's upkeep. One of the workers does what a press asks.
+void follow_key(State& state, std::string_view key, platform::Desktop::Use use, bool is_wanted,
+                void (*pressed)(State&));
 
 void set_capture_notice(State& state, std::string text);
 bool captures_busy(State& state);
