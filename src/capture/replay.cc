@@ -4,7 +4,6 @@
 #include "capture/library.h"
 #include "store/state_files.h"
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <fmt/format.h>
 #include <thread>
@@ -25,16 +24,11 @@ constexpr const char* unavailable = "Replay cache unavailable.";
 std::optional<std::string_view> digits_of(std::string_view name) {
     if (!name.starts_with(piece_start) || !name.ends_with(piece_end)) return std::nullopt;
     name.remove_prefix(piece_start.size()), name.remove_suffix(piece_end.size());
-    const bool are_digits = std::ranges::all_of(name, [](char c) { return c >= '0' && c <= '9'; });
-    return are_digits ? std::optional(name) : std::nullopt;
+    return std::ranges::all_of(name, is_digit) ? std::optional(name) : std::nullopt;
 }
 
-std::optional<std::uint32_t> number_of(const Path& piece) {
-    const std::string name = piece.filename();
-    const auto digits = digits_of(name).value_or("");
-    std::uint32_t number = 0;
-    const auto [end, failure] = std::from_chars(digits.begin(), digits.end(), number);
-    return failure == std::errc() ? std::optional(number) : std::nullopt;
+std::optional<std::uint64_t> number_of(const Path& piece) {
+    return whole_number(digits_of(piece.filename().native()).value_or(""));
 }
 
 // The first entries of a folder, in the system's order. Nothing when they cannot be read.
@@ -156,7 +150,7 @@ Result<std::vector<Path>> list_replay_pieces(const Path& folder) {
     return std::move(*pieces);
 }
 
-std::uint32_t number_after(const std::vector<Path>& pieces) {
+std::uint64_t number_after(const std::vector<Path>& pieces) {
     const auto last = pieces.empty() ? std::nullopt : number_of(pieces.back());
     return last.value_or(0) + 1;
 }
@@ -167,7 +161,7 @@ std::uint64_t seconds_of(const std::vector<Path>& pieces) {
     return std::uint64_t(std::lround(seconds));
 }
 
-Result<> clear_replay_pieces(const Path& folder, std::uint32_t from) {
+Result<> clear_replay_pieces(const Path& folder, std::uint64_t from) {
     for (auto& piece : TRY(list_replay_pieces(folder)))
         if (number_of(piece).value_or(from) >= from) (void)files::remove(piece);
     return {};

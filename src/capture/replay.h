@@ -16,9 +16,9 @@ Path replay_pieces(const Path& folder);                       // their name, as 
 
 // The oldest first. While the recorder runs, the last one is still being written.
 Result<std::vector<Path>> list_replay_pieces(const Path& folder);
-std::uint32_t number_after(const std::vector<Path>& pieces);  // of the next one
+std::uint64_t number_after(const std::vector<Path>& pieces);  // of the next one
 std::uint64_t seconds_of(const std::vector<Path>& pieces);    // that they play
-Result<> clear_replay_pieces(const Path& folder, std::uint32_t from = 0);       // those from this number on
+Result<> clear_replay_pieces(const Path& folder, std::uint64_t from = 0);       // those from this number on
 // Keeps as many as play for so long, and three to spare: those are the answer.
 Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t seconds);
 

@@ -74,7 +74,7 @@ private:
     std::optional<CaptureTarget> input;                       // how the window can be filmed
     std::optional<Recorder> recorder;
     std::optional<Size> seen, filmed;                         // the window's, in the last pass and in the film
-    std::uint32_t last_piece = 0;                             // the one that was being written in the last pass
+    std::uint64_t last_piece = 0;                             // the one that was being written in the last pass
     std::optional<steady_clock::time_point> started, lost_at;
     steady_clock::time_point in_sight = steady_now();         // when the player was last in the game or the overlay
     bool is_pause_told = true, waits_for_room = false;
