@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::size_t most_captures = 200;
 constexpr std::uint64_t most_files = 1'000, most_bytes = 5'368'709'120;
+constexpr const char* not_of_game = "That capture is unavailable for this game.";
 
 struct Form { Kind kind; std::string_view prefix, extension; };
 constexpr Form forms[] = {{Kind::screenshot, "tolvu-shot-", ".png"},
@@ -138,8 +139,15 @@ bool capture_matches_filter(const Asset& asset, const Filter& filter) {
 
 Result<Capture> find_capture(State& state, std::string_view id, const Filter& filter) {
     auto capture = TRY(find_capture(state, id));
-    if (!capture_matches_filter(capture.asset, filter)) return fail("That capture is unavailable for this game.");
+    if (!capture_matches_filter(capture.asset, filter)) return fail(not_of_game);
     return capture;
+}
+
+Result<Asset*> find_asset(std::vector<Asset>& index, std::string_view id, std::string_view owner,
+                          const Filter& filter) {
+    for (Asset& one : index)
+        if (one.id == id && one.owner == owner && capture_matches_filter(one, filter)) return &one;
+    return fail(not_of_game);
 }
 
 Result<Listing> list_captures(State& state, const Filter& filter) {
@@ -161,15 +169,12 @@ Result<Listing> list_captures(State& state, const Filter& filter) {
 Result<> delete_capture(State& state, std::string_view id, const Filter& filter) {
     const auto lock = TRY(state.index.lock());
     const std::string owner = TRY(capture_owner(state));
-    const auto before = TRY(read_capture_index(state.root));
-    const auto found = std::ranges::find_if(before, [&](const Asset& one) {
-        return one.id == id && one.owner == owner && capture_matches_filter(one, filter);
-    });
-    if (found == before.end()) return fail("That capture is unavailable for this game.");
+    auto before = TRY(read_capture_index(state.root));
+    const Asset* found = TRY(find_asset(before, id, owner, filter));
     const Path file = TRY(resolve_capture_file(state.root, *found));
 
     auto after = before;
-    after.erase(after.begin() + (found - before.begin()));
+    after.erase(after.begin() + (found - before.data()));
     TRY(write_capture_index(state.root, after));
     const auto failure = files::remove(file);
     if (!failure) return {};

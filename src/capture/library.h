@@ -31,6 +31,8 @@ Result<Capture> find_capture(State& state, std::string_view id);
 struct Filter { std::optional<std::string> game_id; bool videos = false; };
 bool capture_matches_filter(const Asset& asset, const Filter& filter);
 Result<Capture> find_capture(State& state, std::string_view id, const Filter& filter);
+// The owner's capture of that id in the index.
+Result<Asset*> find_asset(std::vector<Asset>& index, std::string_view id, std::string_view owner, const Filter& filter);
 
 Result<Listing> list_captures(State& state, const Filter& filter);
 Result<> delete_capture(State& state, std::string_view id, const Filter& filter);

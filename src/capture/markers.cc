@@ -22,11 +22,7 @@ Result<Markers> set_marker(State& state, std::string_view game_id, std::string_v
     const auto lock = TRY(state.index.lock());
     TRY(check_capture_owner(state, owner));
     auto index = TRY(read_capture_index(state.root));
-    const Filter videos{std::string(game_id), true};
-    const auto film = std::ranges::find_if(index, [&](const Asset& one) {
-        return one.id == id && one.owner == owner && capture_matches_filter(one, videos);
-    });
-    if (film == index.end()) return fail("That capture is unavailable for this game.");
+    Asset* film = TRY(find_asset(index, id, owner, {std::string(game_id), true}));
     TRY(resolve_capture_file(state.root, *film));
     TRY(apply_marker(film->markers, film->seconds, second, is_marked));
     TRY(check_capture_owner(state, owner));
