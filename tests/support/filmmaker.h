@@ -2,6 +2,7 @@
 #include "base/digest.h"
 #include "json/read.h"
 #include "support/player.h"
+#include "support/stand_in_recorder.h"
 #include <fmt/format.h>
 
 inline constexpr std::string_view film = "0b0e8a5c-4b57-4c1e-9d2e-5f3f6a7b8c9d",
@@ -31,12 +32,5 @@ struct Filmmaker : Player {
         return true;
     }
     // `script` finds the clip's name in "$file".
-    void record_with(std::string_view script) {
-        const auto program = fmt::format("#!/bin/sh\nfor file; do :; done\n{}\n", script);
-        write_text(root / "ffmpeg.exe", program);
-        std::filesystem::permissions(root / "ffmpeg.exe", std::filesystem::perms::owner_all);
-        auto record = json::read<json::Object>(text_in(root / "recorder.json")).value();
-        record["exeSha256"] = sha256_hex(program);
-        write_text(root / "recorder.json", json::indented(record));
-    }
+    void record_with(std::string_view script) { replace_recorder(root, script); }
 };

@@ -1,7 +1,7 @@
 #pragma once
-#include "base/digest.h"
 #include "support/gamer.h"
 #include "support/pictures.h"
+#include "support/stand_in_recorder.h"
 #include <doctest/doctest.h>
 
 // Somebody in the sample game, whose recorder is one of ours.
@@ -23,13 +23,7 @@ struct Photographer : Gamer {
     void record_with(std::string_view script) {
         const auto picture = root / "picture.png";
         write_text(picture, png(1280, 720));
-        const std::string program =
-            fmt::format("#!/bin/sh\nfor file; do :; done\npicture={}\n{}\n", picture.native(), script);
-        write_text(root / "ffmpeg.exe", program);
-        std::filesystem::permissions(root / "ffmpeg.exe", std::filesystem::perms::owner_all);
-        auto record = json::read<json::Object>(text_in(root / "recorder.json")).value();
-        record["exeSha256"] = sha256_hex(program);
-        write_text(root / "recorder.json", json::indented(record));
+        replace_recorder(root, fmt::format("picture={}\n{}", picture.native(), script));
     }
     // Presses the button of the overlay, and answers how it went.
     std::string take_from_overlay(const std::function<void()>& then) {
