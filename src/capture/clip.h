@@ -15,7 +15,7 @@ Result<std::string> encode_clip_range(const files::Path& encoder, const files::P
 
 // How many seconds the range has: up to two minutes within the film.
 Result<std::uint32_t> check_clip_range(const ClipRange& range, std::uint64_t seconds);
-// The same of one of the player's captures, as long as that player is signed in.
+// What `encode_clip_range` makes, of one of the player's captures and as long as that player is signed in.
 Result<std::string> prepare_clip(State& state, const Asset& asset, const files::Path& file, const ClipRange& range,
                                  const files::GoOn& go_on);
 
