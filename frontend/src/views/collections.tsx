@@ -127,20 +127,27 @@ export function CollectionPage() {
             <header class="page-head">
                 <h1>{name}</h1>
                 <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
-                {!rules && <Button icon="plus" onClick={chooseGames}>Choose games</Button>}
-                <ViewChoice />
-                <Menu label="More" icon="more" kind="plain">
-                    <Button onClick={() => editCollection(collection)}>Edit…</Button>
-                    <Button act={shelve}>
-                        {isShelf ? 'Take off the library’s shelves' : 'Make it a shelf of the library'}
-                    </Button>
-                    <hr />
-                    <Button kind="danger" onClick={remove}>Delete…</Button>
-                </Menu>
+                <div class="buttons">
+                    {!rules && games.length > 0 && <Button icon="plus" onClick={chooseGames}>Choose games</Button>}
+                    <ViewChoice />
+                    <Menu label="More" icon="more" kind="plain">
+                        <Button onClick={() => editCollection(collection)}>Edit…</Button>
+                        <Button act={shelve}>
+                            {isShelf ? 'Take off the library’s shelves' : 'Make it a shelf of the library'}
+                        </Button>
+                        <hr />
+                        <Button kind="danger" onClick={remove}>Delete…</Button>
+                    </Menu>
+                </div>
             </header>
             {games.length ? <GameList isOwn items={games} read={game => game} label={name} /> : (
                 <Empty title="No games here yet">
-                    {!rules && <Button kind="primary" onClick={chooseGames}>Choose games</Button>}
+                    {rules ? (
+                        <>
+                            <p>Games of your library that keep its rules will stand here.</p>
+                            <Button onClick={() => editCollection(collection)}>Edit its rules</Button>
+                        </>
+                    ) : <Button kind="primary" onClick={chooseGames}>Choose games</Button>}
                 </Empty>
             )}
         </div>
