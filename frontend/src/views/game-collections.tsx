@@ -20,7 +20,7 @@ export function GameCollections({game: {id}}: {game: Game}) {
                 </Tick>
             ))}
             <div class="buttons">
-                <Button icon="plus" onClick={() => newCollectionWith(id)}>New collection…</Button>
+                <Button icon="plus" onClick={() => newCollectionWith(id)}>New collection</Button>
             </div>
         </>
     );
