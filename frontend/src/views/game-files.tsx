@@ -104,7 +104,7 @@ function Place({gameId}: {gameId: string}) {
     const {answer: storage, refusal, look} = useAnswer(() => invoke('game_library_storage', {gameId}));
     const isMoving = storage.value?.movement?.state === 'moving';
     useEffect(() => (isMoving ? watch(0.7, look) : void look()), [gameId, isMoving]);
-    if (!storage.value) return refusal.value ? <Row label="Library folder" hint={refusal} /> : null;
+    if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
     const {location, locations, movement} = storage.value;
     const {bytesCopied, totalBytes} = movement ?? {bytesCopied: 0, totalBytes: 0};
     const nameOf = ({id, path, available}: StorageLocation) =>

@@ -203,7 +203,7 @@ export function ModCatalogue() {
     return (
         <div class={`mod-catalogue ${isAsking.value ? 'waiting' : ''}`}>
             <OwnMods words={words} />
-            {found && <Filters {...found} />}
+            {(found || isAsking.value) && <Filters games={found?.games ?? []} sources={found?.sources ?? []} />}
             <ReviewedMods words={words} />
             {refusal.value ? (
                 <Empty title="The community’s catalogue cannot be shown">

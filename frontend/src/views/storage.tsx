@@ -1,6 +1,6 @@
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {StorageLocation} from '../core/records';
+import type {MediaCache, StorageLocation} from '../core/records';
 import {entries} from '../core/state';
 import {path, size} from '../core/words';
 import {Button} from '../parts/button';
@@ -27,10 +27,7 @@ function Drive({location}: {location: StorageLocation}) {
 const nameOf = ({id, path}: StorageLocation) => (id === 'app' ? 'Main library' : path.split('/').at(-2) || path);
 
 /// Pictures and videos of games: those that the player keeps, and what was seen lately.
-function MediaRoom() {
-    const {answer, look} = useAnswer(() => mediaCache('summary'), []);
-    if (!answer.value?.bytes) return null;
-    const {bytes, kept} = answer.value;
+function MediaRoom({cache: {bytes, kept}, look}: {cache: MediaCache; look: () => Promise<void>}) {
     const clear = async () => {
         await mediaCache('clear');
         await look();
@@ -44,15 +41,18 @@ function MediaRoom() {
 }
 
 export function Storage() {
-    const {answer: overview, refusal, look} = useAnswer(() => invoke('library_storage'), []);
+    const {answer, refusal, look} = useAnswer(async () => {
+        const media = mediaCache('summary').catch(() => null);
+        return {...await invoke('library_storage'), media: await media};
+    }, []);
     const add = () => invoke('choose_library_storage');
     const andLook = (change: () => Promise<unknown>) => async () => {
         await change();
         await look();
     };
-    if (!overview.value)
+    if (!answer.value)
         return refusal.value && <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty>;
-    const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes} = overview.value;
+    const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes, media} = answer.value;
     const largest = entries.value.filter(entry => entry.installedBytes)
         .sort((a, b) => b.installedBytes - a.installedBytes);
     return (
@@ -92,7 +92,7 @@ export function Storage() {
                     )}
                 </Row>
             )}
-            <MediaRoom />
+            {!!media?.bytes && <MediaRoom cache={media} look={look} />}
             {largest.length > 0 && (
                 <section>
                     <h2>Installed games by size</h2>
