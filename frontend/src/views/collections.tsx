@@ -127,7 +127,7 @@ export function CollectionPage() {
             <header class="page-head">
                 <h1>{name}</h1>
                 <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
-                <div class="buttons">
+                <div class="tools">
                     {!rules && games.length > 0 && <Button icon="plus" onClick={chooseGames}>Choose games</Button>}
                     <ViewChoice />
                     <Menu label="More" icon="more" kind="plain">
