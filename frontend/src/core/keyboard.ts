@@ -13,13 +13,14 @@ const openers = new WeakMap<Element, Element>();
 
 export const rememberOpener = (dialog: Element) => void openers.set(dialog, document.activeElement!);
 
-/// For a button that may be gone once its work is done: the next Tab then leads to what took its place.
+/// For a button that may be gone or closed once its work is done: the next Tab then leads to what took its place.
 export function placeOf(button: Element) {
     const around: HTMLElement[] = [];
     for (let at = button.parentElement; at; at = (openers.get(at) ?? at).parentElement) around.push(at);
     return async () => {
         await nextFrame();
-        if (button.isConnected || document.activeElement !== document.body) return;
+        const isUsable = button.isConnected && !button.matches(':disabled');
+        if (isUsable || ![document.body, button].includes(document.activeElement!)) return;
         const left = around.find(one => one.isConnected)!;
         left.tabIndex = -1;
         left.focus({preventScroll: true});
