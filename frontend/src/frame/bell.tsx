@@ -70,9 +70,10 @@ export function Bell() {
                 {unread > 0 && unread}
             </Button>
             <div ref={panel} id="notices" popover="auto" class="notices" aria-label="Notifications"
-                onBeforeToggle={event => (isOpen.value = event.newState === 'open')}
+                onBeforeToggle={event => event.newState === 'open' && (isOpen.value = true)}
                 onToggle={event => {
-                    if (event.newState === 'open') placeBeside(panel.current!, panel.current!.previousElementSibling!);
+                    isOpen.value = event.newState === 'open';       // only now: the focus in it goes back to the bell
+                    if (isOpen.value) placeBeside(panel.current!, panel.current!.previousElementSibling!);
                 }}
                 onClick={event => (event.target as Element).closest('a') && panel.current!.hidePopover()}>
                 <header>
