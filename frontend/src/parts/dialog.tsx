@@ -62,11 +62,18 @@ export function Dialog() {
         event.preventDefault();
         floating.hidePopover();
     };
+    /// Only a press that begins outside leaves it: one that marks text may end there.
+    const pressed = (event: MouseEvent) => {
+        const {left, right, top, bottom} = frame.current!.getBoundingClientRect(), {clientX: x, clientY: y} = event;
+        if (event.target !== frame.current || x >= left && x < right && y >= top && y < bottom) return;
+        event.preventDefault();
+        closeDialog();
+    };
     if (!now) return <Refusal />;
     return (
         <dialog key={now.number} ref={frame} class="dialog" aria-label={now.title} onKeyDown={entered}
             onClose={() => open.value === now && closeDialog()}
-            onClick={event => event.target === frame.current && closeDialog()}>
+            onMouseDown={pressed}>
             <header>
                 <h2>{now.title}</h2>
                 <Button kind="quiet" icon="close" aria-label="Close" onClick={closeDialog} />
