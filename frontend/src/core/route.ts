@@ -17,12 +17,19 @@ export const leaveAt = (top: number) => void scrolled.set(page.peek(), top);
 export const returnTo = () => scrolled.get(page.peek()) ?? 0;
 
 addEventListener('hashchange', () => (path.value = read()));
+/// What a dialog asks belongs to the page below it: "back" leaves only the dialog.
+function turn(by: 1 | -1) {
+    const dialog = document.querySelector<HTMLDialogElement>('dialog[open]');
+    if (!dialog) history.go(by);
+    else if (by < 0) dialog.close();
+}
+
 addEventListener('keydown', event => {
-    if (event.altKey && event.key === 'ArrowLeft') history.back();
-    if (event.altKey && event.key === 'ArrowRight') history.forward();
+    if (event.altKey && event.key === 'ArrowLeft') turn(-1);
+    if (event.altKey && event.key === 'ArrowRight') turn(1);
 });
 // A mouse's own buttons for it.
 addEventListener('mouseup', event => {
-    if (event.button === 3) history.back();
-    if (event.button === 4) history.forward();
+    if (event.button === 3) turn(-1);
+    if (event.button === 4) turn(1);
 });
