@@ -23,11 +23,11 @@ function reach({target}: Event) {
     if (beside === under) return;
     under = beside;
     hide();
-    const tell = () => {
-        if (!beside!.isConnected || document.querySelector('.menu:popover-open')) return;
-        shown.value = {beside: beside!, text: beside!.getAttribute('data-hint') ?? beside!.textContent};
-    };
-    if (beside) rests = setTimeout(tell, 500);
+    if (!beside) return;
+    rests = setTimeout(() => {
+        if (!beside.isConnected || document.querySelector('.menu:popover-open')) return;
+        shown.value = {beside, text: beside.getAttribute('data-hint') ?? beside.textContent};
+    }, 500);
 }
 
 addEventListener('pointerover', reach);
