@@ -12,9 +12,9 @@ const ownFilms = async () => received<{items: ProfileItem[]; nativeContext: {ses
     {items, nativeContext: record({sessionTag: text})});
 
 export async function ownProfile(): Promise<OwnProfile> {
-    const {profile, images} = received<OwnProfile>(
-        await invoke('hub_request', {action: 'profile-gallery', data: {}}), {profile: text, images: items});
-    const {items: films, nativeContext: {sessionTag}} = await ownFilms();
+    const [gallery, {items: films, nativeContext: {sessionTag}}] = await Promise.all(
+        [invoke('hub_request', {action: 'profile-gallery', data: {}}), ownFilms()]);
+    const {profile, images} = received<OwnProfile>(gallery, {profile: text, images: items});
     return {profile, images, films, sessionTag};
 }
 
