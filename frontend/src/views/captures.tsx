@@ -26,7 +26,7 @@ interface PictureProps {
 }
 
 /// Asked for when it comes into view.
-function Picture({ask, children, ...rest}: PictureProps) {
+export function Picture({ask, children, ...rest}: PictureProps) {
     const frame = useRef<HTMLSpanElement>(null), source = useSignal(''), refusal = useSignal('');
     useEffect(() => {
         let isSeen = false, isAsked = false;

@@ -12,22 +12,12 @@ import {ask, confirm} from '../parts/dialog';
 import {Film} from '../parts/film';
 import {Medium} from '../parts/medium';
 import {tell} from '../parts/toast';
-import './captures.css';
+import {Picture} from './captures';
 
 const save = (word: string, item: Parameters<typeof invoke<'save_profile_media_copy'>>[1]['item']) => {
     const act = async () => tell(`${await invoke('save_profile_media_copy', {item})} is in your Downloads folder.`);
     return <Button icon="downloads" act={act}>{word}</Button>;
 };
-
-function LargePicture({id, title}: ProfileItem) {
-    const {answer, refusal} = useAnswer(() => profile.ownPicture(id), [id]);
-    return (
-        <span class="preview">
-            {answer.value && <img src={answer.value} alt={title} />}
-            {refusal.value && <small role="alert">{refusal}</small>}
-        </span>
-    );
-}
 
 function SmallPicture({id}: ProfileItem) {
     const {answer} = useAnswer(() => profile.ownPicture(id, 'thumbnail'), [id]);
@@ -96,7 +86,8 @@ export function OwnProfile() {
             {refused}
             <ul class="drafts">
                 {images.map(one => (
-                    <Tile key={one.id} one={one} small={<SmallPicture {...one} />} large={<LargePicture {...one} />}
+                    <Tile key={one.id} one={one} small={<SmallPicture {...one} />}
+                        large={<Picture ask={() => profile.ownPicture(one.id)} />}
                         remove={remove('profile-gallery', one.id)} />
                 ))}
                 {films.map(one => (
