@@ -48,8 +48,9 @@ const inGame = (command: 'overlay_screenshot' | 'overlay_record_start' | 'overla
 /// What runs, and what it has.
 function Filming({now}: {now: RecordStatus}) {
     const waits = now.phase === 'armed' && 'Begins when you are back in the game.';
+    const loses = now.seconds > 0 && now.mode === 'replay';
     const end = (
-        <Button icon="stop" act={stop} title={now.seconds && now.mode === 'replay' ? 'What is not saved is dropped' : undefined}>
+        <Button icon="stop" act={stop} title={loses ? 'What is not saved is dropped' : undefined}>
             {waits ? 'Cancel' : 'Stop'}
         </Button>
     );

@@ -39,7 +39,9 @@ export function OverlayPin({gameId, text}: {gameId: string; text: string}) {
             <Button act={() => arrange(!isArranging.value)}>{isArranging.value ? 'Done' : 'Move it'}</Button>
             <Button icon="pin" act={unpin}>Unpin</Button>
             <Select label="Timer" value={minutes} options={timers} change={time} />
-            {minutes && <Button kind="quiet" icon="refresh" aria-label="Start the timer again" act={() => time(minutes)} />}
+            {minutes && (
+                <Button kind="quiet" icon="refresh" aria-label="Start the timer again" act={() => time(minutes)} />
+            )}
             <label>
                 Opacity
                 <input type="range" min={35} max={100} value={now.opacity} onInput={fade} />
