@@ -2,13 +2,14 @@ import type {TargetedEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
-import type {Capture, ClipRange} from '../core/records';
-import {count, position, size} from '../core/words';
+import type {Capture} from '../core/records';
+import {count, position} from '../core/words';
 import {holds, openFilm, readPosition, type Piece} from '../library/clips';
-import {exportCapture, saving, stopExport} from '../library/exports';
+import {saving} from '../library/exports';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
 import {show} from '../parts/film';
+import {Export} from './capture-export';
 import './film-cutter.css';
 
 interface ScreenProps {
@@ -66,44 +67,6 @@ const Slider = ({kind, label, value, most, change}: PlaceProps & {kind: string; 
     <input type="range" class={kind} aria-label={label} aria-valuetext={position(value)} max={most} value={value}
         autofocus={kind === 'at'} onInput={event => change(event.currentTarget.valueAsNumber)} />
 );
-
-interface ExportProps {
-    one: Capture;
-    clip?: ClipRange;
-    /// Lets go of what the core would have to end first.
-    makeRoom?: () => void;
-    children: string;
-}
-
-/// Saves a capture, or a part of a film, and says so until another part is chosen.
-export function Export({one, clip, makeRoom, children}: ExportProps) {
-    const saved = useSignal<{clip?: ClipRange; path: string | false} | null>(null), last = saved.value;
-    const save = async () => {
-        makeRoom?.();
-        saved.value = {clip, path: await exportCapture(one, clip)};
-    };
-    return (
-        <>
-            {last?.path && last.clip === clip && (
-                <small role="status" class="good" data-hint={last.path}>Saved</small>
-            )}
-            <Button icon="downloads" act={save} disabled={!!saving.value}>{children}</Button>
-        </>
-    );
-}
-
-/// What is being saved, also when its film was closed.
-export function ExportProgress() {
-    if (!saving.value) return null;
-    const {done, total} = saving.value;
-    return (
-        <div class="export-progress">
-            <small>{total ? `Saving ${size(done)} of ${size(total)}` : 'Saving a part of a film'}</small>
-            <Progress label="Export" share={total ? done / total : undefined} />
-            <Button act={stopExport}>Cancel</Button>
-        </div>
-    );
-}
 
 /// A film of the player's own: he looks through it, marks places, and cuts out a clip.
 export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise<unknown>}) {

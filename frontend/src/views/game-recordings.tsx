@@ -8,8 +8,9 @@ import {account} from '../core/state';
 import {watch} from '../core/watch';
 import type {Game} from '../library/games';
 import {Empty} from '../parts/controls';
+import {Export, ExportProgress} from './capture-export';
 import {Captures} from './captures';
-import {Export, ExportProgress, FilmCutter} from './film-cutter';
+import {FilmCutter} from './film-cutter';
 
 interface Recordings {
     gameId: string;
