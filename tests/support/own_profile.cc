@@ -45,11 +45,6 @@ std::vector<OwnProfile::Item> first_items(std::string_view extension) {
 
 std::string blob_path(std::string_view id) { return fmt::format("profile-gallery/video/{}.mp4", id); }
 
-std::string text(const json::Value& data, const char* name) {
-    const auto* found = data.find<std::string>(name);
-    return found ? *found : "";
-}
-
 OwnProfile::Item item_in(const json::Value& data) {
     OwnProfile::Item item{.id = text(data, "id"), .title = text(data, "title"), .about = text(data, "description"),
                           .audience = text(data, "audience"), .at = now_unix_ms(), .sha256 = text(data, "sha256")};

@@ -39,15 +39,15 @@ Reply json_reply(const json::Value& answer, int status = 200) {
     return {status, json::compact(answer), {{"Content-Type", "application/json"}}};
 }
 
-std::string text(const json::Value& data, const char* name) {
-    const auto* found = data.find<std::string>(name);
-    return found ? *found : "";
-}
-
 std::unexpected<Error> unknown() { return fail("There is no such media.", "not_found"); }
 
 std::uint64_t parts_of(std::uint64_t size) { return (size + part_size - 1) / part_size; }
 
+}
+
+std::string text(const json::Value& data, const char* name) {
+    const auto* found = data.find<std::string>(name);
+    return found ? *found : "";
 }
 
 Reply reply_to(const Result<json::Value>& answer) {

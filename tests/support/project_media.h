@@ -16,6 +16,8 @@
 //     PUT  https://BLOBS/api/blob/                  POST https://BLOBS/api/blob/mpu
 namespace support {
 
+// What was sent under this name; empty where that is no text.
+std::string text(const json::Value& data, const char* name);
 // The whole file or the part that is asked for, with its digest for the launcher to check.
 Reply private_reply(const Asked& asked, std::string content, std::string type);
 // As pages may show it, whatever it was; no larger than the box.
