@@ -4,8 +4,7 @@
 #include "support/folder.h"
 #include <fmt/format.h>
 
-// Has a script of ours record in place of the recorder that is installed there. It finds the name of its film or picture
-// in "$file".
+// Has a script record in place of the recorder that is installed there. It finds the name of what it makes in "$file".
 inline void replace_recorder(const std::filesystem::path& root, std::string_view script) {
     const auto program = fmt::format("#!/bin/sh\nfor file; do :; done\n{}\n", script);
     write_text(root / "ffmpeg.exe", program);
