@@ -65,6 +65,23 @@ std::optional<GameTarget> recognise(const Core& core, std::uint32_t pid, Recogni
     return target;
 }
 
+// The largest one is taken for it: no dialog, no splash screen, and not too small.
+std::optional<ForeignWindow> find_main_window(Desktop& desktop, std::uint32_t pid) {
+    std::optional<ForeignWindow> best;
+    std::int64_t best_area = 0;
+    for (auto& window : desktop.windows()) {
+        if (window.pid != pid || !window.visible || window.is_owned) continue;
+        if (window.kind == ForeignWindow::Kind::splash) continue;
+        const auto& place = window.place;
+        if (!window.minimised && (place.width < 320 || place.height < 200)) continue;
+        const std::int64_t area = window.minimised ? 1 : std::int64_t(place.width) * place.height;
+        if (area <= best_area) continue;
+        best_area = area;
+        best = std::move(window);
+    }
+    return best;
+}
+
 }
 
 bool is_still_running(const GameTarget& target, const Core& core) {
@@ -92,22 +109,6 @@ bool same_game_target(const GameTarget& a, const GameTarget& b) {
 std::optional<std::string> live_target_game_id(const GameTarget& target, const Core& core, Desktop& desktop) {
     if (target.kind == attached || !refresh_game_target(target, core, desktop)) return std::nullopt;
     return target.game_id;
-}
-
-std::optional<ForeignWindow> find_main_window(Desktop& desktop, std::uint32_t pid) {
-    std::optional<ForeignWindow> best;
-    std::int64_t best_area = 0;
-    for (auto& window : desktop.windows()) {
-        if (window.pid != pid || !window.visible || window.is_owned) continue;
-        if (window.kind == ForeignWindow::Kind::splash) continue;
-        const auto& place = window.place;
-        if (!window.minimised && (place.width < 320 || place.height < 200)) continue;
-        const std::int64_t area = window.minimised ? 1 : std::int64_t(place.width) * place.height;
-        if (area <= best_area) continue;
-        best_area = area;
-        best = std::move(window);
-    }
-    return best;
 }
 
 std::optional<ForeignWindow> find_game_window(Desktop& desktop, std::uint64_t window, std::uint32_t pid) {

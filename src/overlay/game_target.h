@@ -36,8 +36,6 @@ bool same_game_target(const GameTarget& a, const GameTarget& b);
 // Nothing for an attached window: it is no game that others know.
 std::optional<std::string> live_target_game_id(const GameTarget& target, const Core& core, platform::Desktop& desktop);
 
-// The largest window of a program, which is taken for its main one: no dialog, no splash screen, and not too small.
-std::optional<platform::ForeignWindow> find_main_window(platform::Desktop& desktop, std::uint32_t pid);
 // That window, or the program's main one when it is gone: games make theirs anew, to fill the screen say.
 std::optional<platform::ForeignWindow> find_game_window(platform::Desktop& desktop, std::uint64_t window,
                                                         std::uint32_t pid);
