@@ -27,6 +27,6 @@ void overlay_benchmarks() {
     overlay::RecognisedPrograms recognised;
     const auto window = *desktop.front();
     measure("Overlay: whose an attached window is", 0, [&] {
-        if (!identify_window_game(*core, desktop, window, attached, recognised)) throw std::runtime_error("It is nobody's.");
+        if (!identify_window_game(*core, window, attached, recognised)) throw std::runtime_error("It is nobody's.");
     });
 }

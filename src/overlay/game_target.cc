@@ -139,7 +139,7 @@ Result<GameTarget> confirm_game_window(Desktop& desktop, std::uint64_t id, std::
                       .window = id};
 }
 
-std::optional<GameTarget> identify_window_game(const Core& core, Desktop& desktop, const ForeignWindow& window,
+std::optional<GameTarget> identify_window_game(const Core& core, const ForeignWindow& window,
                                                std::optional<GameTarget>& attached, RecognisedPrograms& recognised) {
     if (!window.id || !window.pid) return std::nullopt;
     for (auto& [game, tracked] : core.launch->games) {
@@ -151,7 +151,7 @@ std::optional<GameTarget> identify_window_game(const Core& core, Desktop& deskto
     const bool is_attached = attached && attached->program.pid == window.pid && platform::is_running(attached->program);
     if (!is_attached) return std::nullopt;
     attached->window = window.id;
-    return refresh_game_target(*attached, core, desktop);
+    return attached;
 }
 
 }

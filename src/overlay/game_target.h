@@ -52,8 +52,7 @@ struct RecognisedPrograms {
 
 // The game that a window shows: one that we started, one whose program lies in an installed game's folder, or the one
 // that the player attached. That one follows its program to a new window.
-std::optional<GameTarget> identify_window_game(const Core& core, platform::Desktop& desktop,
-                                               const platform::ForeignWindow& window,
+std::optional<GameTarget> identify_window_game(const Core& core, const platform::ForeignWindow& window,
                                                std::optional<GameTarget>& attached, RecognisedPrograms& recognised);
 
 }

@@ -196,7 +196,7 @@ Result<std::optional<GameTarget>> Overlay::identify(const ForeignWindow& seen) {
 
 Result<std::optional<GameTarget>> Overlay::identify(const Core& core, const ForeignWindow& seen) {
     auto now = TRY(state.lock());
-    return identify_window_game(core, desktop, seen, now->attached, now->recognised);
+    return identify_window_game(core, seen, now->attached, now->recognised);
 }
 
 Result<std::optional<GameTarget>> Overlay::target() {

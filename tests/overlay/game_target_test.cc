@@ -36,7 +36,7 @@ struct Screen : Profile {
         return *desktop.front();
     }
     std::optional<GameTarget> identify(const ForeignWindow& window) {
-        return identify_window_game(**store.lock(), desktop, window, attached, recognised);
+        return identify_window_game(**store.lock(), window, attached, recognised);
     }
     std::optional<GameTarget> refresh(const GameTarget& target) {
         return refresh_game_target(target, **store.lock(), desktop);
