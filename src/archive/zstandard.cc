@@ -1,4 +1,5 @@
 #include "archive/zstandard.h"
+#include "base/freed_by.h"
 #include <bit>
 #include <vector>
 #include <zstd.h>
@@ -35,8 +36,7 @@ private:
         return got.has_value();
     }
 
-    struct Free { void operator()(ZSTD_DCtx* context) const { ZSTD_freeDCtx(context); } };
-    std::unique_ptr<ZSTD_DCtx, Free> context{ZSTD_createDCtx()};
+    std::unique_ptr<ZSTD_DCtx, FreedBy<ZSTD_freeDCtx>> context{ZSTD_createDCtx()};
     std::unique_ptr<Source> packed;
     std::vector<std::byte> bytes;
     ZSTD_inBuffer in{};

@@ -1,6 +1,7 @@
 #include "net/client.h"
 #include "base/clock.h"
 #include "base/digest.h"
+#include "base/freed_by.h"
 #include "base/text.h"
 #include "net/endpoints.h"
 #include <algorithm>
@@ -46,10 +47,9 @@ void drop_credentials(Headers& headers) {
     });
 }
 
-template <auto close> struct By { void operator()(auto* handle) const { close(handle); } };
-using Handle = std::unique_ptr<CURL, By<curl_easy_cleanup>>;
-using Line = std::unique_ptr<CURLM, By<curl_multi_cleanup>>;
-using List = std::unique_ptr<curl_slist, By<curl_slist_free_all>>;
+using Handle = std::unique_ptr<CURL, FreedBy<curl_easy_cleanup>>;
+using Line = std::unique_ptr<CURLM, FreedBy<curl_multi_cleanup>>;
+using List = std::unique_ptr<curl_slist, FreedBy<curl_slist_free_all>>;
 
 void add(List& list, const std::string& text) { list.reset(curl_slist_append(list.release(), text.c_str())); }
 

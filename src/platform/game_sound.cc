@@ -1,5 +1,6 @@
 #include "platform/game_sound.h"
 #include "base/clock.h"
+#include "base/freed_by.h"
 #include "platform/steady_sound.h"
 #include <atomic>
 #include <pulse/pulseaudio.h>
@@ -8,10 +9,6 @@ namespace platform {
 namespace {
 
 using namespace std::chrono_literals;
-
-template <auto release> struct Release {
-    void operator()(auto* held) const { release(held); }
-};
 
 void forget(pa_operation* operation) { if (operation) pa_operation_unref(operation); }
 
@@ -40,8 +37,8 @@ public:
     }
 
 private:
-    std::unique_ptr<pa_mainloop, Release<pa_mainloop_free>> loop;
-    std::unique_ptr<pa_context, Release<pa_context_unref>> context;
+    std::unique_ptr<pa_mainloop, FreedBy<pa_mainloop_free>> loop;
+    std::unique_ptr<pa_context, FreedBy<pa_context_unref>> context;
 };
 
 }
@@ -58,7 +55,7 @@ public:
     std::atomic<bool> has_ended = false;
 
 private:
-    using Stream = std::unique_ptr<pa_stream, Release<pa_stream_unref>>;
+    using Stream = std::unique_ptr<pa_stream, FreedBy<pa_stream_unref>>;
     static void on_change(pa_context* context, pa_subscription_event_type_t event, std::uint32_t source, void* self);
     static void on_source(pa_context*, const pa_sink_input_info* source, int end, void* self);
     static void on_state(pa_stream* stream, void* self);

@@ -1,5 +1,6 @@
 #include "platform/vault.h"
 #include "base/digest.h"
+#include "base/freed_by.h"
 #include <memory>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
@@ -9,8 +10,7 @@ namespace {
 
 // AES-256-GCM. Sealed bytes are nonce, secret and tag.
 constexpr std::size_t key_size = 32, nonce_size = 12, tag_size = 16;
-
-struct Free { void operator()(EVP_CIPHER_CTX* context) const { EVP_CIPHER_CTX_free(context); } };
+using Cipher = std::unique_ptr<EVP_CIPHER_CTX, FreedBy<EVP_CIPHER_CTX_free>>;
 
 const unsigned char* raw(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 unsigned char* raw(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
@@ -46,7 +46,7 @@ std::optional<std::string> Vault::seal(std::string_view secret, std::string_view
 
     std::string sealed = random_text(nonce_size);
     sealed.resize(nonce_size + secret.size() + tag_size);
-    std::unique_ptr<EVP_CIPHER_CTX, Free> cipher(EVP_CIPHER_CTX_new());
+    Cipher cipher(EVP_CIPHER_CTX_new());
     int size = 0;
     bool done =
         EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, raw(*key), raw(sealed)) &&
@@ -65,7 +65,7 @@ std::optional<Secret> Vault::open(std::string_view sealed, std::string_view purp
 
     const auto content = sealed.substr(nonce_size, sealed.size() - nonce_size - tag_size);
     std::string tag(sealed.substr(sealed.size() - tag_size)), text(content.size(), '\0');
-    std::unique_ptr<EVP_CIPHER_CTX, Free> cipher(EVP_CIPHER_CTX_new());
+    Cipher cipher(EVP_CIPHER_CTX_new());
     int size = 0;
     bool genuine = EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, raw(*key), raw(sealed)) &&
                    EVP_DecryptUpdate(cipher.get(), nullptr, &size, raw(purpose), static_cast<int>(purpose.size())) &&

@@ -1,4 +1,5 @@
 #include "platform/window_title.h"
+#include "base/freed_by.h"
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <memory>
@@ -9,19 +10,18 @@ namespace {
 
 Display* display_of(void* screen) { return static_cast<Display*>(screen); }
 
-struct Free { void operator()(void* memory) const { XFree(memory); } };
+template <class T> using Answer = std::unique_ptr<T, FreedBy<XFree>>;
 
 // A property's items; none when it is missing or of another type. A format of 32 bits comes as longs.
 template <class Item>
-std::pair<std::unique_ptr<Item, Free>, std::size_t> property(Display* display, Window window, const char* name,
-                                                             Atom type) {
+std::pair<Answer<Item>, std::size_t> property(Display* display, Window window, const char* name, Atom type) {
     Atom found_type;
     int format;
     unsigned long count = 0, rest;
     unsigned char* items = nullptr;
     XGetWindowProperty(display, window, XInternAtom(display, name, False), 0, 4096, False, type, &found_type, &format,
                        &count, &rest, &items);
-    return {std::unique_ptr<Item, Free>(reinterpret_cast<Item*>(items)), found_type == type ? count : 0};
+    return {Answer<Item>(reinterpret_cast<Item*>(items)), found_type == type ? count : 0};
 }
 
 bool is_shown_by(Display* display, Window window, std::uint32_t pid) {
@@ -36,7 +36,7 @@ Window find_window(Display* display, Window parent, std::uint32_t pid, int depth
     Window root, above, *below = nullptr;
     unsigned count = 0;
     if (!depth || !XQueryTree(display, parent, &root, &above, &below, &count)) return 0;
-    const std::unique_ptr<Window, Free> owner(below);
+    const Answer<Window> owner(below);
     for (const Window window : std::span(below, count)) {
         if (is_shown_by(display, window, pid)) return window;
         if (const Window found = find_window(display, window, pid, depth - 1)) return found;

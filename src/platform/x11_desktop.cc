@@ -1,4 +1,5 @@
 #include "platform/desktop.h"
+#include "base/freed_by.h"
 #include "base/text.h"
 #include "base/workers.h"
 #include <algorithm>
@@ -19,8 +20,7 @@
 namespace platform {
 namespace {
 
-struct Free { void operator()(void* memory) const { std::free(memory); } };
-template <class T> using Answer = std::unique_ptr<T, Free>;
+template <class T> using Answer = std::unique_ptr<T, FreedBy<std::free>>;
 
 struct Modifier { std::string_view name; std::uint16_t mask; };
 constexpr Modifier modifiers[] = {

@@ -1,5 +1,6 @@
 #include "shell/assets.h"
 #include "base/embedded.h"
+#include "base/freed_by.h"
 #include "shell/configuration.h"
 #include <brotli/decode.h>
 #include <fmt/format.h>
@@ -27,8 +28,8 @@ std::string_view content_type(std::string_view path) {
 }
 
 std::optional<std::string> unpack(std::string_view brotli) {
-    std::unique_ptr<BrotliDecoderState, decltype(&BrotliDecoderDestroyInstance)> decoder(
-        BrotliDecoderCreateInstance(nullptr, nullptr, nullptr), BrotliDecoderDestroyInstance);
+    std::unique_ptr<BrotliDecoderState, FreedBy<BrotliDecoderDestroyInstance>> decoder(
+        BrotliDecoderCreateInstance(nullptr, nullptr, nullptr));
     auto* next = reinterpret_cast<const std::uint8_t*>(brotli.data());
     std::size_t left = brotli.size();
     for (std::string unpacked;;) {

@@ -1,4 +1,5 @@
 #include "shell_gtk/gtk_shell.h"
+#include "base/freed_by.h"
 #include "shell/assets.h"
 #include "shell/configuration.h"
 #include "shell/window_thread.h"
@@ -171,7 +172,7 @@ private:
         auto run = [](gpointer self) -> gboolean { return static_cast<GtkShell*>(self)->thread.run_jobs(), G_SOURCE_REMOVE; };
         g_idle_add_full(G_PRIORITY_DEFAULT, run, this, nullptr);
     }};
-    const std::unique_ptr<GMainLoop, decltype(&g_main_loop_unref)> loop{g_main_loop_new(nullptr, FALSE), g_main_loop_unref};
+    const std::unique_ptr<GMainLoop, FreedBy<g_main_loop_unref>> loop{g_main_loop_new(nullptr, FALSE)};
     const Ref<GdkPixbuf> icon;
     const std::unique_ptr<platform::Desktop> others = platform::x11_desktop();
     Listener* listener = nullptr;

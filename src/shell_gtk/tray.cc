@@ -1,4 +1,5 @@
 #include "shell_gtk/tray.h"
+#include "base/freed_by.h"
 #include "shell/configuration.h"
 #include <fmt/format.h>
 #include <gdk/gdkx.h>
@@ -146,8 +147,8 @@ void Tray::announce() {
             if (name == "Status") return g_variant_new_string("Active");
             return g_variant_new_string(name == "Id" ? identity.program.data() : identity.name.data());
         }};
-    std::unique_ptr<GDBusNodeInfo, decltype(&g_dbus_node_info_unref)> node(
-        g_dbus_node_info_new_for_xml(description, nullptr), g_dbus_node_info_unref);
+    std::unique_ptr<GDBusNodeInfo, FreedBy<g_dbus_node_info_unref>> node(
+        g_dbus_node_info_new_for_xml(description, nullptr));
     item = g_dbus_connection_register_object(bus.get(), "/StatusNotifierItem", node->interfaces[0], &answers, this,
                                              nullptr, nullptr);
     if (!item) return;

@@ -1,4 +1,5 @@
 #include "shell_gtk/window.h"
+#include "base/freed_by.h"
 #include <algorithm>
 #include <span>
 #include <fmt/format.h>
@@ -8,6 +9,8 @@
 namespace shell {
 
 namespace {
+
+using Region = std::unique_ptr<cairo_region_t, FreedBy<cairo_region_destroy>>;
 
 struct Edge { std::string_view name; GdkWindowEdge edge; GtkAlign across, down; const char* cursor; };
 constexpr Edge edges[] = {                                    // corners last: they lie above the sides
@@ -138,7 +141,7 @@ bool Window::has_focus() const {
     guchar* active = nullptr;
     gdk_property_get(root, gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW"), GDK_NONE, 0, 4, FALSE, nullptr, nullptr,
                      &length, &active);
-    const std::unique_ptr<guchar, decltype(&g_free)> owner(active, g_free);
+    const std::unique_ptr<guchar, FreedBy<g_free>> owner(active);
     return length >= int(sizeof(::Window)) && *reinterpret_cast<::Window*>(active) == number();
 }
 
@@ -221,7 +224,7 @@ void Window::lie_over(std::uint64_t foreign) {
 
 bool Window::accept_clicks(bool on) {
     if (!options.floating) return false;
-    const std::unique_ptr<cairo_region_t, decltype(&cairo_region_destroy)> nowhere(cairo_region_create(), cairo_region_destroy);
+    const Region nowhere(cairo_region_create());
     gtk_widget_input_shape_combine_region(GTK_WIDGET(frame), on ? nullptr : nowhere.get());
     accepts_clicks = on;
     if (on) end_ground(0);
@@ -240,10 +243,10 @@ void Window::draw_floating(cairo_t* screen) {
     const int scale = gtk_widget_get_scale_factor(GTK_WIDGET(frame));
     const int width = gtk_widget_get_allocated_width(GTK_WIDGET(frame)) * scale;
     const int height = gtk_widget_get_allocated_height(GTK_WIDGET(frame)) * scale;
-    const std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)> picture(
-        cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height), cairo_surface_destroy);
+    const std::unique_ptr<cairo_surface_t, FreedBy<cairo_surface_destroy>> picture(
+        cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
     cairo_surface_set_device_scale(picture.get(), scale, scale);
-    const std::unique_ptr<cairo_t, decltype(&cairo_destroy)> page(cairo_create(picture.get()), cairo_destroy);
+    const std::unique_ptr<cairo_t, FreedBy<cairo_destroy>> page(cairo_create(picture.get()));
     gtk_container_propagate_draw(GTK_CONTAINER(frame), gtk_bin_get_child(GTK_BIN(frame)), page.get());
     cairo_surface_flush(picture.get());
 
@@ -274,7 +277,7 @@ void Window::draw_floating(cairo_t* screen) {
 void Window::end_ground(int height) {
     if (std::exchange(ground_height, height) == height) return;
     const cairo_rectangle_int_t shown = {0, 0, gtk_widget_get_allocated_width(GTK_WIDGET(frame)), height};
-    const std::unique_ptr<cairo_region_t, decltype(&cairo_region_destroy)> shape(cairo_region_create_rectangle(&shown), cairo_region_destroy);
+    const Region shape(cairo_region_create_rectangle(&shown));
     gtk_widget_shape_combine_region(GTK_WIDGET(frame), height ? shape.get() : nullptr);
 }
 

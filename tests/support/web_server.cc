@@ -1,5 +1,6 @@
 #include "support/web_server.h"
 #include "base/address.h"
+#include "base/freed_by.h"
 #include "base/text.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -19,10 +20,9 @@ namespace support {
 
 namespace {
 
-template <auto free> struct By { void operator()(auto* value) const { free(value); } };
-using Key = std::unique_ptr<EVP_PKEY, By<EVP_PKEY_free>>;
-using Certificate = std::unique_ptr<X509, By<X509_free>>;
-using Memory = std::unique_ptr<BIO, By<BIO_free_all>>;
+using Key = std::unique_ptr<EVP_PKEY, FreedBy<EVP_PKEY_free>>;
+using Certificate = std::unique_ptr<X509, FreedBy<X509_free>>;
+using Memory = std::unique_ptr<BIO, FreedBy<BIO_free_all>>;
 
 Memory memory(std::string_view text) { return Memory(BIO_new_mem_buf(text.data(), static_cast<int>(text.size()))); }
 
@@ -125,7 +125,7 @@ Reply file_reply(const Asked& asked, std::string content, std::string type) {
 // A connection, and what was read from it but not used yet.
 struct WebServer::Line {
     int socket;
-    std::unique_ptr<SSL, By<SSL_free>> tls;
+    std::unique_ptr<SSL, FreedBy<SSL_free>> tls;
     std::string read;
 
     bool more() {
@@ -254,7 +254,7 @@ void WebServer::accept() {
 void WebServer::serve(Line& line) {
     char first = 0;
     if (::recv(line.socket, &first, 1, MSG_PEEK) <= 0) return;
-    std::unique_ptr<SSL_CTX, By<SSL_CTX_free>> context;
+    std::unique_ptr<SSL_CTX, FreedBy<SSL_CTX_free>> context;
     if (constexpr char tls_handshake = 22; first == tls_handshake) {
         context.reset(SSL_CTX_new(TLS_server_method()));
         SSL_CTX_set_cert_cb(context.get(), [](SSL* tls, void* inside) {
