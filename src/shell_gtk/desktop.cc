@@ -25,11 +25,12 @@ std::vector<Monitor> list_monitors() {
     return monitors;
 }
 
+GdkDevice* find_pointer() { return gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default())); }
+
 std::optional<std::pair<int, int>> find_cursor() {
-    GdkDisplay* display = gdk_display_get_default();
     int x, y;
-    gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, &x, &y);
-    GdkMonitor* monitor = gdk_display_get_monitor_at_point(display, x, y);
+    gdk_device_get_position(find_pointer(), nullptr, &x, &y);
+    GdkMonitor* monitor = gdk_display_get_monitor_at_point(gdk_display_get_default(), x, y);
     int scale = gdk_monitor_get_scale_factor(monitor);
     return std::pair(x * scale, y * scale);
 }

@@ -6,7 +6,8 @@
 namespace shell {
 
 std::vector<Monitor> list_monitors();
-std::optional<std::pair<int, int>> find_cursor();
+GdkDevice* find_pointer();
+std::optional<std::pair<int, int>> find_cursor();             // where the pointer is
 
 // Asks the player for a file. `picked` is called once, or dropped when the window goes first.
 void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function<void(std::optional<std::filesystem::path>)> picked);

@@ -1,5 +1,6 @@
 #include "shell_gtk/window.h"
 #include "base/freed_by.h"
+#include "shell_gtk/desktop.h"
 #include <algorithm>
 #include <span>
 #include <fmt/format.h>
@@ -189,7 +190,7 @@ void Window::forget_pointer() {
     leave->crossing.window = GDK_WINDOW(g_object_ref(surface));
     leave->crossing.x = leave->crossing.y = -1;
     leave->crossing.detail = GDK_NOTIFY_NONLINEAR;
-    gdk_event_set_device(leave, gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(surface))));
+    gdk_event_set_device(leave, find_pointer());
     gtk_widget_event(GTK_WIDGET(view), leave);
     gdk_event_free(leave);
 }
@@ -290,9 +291,8 @@ void Window::toggle_inspector() {
 
 void Window::drag(std::optional<GdkWindowEdge> edge) {
     GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
-    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(surface)));
     GdkModifierType held;
-    gdk_window_get_device_position(surface, pointer, nullptr, nullptr, &held);
+    gdk_window_get_device_position(surface, find_pointer(), nullptr, nullptr, &held);
     if (!press || !(held & GDK_BUTTON1_MASK)) return;
 
     // The window manager takes the pointer now, so the page would never hear of the button's release.
@@ -302,15 +302,14 @@ void Window::drag(std::optional<GdkWindowEdge> edge) {
     gdk_event_free(release);
     if (options.floating) return grip(edge);
     int x, y;
-    gdk_device_get_position(pointer, nullptr, &x, &y);
+    gdk_device_get_position(find_pointer(), nullptr, &x, &y);
     if (edge) gtk_window_begin_resize_drag(frame, *edge, GDK_BUTTON_PRIMARY, x, y, gdk_x11_get_server_time(surface));
     else gtk_window_begin_move_drag(frame, GDK_BUTTON_PRIMARY, x, y, gdk_x11_get_server_time(surface));
 }
 
 void Window::grip(std::optional<GdkWindowEdge> edge) {
-    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(GTK_WIDGET(frame))));
-    gripped = {.edge = edge, .pointer = pointer};
-    gdk_device_get_position(pointer, nullptr, &gripped.x, &gripped.y);
+    gripped.edge = edge;
+    gdk_device_get_position(find_pointer(), nullptr, &gripped.x, &gripped.y);
     gtk_window_get_position(frame, &gripped.place.x, &gripped.place.y);
     gtk_window_get_size(frame, &gripped.place.width, &gripped.place.height);
     auto follow = [](GtkWidget*, GdkFrameClock*, gpointer self) -> gboolean { return static_cast<Window*>(self)->follow_pointer(); };
@@ -321,8 +320,8 @@ void Window::grip(std::optional<GdkWindowEdge> edge) {
 bool Window::follow_pointer() {
     int x, y;
     GdkModifierType held;
-    gdk_device_get_position(gripped.pointer, nullptr, &x, &y);
-    gdk_window_get_device_position(gtk_widget_get_window(GTK_WIDGET(frame)), gripped.pointer, nullptr, nullptr, &held);
+    gdk_device_get_position(find_pointer(), nullptr, &x, &y);
+    gdk_window_get_device_position(gtk_widget_get_window(GTK_WIDGET(frame)), find_pointer(), nullptr, nullptr, &held);
     const int right = x - gripped.x, down = y - gripped.y;
     GdkRectangle place = gripped.place;
     if (!gripped.edge) place.x += right, place.y += down;

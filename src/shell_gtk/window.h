@@ -52,7 +52,7 @@ private:
     bool accepts_clicks = false;
     double ground = 1;
     int ground_height = 0;                                    // 0: all of the window
-    struct Grip { std::optional<GdkWindowEdge> edge; GdkDevice* pointer; int x, y; GdkRectangle place; };
+    struct Grip { std::optional<GdkWindowEdge> edge; int x, y; GdkRectangle place; };
     Grip gripped = {};                                        // where the player took hold of it
 };
 

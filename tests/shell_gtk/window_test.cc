@@ -1,4 +1,5 @@
 #include "shell/configuration.h"
+#include "shell_gtk/desktop.h"
 #include "shell_gtk/gtk_shell.h"
 #include "shell_gtk/programs.h"
 #include "shell_gtk/ref.h"
@@ -78,7 +79,6 @@ bool loads() {
 
 void click(WebKitWebView* view, int x, int y) {
     GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(view));
-    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(surface)));
     for (auto type : {GDK_BUTTON_PRESS, GDK_BUTTON_RELEASE}) {
         GdkEvent* event = gdk_event_new(type);
         event->button.window = GDK_WINDOW(g_object_ref(surface));
@@ -86,7 +86,7 @@ void click(WebKitWebView* view, int x, int y) {
         event->button.y = y;
         event->button.button = 1;
         event->button.state = type == GDK_BUTTON_RELEASE ? GDK_BUTTON1_MASK : 0;
-        gdk_event_set_device(event, pointer);
+        gdk_event_set_device(event, find_pointer());
         gtk_main_do_event(event);
         gdk_event_free(event);
     }
@@ -451,8 +451,7 @@ TEST_CASE("a floating window lets clicks through, and follows the pointer once i
     REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu") == "object"; }));
     const auto note = [&] { return *shell.window("note"); };
     const auto is_below_pointer = [] {
-        GdkDisplay* display = gdk_display_get_default();
-        GdkWindow* found = gdk_device_get_window_at_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, nullptr);
+        GdkWindow* found = gdk_device_get_window_at_position(find_pointer(), nullptr, nullptr);
         return found && gdk_window_get_toplevel(found) == gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(find_view("Note"))));
     };
     type({"mousemove", "500", "400"});
