@@ -106,12 +106,12 @@ gboolean ask(WebKitWebView* view, WebKitScriptDialog* question, gpointer) {
     return TRUE;
 }
 
-constexpr const char* film_count = "films";                   // that the view's page shows, as it told
+constexpr const char* shows_film = "shows-film";              // what a view's page told last of itself
 
 // A page whose process died comes back by itself. One that dies again and again, say of a broken driver, takes its time.
 void revive(WebKitWebView* view, WebKitWebProcessTerminationReason, gpointer) {
     static gint64 last_death = -G_MAXINT;
-    g_object_set_data(G_OBJECT(view), film_count, nullptr);
+    g_object_set_data(G_OBJECT(view), shows_film, nullptr);
     const gint64 now = g_get_monotonic_time() / G_USEC_PER_SEC;
     const guint milliseconds = now - last_death < 5 ? 3000 : 0;
     last_death = now;
@@ -128,7 +128,7 @@ void end_stuck_film(WebKitWebView* view, GParamSpec*, gpointer) {
     static constexpr const char* watch = "watch";
     GObject* object = G_OBJECT(view);
     g_object_set_data(object, watch, nullptr);                // ends the one before
-    if (webkit_web_view_get_is_web_process_responsive(view) || !g_object_get_data(object, film_count)) return;
+    if (webkit_web_view_get_is_web_process_responsive(view) || !g_object_get_data(object, shows_film)) return;
     auto end = [](gpointer view) -> gboolean {
         g_object_steal_data(G_OBJECT(view), watch);
         return webkit_web_view_terminate_web_process(WEBKIT_WEB_VIEW(view)), G_SOURCE_REMOVE;
@@ -222,7 +222,7 @@ void Pages::requested(WebKitURISchemeRequest* request) {
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
     if (!view) return respond(request, {.status = 403});      // its window is gone
     if (tells_films) {
-        g_object_set_data(G_OBJECT(view), film_count, GINT_TO_POINTER(path.substr(films.size()) != "0"));
+        g_object_set_data(G_OBJECT(view), shows_film, GINT_TO_POINTER(path.substr(films.size()) != "0"));
         return respond(request, {.status = 204});
     }
     std::string window = static_cast<const char*>(g_object_get_data(G_OBJECT(view), "window"));
