@@ -54,7 +54,7 @@ Result<> ensure_game_not_played(const Core& core, std::string_view game) {
 
 Operation::Operation(Store& store, Core& core, std::string id, std::stop_token ending)
     : game(std::move(id)), stop(core.storage->operations[game].get_token()), store(store),
-      at_end(std::move(ending), Stop{core.storage->operations[game]}) {}
+      at_end(std::move(ending), [work = core.storage->operations[game]] { work.request_stop(); }) {}
 
 Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game, std::stop_token ending) {
     auto core = TRY(store.lock());

@@ -18,8 +18,9 @@ Result<> ensure_game_not_busy(const Core& core, std::string_view game);
 // For work that counts as busy itself, right before it changes what Play starts.
 Result<> ensure_game_not_played(const Core& core, std::string_view game);
 
-// While it lives, the game counts as busy: for work on its files that goes on without the library lock. It begins under
-// the lock, which nobody on its thread may hold when it ends.
+// While it lives, the game counts as busy: for work on its files that goes on without the library lock. Work on a mod,
+// a pack or an export has an id of its own in the game's place, by which the player can end it. It begins under the
+// lock, which nobody on its thread may hold when it ends.
 class Operation {
 public:
     Operation(Store& store, Core& core, std::string game, std::stop_token ending = {});
@@ -32,12 +33,8 @@ public:
     const std::stop_token stop;                               // the player ended it, or `ending` the program
 
 private:
-    struct Stop {
-        std::stop_source source;
-        void operator()() { source.request_stop(); }
-    };
     Store& store;
-    std::stop_callback<Stop> at_end;
+    std::stop_callback<std::function<void()>> at_end;
 };
 
 }
