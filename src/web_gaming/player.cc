@@ -67,6 +67,7 @@ private:
     }
     void meet_window(const string& session, const string& page);
     void meet_frame(string_view session);
+    void prepare(string_view session, std::initializer_list<string> scripts);
     void open_page(const string& session, const string& page);
     void close_window(const string& page) { browser.ask("Target.closeTarget", {{"targetId", page}}); }
     void open(const string& address) { browser.ask("Page.navigate", {{"url", address}}, game_session); }
@@ -135,10 +136,16 @@ void Player::meet_window(const string& session, const string& page) {
 
 // Frames of other sites are on their own, and take the keys while they have the focus.
 void Player::meet_frame(string_view session) {
-    meet_all("iframe", session);
-    browser.ask("Page.enable", {}, session);                  // or there are no scripts
-    browser.ask("Page.addScriptToEvaluateOnNewDocument", {{"source", page_script("")}}, session);
+    prepare(session, {page_script("")});
     browser.ask("Runtime.runIfWaitingForDebugger", {}, session);
+}
+
+// While it waits, so that it and the frames in it begin with their scripts.
+void Player::prepare(string_view session, std::initializer_list<string> scripts) {
+    browser.ask("Page.enable", {}, session);                  // or there are no scripts
+    meet_all("iframe", session);
+    for (const string& script : scripts)
+        if (!script.empty()) browser.ask("Page.addScriptToEvaluateOnNewDocument", {{"source", script}}, session);
 }
 
 void Player::look_at(const json::Value& frame) {
@@ -156,17 +163,11 @@ void Player::look_at(const json::Value& frame) {
 
 void Player::open_page(const string& session, const string& page) {
     game_session = session, game_page = page;
-    const auto ask = [&](string_view method, json::Object parameters = {}) {
-        return browser.ask(method, std::move(parameters), session);
-    };
-    ask("Page.enable");
-    meet_all("iframe", session);
-    for (const string& script : {core_script(target.start.text(), target.core.value_or("")),
-                                 page_script(target.has_home ? playground : "")})
-        if (!script.empty()) ask("Page.addScriptToEvaluateOnNewDocument", {{"source", script}});
-    ask("Fetch.enable", {{"patterns", request_patterns(client.endpoints())}});
+    prepare(session, {core_script(target.start.text(), target.core.value_or("")),
+                      page_script(target.has_home ? playground : "")});
+    browser.ask("Fetch.enable", {{"patterns", request_patterns(client.endpoints())}}, session);
     // The page itself answers this last one, and then has the scripts.
-    awaited[ask("Runtime.runIfWaitingForDebugger")] = [this](bool) { open(target.start.text()); };
+    awaited[browser.ask("Runtime.runIfWaitingForDebugger", {}, session)] = [this](bool) { open(target.start.text()); };
     name_window(target.start.text());
 }
 
