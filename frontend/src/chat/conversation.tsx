@@ -44,11 +44,11 @@ function Head({person}: {person: Person}) {
                 <Menu label={`More about ${name}`} icon="more">
                     {relation === 'friend' && (
                         <Button onClick={part('remove', 'You no longer see what the other does.', 'Remove')}>
-                            Remove from friends
+                            Remove from friends…
                         </Button>
                     )}
                     <Button class="danger" onClick={part('block', 'You no longer hear from each other.', 'Block')}>
-                        Block
+                        Block…
                     </Button>
                 </Menu>
             )}
