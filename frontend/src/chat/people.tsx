@@ -71,13 +71,13 @@ function Group({title, of}: {title: string; of: Person[]}) {
 
 const query = signal('');
 
-/// Those of the whole community whom the player looks for and does not know yet.
-function Found() {
-    const found = useSignal<Person[]>([]), text = query.value.trim();
+/// Those of the whole community whom the player looks for and does not know yet. It says so when there is nobody at all.
+function Found({hasOthers}: {hasOthers: boolean}) {
+    const found = useSignal<{text: string; of: Person[]}>({text: '', of: []}), text = query.value.trim();
     useEffect(() => {
         let isWanted = true;
         const ask = async () => {
-            const answer = await find({q: text}).catch(() => []);
+            const answer = await find({q: text}).then(of => ({text, of}), () => ({text: '', of: []}));
             if (isWanted) found.value = answer;
         };
         const timer = setTimeout(ask, 250);
@@ -86,8 +86,10 @@ function Found() {
             clearTimeout(timer);
         };
     }, [text, people.value]);
-    return <Group title="In the community"
-        of={found.value.filter(({handle, relation}) => relation !== 'self' && !personOf.value.has(handle))} />;
+    const strangers = found.value.of
+        .filter(({handle, relation}) => relation !== 'self' && !personOf.value.has(handle));
+    const isNobody = !hasOthers && !strangers.length && found.value.text === text;
+    return isNobody ? <p>No “{text}” here.</p> : <Group title="In the community" of={strangers} />;
 }
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.people [data-person]')];
@@ -111,7 +113,7 @@ export function People({children}: {children?: ComponentChildren}) {
                 enter={() => rows()[0]?.focus()} />
             <div class="scroller">
                 {groups.map(([title, belongs]) => <Group key={title} title={title} of={shown.filter(belongs)} />)}
-                {text && <Found />}
+                {text && <Found hasOthers={shown.length > 0} />}
                 {!text && !shown.length && <p>{people.value ? 'Nobody here yet.' : 'Looking for your friends…'}</p>}
             </div>
             {children}
