@@ -142,6 +142,14 @@ gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestR
     return !webkit_hit_test_result_context_is_editable(target) && !webkit_hit_test_result_context_is_selection(target);
 }
 
+// A mouse's buttons for going back and forward, 8 and 9 here, are 3 and 4 to a page. WebKit does not tell it of them.
+gboolean tell_of_side_button(WebKitWebView* view, GdkEventButton* event, gpointer) {
+    if (event->button != 8 && event->button != 9) return FALSE;
+    const std::string script = fmt::format("dispatchEvent(new MouseEvent('mouseup', {{button: {}}}))", event->button - 5);
+    webkit_web_view_evaluate_javascript(view, script.data(), static_cast<gssize>(script.size()), nullptr, nullptr, nullptr, nullptr, nullptr);
+    return TRUE;
+}
+
 }
 
 Pages::Pages(WindowThread& thread, std::function<void(Call)> called)
@@ -197,6 +205,7 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
     g_signal_connect(view, "decide-policy", G_CALLBACK(decide), nullptr);
     g_signal_connect(view, "script-dialog", G_CALLBACK(ask), nullptr);
     g_signal_connect(view, "context-menu", G_CALLBACK(hide_menu), nullptr);
+    g_signal_connect(view, "button-press-event", G_CALLBACK(tell_of_side_button), nullptr);
     g_signal_connect(view, "web-process-terminated", G_CALLBACK(revive), nullptr);
     g_signal_connect(view, "notify::is-web-process-responsive", G_CALLBACK(end_stuck_film), nullptr);
     auto gone = +[](GtkWidget* view, MediaPort* port) {

@@ -477,6 +477,21 @@ TEST_CASE("a floating window lets clicks through, and follows the pointer once i
     shell.destroy("note");
 }
 
+TEST_CASE("a page hears of the mouse's buttons for going back and forward") {
+    REQUIRE(loads());
+    auto& shell = *desktop().shell;
+    REQUIRE(shell.open_window({.label = "note", .title = "Note", .page = "/index.html", .width = 300, .height = 200,
+                               .visible = false, .decorated = false, .floating = true}));
+    shell.place("note", {400, 300, 300, 200});
+    shell.show("note");
+    REQUIRE(shell.accept_clicks("note", true));
+    REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu") == "object"; }));
+    run_script(find_view("Note"), "window.heard = []; addEventListener('mouseup', event => heard.push(event.button))");
+    type({"mousemove", "500", "400", "click", "8", "click", "9"});
+    CHECK(comes([] { return run_script(find_view("Note"), "return heard.filter(button => button > 2).join()") == "3,4"; }));
+    shell.destroy("note");
+}
+
 TEST_CASE("the ground of a floating window ends below what stands on it, unless the player arranges it") {
     REQUIRE(loads());
     auto& shell = *desktop().shell;
