@@ -39,32 +39,40 @@ namespace {
 
 struct Question {
     std::function<void(std::optional<std::filesystem::path>)> picked;
-    std::string extension;                                    // of what is saved
+    bool is_saved;
+    std::string extension;                                    // of what is saved, when the player names none
+    std::optional<std::filesystem::path> chosen = {};
 };
 
-// A name without an extension gets one before the box looks whether there is such a file.
-bool lacks_extension(GtkFileChooser* chooser, const Question& question) {
-    if (question.extension.empty()) return false;
-    g_autofree char* name = gtk_file_chooser_get_current_name(chooser);
-    return name && *name && !std::filesystem::path(name).has_extension();
-}
-
-GtkFileChooserConfirmation may_replace(GtkFileChooser* chooser, const Question* question) {
-    return lacks_extension(chooser, *question) ? GTK_FILE_CHOOSER_CONFIRMATION_ACCEPT_FILENAME
-                                               : GTK_FILE_CHOOSER_CONFIRMATION_CONFIRM;
-}
-
-void answered(GtkWidget* box, int response, const Question* question) {
-    auto* chooser = GTK_FILE_CHOOSER(box);
-    const bool is_accepted = response == GTK_RESPONSE_ACCEPT;
-    if (is_accepted && lacks_extension(chooser, *question)) {
-        g_autofree char* name = gtk_file_chooser_get_current_name(chooser);
-        gtk_file_chooser_set_current_name(chooser, (name + ("." + question->extension)).c_str());
-        return gtk_dialog_response(GTK_DIALOG(box), response);
-    }
-    g_autofree char* path = is_accepted ? gtk_file_chooser_get_filename(chooser) : nullptr;
-    question->picked(path ? std::optional<std::filesystem::path>(path) : std::nullopt);
+void finish(GtkWidget* box, const Question& question) {
+    question.picked(question.chosen);
     gtk_widget_destroy(box);
+}
+
+// The box has such a question too, but looks for another file than it gives when it completes the name meanwhile.
+void ask_to_replace(GtkWidget* box, Question* question) {
+    GtkWidget* asking = gtk_message_dialog_new(
+        GTK_WINDOW(box), GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT), GTK_MESSAGE_QUESTION,
+        GTK_BUTTONS_NONE, "A file named “%s” already exists. Do you want to replace it?",
+        question->chosen->filename().c_str());
+    gtk_dialog_add_buttons(GTK_DIALOG(asking), "_Cancel", GTK_RESPONSE_CANCEL, "_Replace", GTK_RESPONSE_ACCEPT, nullptr);
+    auto answered = +[](GtkWidget* asking, int response, Question* question) {
+        GtkWidget* box = GTK_WIDGET(gtk_window_get_transient_for(GTK_WINDOW(asking)));
+        gtk_widget_destroy(asking);
+        if (response == GTK_RESPONSE_ACCEPT) finish(box, *question);
+    };
+    g_signal_connect(asking, "response", G_CALLBACK(answered), question);
+    gtk_widget_show(asking);
+}
+
+void answered(GtkWidget* box, int response, Question* question) {
+    g_autofree char* path = response == GTK_RESPONSE_ACCEPT ? gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(box)) : nullptr;
+    auto& chosen = question->chosen;
+    chosen = path ? std::optional<std::filesystem::path>(path) : std::nullopt;
+    if (chosen && !question->extension.empty() && !chosen->has_extension()) *chosen += "." + question->extension;
+    std::error_code unknown;
+    if (chosen && question->is_saved && std::filesystem::exists(*chosen, unknown)) ask_to_replace(box, question);
+    else finish(box, *question);
 }
 
 }
@@ -78,7 +86,6 @@ void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
     gtk_window_set_modal(GTK_WINDOW(box), TRUE);
     gtk_window_set_destroy_with_parent(GTK_WINDOW(box), TRUE);
     gtk_dialog_set_default_response(GTK_DIALOG(box), GTK_RESPONSE_ACCEPT);
-    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
     gtk_file_chooser_set_current_folder(chooser, dialog.folder ? dialog.folder->c_str() : g_get_home_dir());
     if (!dialog.file_name.empty()) gtk_file_chooser_set_current_name(chooser, dialog.file_name.c_str());
     for (auto& [name, extensions] : dialog.filters) {
@@ -94,10 +101,10 @@ void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
                                    [](gpointer extensions) { delete static_cast<std::vector<std::string>*>(extensions); });
         gtk_file_chooser_add_filter(chooser, filter);
     }
-    const bool is_saved = dialog.kind == FileDialog::Kind::save_file && !dialog.filters.empty();
-    auto* question = new Question{std::move(picked), is_saved ? dialog.filters[0].extensions[0] : ""};
+    const bool is_saved = dialog.kind == FileDialog::Kind::save_file;
+    auto* question = new Question{std::move(picked), is_saved,
+                                  is_saved && !dialog.filters.empty() ? dialog.filters[0].extensions[0] : ""};
     auto gone = +[](gpointer question, GClosure*) { delete static_cast<Question*>(question); };
-    g_signal_connect(box, "confirm-overwrite", G_CALLBACK(may_replace), question);
     g_signal_connect_data(box, "response", G_CALLBACK(answered), question, gone, GConnectFlags());
     gtk_widget_show(box);
 }
