@@ -14,6 +14,7 @@ import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm, prepareQuestion} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import {Backups} from './backups';
+import {hasCaptures} from './game-recordings';
 import {ReleaseChannel} from './openttd-channel';
 
 const modes = [
@@ -152,13 +153,17 @@ function onlyHere(id: string): string {
     return unsettled ? ` ${unsettled.text}: see to that first, in Progress.` : '';
 }
 
+/// The page of a game that the launcher does not know goes with it, and the list of its captures with the page.
+const whereCapturesStay = (id: string) => (hasCaptures(id) ? ' Its captures stay on the overlay’s Captures tab.' : '');
+
 /// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
 export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
     `Uninstall ${title}?`,
     `Its program files go. Saves, and files that you changed or added, stay where they are.${onlyHere(id)}`,
     'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: id})),
 ) : confirm(
-    `Remove ${title}?`, 'It leaves the library. Nothing on the disk is deleted.', 'Remove',
+    `Remove ${title}?`,
+    `It leaves the library. Nothing on the disk is deleted.${entry!.custom ? whereCapturesStay(id) : ''}`, 'Remove',
     () => invoke('remove_game', {gameId: id}),
 ));
 

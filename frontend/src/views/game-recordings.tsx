@@ -41,10 +41,13 @@ export function useRecordings(gameId: string) {
     }, [gameId, isSignedIn]);
 }
 
+/// Told of the game whose page shows.
+export const hasCaptures = (gameId: string) => known.value.gameId === gameId && known.value.items.length > 0;
+
 /// Whoever deletes the last one stays.
 export const hasRecordings = ({game}: {game: Game}) => {
-    const {gameId, items, refusal} = known.value;
-    return path.value === `/game/${game.id}/recordings` || gameId === game.id && (items.length > 0 || !!refusal);
+    const {gameId, refusal} = known.value;
+    return path.value === `/game/${game.id}/recordings` || hasCaptures(game.id) || gameId === game.id && !!refusal;
 };
 
 export function GameRecordings({game}: {game: Game}) {
