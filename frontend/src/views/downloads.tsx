@@ -19,8 +19,8 @@ export async function lookForUpdates() {
     const followed = await invoke('check_followed_releases');
     await refresh(true);
     const found = `${available ? count(available, 'update') : 'No updates'} found for ${count(checked, 'game')}.`;
-    tell([checked ? found : 'No game is installed from here yet.',
-        ...unchecked([...errors, ...followed.errors])].join('\n'));
+    tell(joined('\n', checked ? found : !errors.length && 'No game is installed from here yet.',
+        ...unchecked([...errors, ...followed.errors])));
 }
 
 const controlAll = (action: 'pause_all' | 'resume_all') => () => invoke('control_downloads', {action});
