@@ -280,6 +280,7 @@ void Window::end_ground(int height) {
     const cairo_rectangle_int_t shown = {0, 0, gtk_widget_get_allocated_width(GTK_WIDGET(frame)), height};
     const Region shape(cairo_region_create_rectangle(&shown));
     gtk_widget_shape_combine_region(GTK_WIDGET(frame), height ? shape.get() : nullptr);
+    gtk_widget_queue_draw(GTK_WIDGET(frame));                 // a window that shows gets it with its next picture only
 }
 
 void Window::toggle_inspector() {

@@ -508,9 +508,13 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
         const guchar* colour = gdk_pixbuf_read_pixels(pixel.get());
         return (colour[0] << 16 | colour[1] << 8 | colour[2]) == blue;
     };
-    CHECK(comes([&] { return is_blue(690, 318) && !is_blue(690, 490); }));
+    const auto is_short = [&] { return is_blue(690, 318) && !is_blue(690, 490); };
+    CHECK(comes(is_short));
     shell.accept_clicks("note", true);
     CHECK(comes([&] { return is_blue(690, 318) && is_blue(690, 490); }));
+    for (int i = 0; i < 2500; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);        // the page is at rest
+    shell.accept_clicks("note", false);
+    CHECK(comes(is_short));
     shell.destroy("note");
 }
 
