@@ -2,7 +2,9 @@
 #include "base/clock.h"
 #include "base/embedded.h"
 #include "base/text.h"
+#include "files/files.h"
 #include "json/read.h"
+#include "support/folder.h"
 #include <algorithm>
 
 extern "C" const Embedded made_up_community[];
@@ -201,7 +203,10 @@ Answer pages(std::vector<Page>& all, std::string_view action, const json::Value&
 
 }
 
-Community::Community() : world(json::read<World>(find_embedded(made_up_community, "beginning.json")->text()).value()) {
+Community::Community(std::filesystem::path kept_notes)
+    : notes_file(std::move(kept_notes)),
+      notes(json::read<json::Object>(text_in(notes_file)).value_or(json::Object())),
+      world(json::read<World>(find_embedded(made_up_community, "beginning.json")->text()).value()) {
     for (auto& [area, all] : world.threads)
         for (auto& thread : all) for (auto& post : thread.posts) post.at = now_unix_ms() - post.at * 60'000;
     for (auto& post : world.coming) post.at = now_unix_ms() + post.at * 60'000;
@@ -216,9 +221,13 @@ Answer Community::answer(std::string_view area, std::string_view action, const j
         return threads(world, found->second, action, data);
     if (auto found = world.pages.find(area); found != world.pages.end()) return pages(found->second, action, data);
     if (area == "overlay-notes" && action == "notebook") {
-        std::string& notes = world.notes[given(data, "gameId")];
-        if (const auto* text = data.find<std::string>("text")) notes = *text;
-        return named("text", notes);
+        json::Value& written = notes.try_emplace(given(data, "gameId"), "").first->second;
+        if (const auto* text = data.find("text")) {
+            written = *text;
+            if (files::replace(notes_file, json::indented(json::Value(notes)), notes_file.string() + ".tmp"))
+                return fail("The notes could not be kept.");
+        }
+        return named("text", written);
     }
     if (area == "marketplace" && action == "workshop-feedback-access") return named("granted", true);
     if (area == "collectibles" && action == "identity") return named("accountKey", account_key);

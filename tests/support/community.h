@@ -1,10 +1,12 @@
 #pragma once
 #include "base/result.h"
 #include "json/table.h"
+#include <filesystem>
 #include <set>
 
 // The other side of the community pages: a few made-up people who make friends, talk about games and answer. They begin
-// as community/beginning.json has them, and forget what happened when the service ends.
+// as community/beginning.json has them, and forget what happened when the service ends. The player's notes are kept in
+// a file, as the launcher has no copy of them.
 //
 //     hub          snapshot {accountKey, librarySyncEnabled, profile}
 //                  profile {profile}: by `handle`, or the player's own; `revision` changes its `name` and `about`
@@ -62,19 +64,20 @@ struct World {
     std::vector<Post> coming;                                 // messages to the player; in the file, minutes after it
     std::map<std::string, std::vector<Thread>, std::less<>> threads;          // by area
     std::map<std::string, std::vector<Page>, std::less<>> pages;
-    std::map<std::string, std::string> notes;                 // of the player, by game
     std::set<std::string> request_keys;                       // of what the player wrote
     static const json::Record table;
 };
 
 class Community {
 public:
-    Community();
+    explicit Community(std::filesystem::path kept_notes);
     // `data` are the fields of the query or of the body. Refusals have a code.
     Result<json::Value> answer(std::string_view area, std::string_view action, const json::Value& data,
                                const std::string& account_key);
 
 private:
+    const std::filesystem::path notes_file;
+    json::Object notes;                                       // of the player, by game
     World world;
 };
 

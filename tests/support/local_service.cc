@@ -95,7 +95,8 @@ struct LocalService::State {
     mutable std::map<std::pair<fs::path, fs::file_time_type>, std::string> digests;          // of published files
     const std::string signing_key = random_hex_token();
 
-    explicit State(Options given) : options(std::move(given)), layouts(options.folder / "layouts.json"),
+    explicit State(Options given) : options(std::move(given)), community(options.folder / "notes.json"),
+                                    layouts(options.folder / "layouts.json"),
                                     saves(options.folder / "saves.json"),
                                     installs(options.folder / "installs.json"),
                                     media(options.folder / "media"), profile(options.folder / "profile"),
