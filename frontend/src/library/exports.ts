@@ -6,7 +6,7 @@ import {inTurn, withAdvice} from './clips';
 
 /// How far it is, with the name by which it is stopped. It goes on when its film is closed.
 export const saving = signal<StorageProgress | null>(null);
-let isUnderWay = false;
+let isUnderWay = false, isStopped = false;
 listen('tolvu-export-progress', progress => isUnderWay && (saving.value = progress));
 
 /// Saves a capture, or a part of a film, where the player says, and answers that. He may also cancel.
@@ -14,12 +14,14 @@ export async function exportCapture({id, gameId, kind}: Capture, clip?: ClipRang
     const about = {id, gameId, videos: kind !== 'screenshot', clip, includeDestination: true} as const;
     const save = () => {
         isUnderWay = true;
+        isStopped = false;
         return invoke('export_game_capture', about);
     };
     try {
         const saved = await (clip ? inTurn(save) : save());
         return saved && saved.destination;
     } catch (refused) {
+        if (isStopped) return false;
         throw withAdvice(refused);
     } finally {
         isUnderWay = false;
@@ -27,4 +29,13 @@ export async function exportCapture({id, gameId, kind}: Capture, clip?: ClipRang
     }
 }
 
-export const stopExport = () => invoke('cancel_library_move', {gameId: saving.value!.gameId});
+/// Whoever stops one need not be told that it was interrupted.
+export async function stopExport() {
+    isStopped = true;                                         // the export may answer first
+    try {
+        await invoke('cancel_library_move', {gameId: saving.value!.gameId});
+    } catch (refused) {
+        isStopped = false;
+        throw refused;
+    }
+}
