@@ -276,7 +276,8 @@ void Window::draw_floating(cairo_t* screen) {
 
 // Without a compositor nothing is transparent, and an empty ground would hide the game.
 void Window::end_ground(int height) {
-    if (std::exchange(ground_height, height) == height) return;
+    // A shape that is set while the window draws can get lost: the next drawing sets it again.
+    if (std::exchange(ground_height, height) != height) gtk_widget_queue_draw(GTK_WIDGET(frame));
     const cairo_rectangle_int_t shown = {0, 0, gtk_widget_get_allocated_width(GTK_WIDGET(frame)), height};
     const Region shape(cairo_region_create_rectangle(&shown));
     gtk_widget_shape_combine_region(GTK_WIDGET(frame), height ? shape.get() : nullptr);

@@ -500,7 +500,8 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
                                .decorated = false, .floating = true, .background = blue}));
     shell.place("note", {400, 300, 300, 200});
     shell.show("note");
-    REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu") == "object"; }));
+    // Its own script has written by then.
+    REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu + document.readyState") == "objectcomplete"; }));
     run_script(find_view("Note"), "document.body.textContent = 'The door';"
                                   "document.documentElement.style = document.body.style = 'background: #204060'");
     const auto is_blue = [](int x, int y) {
