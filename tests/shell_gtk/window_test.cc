@@ -460,7 +460,7 @@ TEST_CASE("a floating window lets clicks through, and follows the pointer once i
     CHECK_FALSE(shell.accept_clicks("main", true));
 
     CHECK(shell.accept_clicks("note", true));
-    CHECK(is_below_pointer());
+    CHECK(comes(is_below_pointer));                           // its shape changes with the next drawing
     run_script(find_view("Note"), "addEventListener('pointerdown', () => window.isPressed = true)");
     type({"mousedown", "1"});
     REQUIRE(comes([] { return run_script(find_view("Note"), "return window.isPressed") == "true"; }));
