@@ -276,12 +276,17 @@ void Window::draw_floating(cairo_t* screen) {
 
 // Without a compositor nothing is transparent, and an empty ground would hide the game.
 void Window::end_ground(int height) {
-    // A shape that is set while the window draws can get lost: the next drawing sets it again.
-    if (std::exchange(ground_height, height) != height) gtk_widget_queue_draw(GTK_WIDGET(frame));
-    const cairo_rectangle_int_t shown = {0, 0, gtk_widget_get_allocated_width(GTK_WIDGET(frame)), height};
-    const Region shape(cairo_region_create_rectangle(&shown));
-    gtk_widget_shape_combine_region(GTK_WIDGET(frame), height ? shape.get() : nullptr);
-    gtk_widget_queue_draw(GTK_WIDGET(frame));                 // a window that shows gets it with its next picture only
+    if (std::exchange(ground_height, height) == height) return;
+    // A shape that is set while the window draws can get lost.
+    const auto before_drawing = [](GtkWidget* frame, GdkFrameClock*, void* self) -> gboolean {
+        const cairo_rectangle_int_t shown = {0, 0, gtk_widget_get_allocated_width(frame),
+                                             static_cast<Window*>(self)->ground_height};
+        const Region shape(cairo_region_create_rectangle(&shown));
+        gtk_widget_shape_combine_region(frame, shown.height ? shape.get() : nullptr);
+        gtk_widget_queue_draw(frame);                         // a window that shows gets it with its next picture only
+        return G_SOURCE_REMOVE;
+    };
+    gtk_widget_add_tick_callback(GTK_WIDGET(frame), before_drawing, this, nullptr);
 }
 
 void Window::toggle_inspector() {

@@ -516,6 +516,15 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
     for (int i = 0; i < 2500; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);        // the page is at rest
     shell.accept_clicks("note", false);
     CHECK(comes(is_short));
+
+    // A note that does not change costs the game nothing.
+    GdkFrameClock* clock = gtk_widget_get_frame_clock(GTK_WIDGET(find_view("Note")));
+    const auto rest = [&] {
+        for (int i = 0; i < 500; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        return gdk_frame_clock_get_frame_counter(clock);
+    };
+    const auto drawn = rest();
+    CHECK(rest() < drawn + 5);
     shell.destroy("note");
 }
 
