@@ -37,8 +37,9 @@ Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed) {
     const auto mods = TRY(reviewed_source_mods(reviewed));
     for (auto& [id, entry] : registry.entries) {
         const auto mod = std::ranges::find(mods, id, &Mod::id);
-        if (mod != mods.end())
-            compare(entry, reviewed, *mod, find_managed_install(*TRY(store.lock()), mod->game_id));
+        if (mod == mods.end()) continue;
+        const auto install = find_managed_install(*TRY(store.lock()), mod->game_id);
+        compare(entry, reviewed, *mod, install);              // may read whole mods, so not under the lock
     }
     return registry;
 }
