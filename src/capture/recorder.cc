@@ -13,7 +13,7 @@ namespace capture {
 namespace {
 
 constexpr std::string_view archive_address = "/ffmpeg/builds/packages/ffmpeg-9.1-essentials_build.zip";
-constexpr std::string_view archive_sha256 = RECORDER_SHA256;
+constexpr const char* archive_sha256 = RECORDER_SHA256;
 constexpr std::string_view program_entry = "ffmpeg-9.1-essentials_build/bin/ffmpeg.exe";
 constexpr std::string_view licence_entry = "ffmpeg-9.1-essentials_build/LICENSE";
 constexpr std::uint64_t largest_archive = 146'800'640, largest_program = 314'572'800, longest_licence = 128'000;
@@ -105,7 +105,7 @@ Result<> unpack(const Path& root) {
     TRY(write_beside(root / "SOURCE-FFmpeg.txt", source_notice, "Could not retain recorder source information."));
     if (files::rename(pending, program)) return fail("Could not install the recorder.");
     const json::Value record =
-        json::Object{{"archiveSha256", std::string(archive_sha256)}, {"exeSha256", digest}, {"version", "9.1"}};
+        json::Object{{"archiveSha256", archive_sha256}, {"exeSha256", digest}, {"version", "9.1"}};
     return store::write_state_file(root / record_file.name, record, record_file.limit);
 }
 
@@ -147,14 +147,10 @@ bool is_recorder_installed(const Path& root) {
 Result<Path> recorder_ready(const Path& root) {
     TRY(ensure_capture_folder(root));
     const auto record = TRY(store::read_state_file<json::Value>(root / record_file.name, record_file.limit));
-    const auto says = [&](std::string_view key, std::string_view digest) {
-        const auto* told = record.find<std::string>(key);
-        return told && *told == digest;
-    };
     const auto repair = fail("Repair the recorder before capturing.");
-    if (!says("archiveSha256", archive_sha256)) return repair;
+    if (!record.has("archiveSha256", archive_sha256)) return repair;
     const Path program = root / program_name;
-    if (!says("exeSha256", TRY(hash_recorder_executable(program)))) return repair;
+    if (!record.has("exeSha256", TRY(hash_recorder_executable(program)))) return repair;
     return program;
 }
 

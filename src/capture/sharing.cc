@@ -104,7 +104,7 @@ Result<std::shared_ptr<const PreparedVideo>> prepare_video(const Uploader& uploa
 // What the service's blob store wants to see; nothing when the service takes the video itself.
 Result<std::optional<uploads::BlobCredentials>> credentials_in(const json::Value& reservation,
                                                                const uploads::Blob& blob) {
-    if (reservation.has("transport", "vps-v1")) return std::nullopt;
+    if (reservation.has("transport", uploads::raw_storage)) return std::nullopt;
     if (!reservation.has("uploadPath", blob.pathname)) return fail("The video upload location could not be verified.");
     const auto* token = reservation.find<std::string>("clientToken");
     if (!token) return fail("The private upload token is unavailable.");
@@ -131,7 +131,7 @@ Result<json::Value> send_video(const Uploader& uploader, const Asset& asset, con
                                                {"rights", details.rights},
                                                {"size", video.size},
                                                {"sha256", video.sha256},
-                                               {"transport", "vps-v1"},
+                                               {"transport", uploads::raw_storage},
                                                {"gameId", is_known_game ? json::Value(asset.game_id) : nullptr}}));
     if (holds_video(reservation, id)) return reservation;
 

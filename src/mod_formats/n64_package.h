@@ -9,10 +9,4 @@ namespace mod_formats {
 // Answers what "mod.json" says: any JSON value, for whoever reviews it.
 Result<json::Value> validate_n64_mod_package(std::string_view package);
 
-// Whether the mod says so of itself.
-inline bool says(const json::Value& mod, std::string_view key, std::string_view expected) {
-    const auto* said = mod.find<std::string>(key);
-    return said && *said == expected;
-}
-
 }

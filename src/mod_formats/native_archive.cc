@@ -51,10 +51,10 @@ Result<std::string> read_reviewed_member(const archive::Zip& zip, const Member& 
 // Whether the mod says of itself what the policy says of it, and needs no other one.
 bool agrees(const json::Value& mod, const Policy& policy) {
     const json::Object libraries{{policy.module, json::Array(policy.exports.begin(), policy.exports.end())}};
-    const json::Value *declared = mod.find("native_libraries"), *needed = mod.find("dependencies");
-    return says(mod, "id", policy.nrm_id) && says(mod, "game_id", policy.game_code) &&
-           says(mod, "version", policy.version) && says(mod, "minimum_raradu_version", policy.minimum_game_version) &&
-           declared && *declared == json::Value(libraries) &&
+    const json::Value* needed = mod.find("dependencies");
+    return mod.has("id", policy.nrm_id) && mod.has("game_id", policy.game_code) &&
+           mod.has("version", policy.version) && mod.has("minimum_raradu_version", policy.minimum_game_version) &&
+           mod.has("native_libraries", libraries) &&
            (!needed || *needed == json::Value(json::Array()) || *needed == json::Value(json::Object()));
 }
 

@@ -38,8 +38,8 @@ Result<std::vector<std::string>> declared_dependencies(const json::Value& mod) {
 Result<> review_source_mod_metadata(const Package& package, std::string_view payload, std::string_view mod_game_id) {
     const json::Value mod = TRY(validate_n64_mod_package(payload));
     const auto dependencies = TRY(declared_dependencies(mod));
-    if (!says(mod, "game_id", mod_game_id) || !says(mod, "id", package.nrm_id) ||
-        !says(mod, "version", package.version) || !says(mod, "minimum_raradu_version", package.minimum_game_version) ||
+    if (!mod.has("game_id", std::string(mod_game_id)) || !mod.has("id", package.nrm_id) ||
+        !mod.has("version", package.version) || !mod.has("minimum_raradu_version", package.minimum_game_version) ||
         dependencies != package.dependencies || dependencies.size() > 64)
         return fail("This mod's game, version or requirements changed and need review.");
     return {};

@@ -38,12 +38,10 @@ bool announces_too_much(const net::Head& head) {
     return length > largest_answer;
 }
 
-bool is_whole_number(const json::Value* value) { return value && value->whole(); }
-
 bool is_complete(const json::Value& page) {
     const auto* items = page.find<json::Array>("items");
     return items && items->size() <= 24 && page.find<json::Array>("games") && page.find<json::Array>("sources") &&
-           is_whole_number(page.find("total")) && is_whole_number(page.find("pages"));
+           page.whole("total") && page.whole("pages");
 }
 
 }
@@ -69,12 +67,10 @@ Result<json::Value> fetch_catalogue_page(net::Client& client, const Query& query
 }
 
 Result<std::string> resolve_author_page(const json::Value& page, std::string_view id, const Hosts& hosts) {
-    const auto is = [](const json::Value& item, std::string_view key, std::string_view expected) {
-        const auto* text = item.find<std::string>(key);
-        return text && *text == expected;
-    };
     const auto* items = page.find<json::Array>("items");
-    const auto is_wanted = [&](const json::Value& item) { return is(item, "id", id) && is(item, "kind", "mod"); };
+    const auto is_wanted = [&](const json::Value& item) {
+        return item.has("id", std::string(id)) && item.has("kind", "mod");
+    };
     const auto mod = items ? std::ranges::find_if(*items, is_wanted) : json::Array::const_iterator();
     if (!items || mod == items->end()) return fail("This mod is no longer available in the catalogue.");
     const auto* url = mod->find<std::string>("url");

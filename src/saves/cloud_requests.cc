@@ -4,19 +4,6 @@
 #include "saves/freedoom.h"
 
 namespace saves {
-namespace {
-
-bool is_text(const json::Value& answer, std::string_view field, std::string_view expected) {
-    auto* text = answer.find<std::string>(field);
-    return text && *text == expected;
-}
-
-bool is_number(const json::Value& answer, std::string_view field, std::uint64_t expected) {
-    auto* number = answer.find(field);
-    return number && number->whole() == expected;
-}
-
-}
 
 Result<> check_cloud_account(const Core& core, const CloudAccount& account) {
     const auto caller = community::live_caller(core);
@@ -37,13 +24,13 @@ Result<json::Value> send_cloud_save_request(net::Client& client, Store& store, C
         return community::send_community_request(
             client, area, {std::move(action), std::move(fields), account.caller.token, patience});
     }));
-    if (!is_text(answer, "accountKey", account.key)) return std::unexpected(area.account_changed());
+    if (!answer.has("accountKey", account.key)) return std::unexpected(area.account_changed());
     return answer;
 }
 
 std::optional<Uuid> uploaded_revision(const json::Value& answer, Slot slot, std::string_view sha256) {
     auto* revision = answer.find<std::string>("revision");
-    const bool is_kept = is_number(answer, "slot", slot) && is_text(answer, "digest", sha256);
+    const bool is_kept = answer.whole("slot") == slot && answer.has("digest", std::string(sha256));
     return is_kept && revision ? Uuid::parse_any(*revision) : std::nullopt;
 }
 
@@ -52,9 +39,8 @@ Result<std::string> verify_downloaded_save(const json::Value& answer, Slot slot,
     if (!contents) return fail("The cloud save was incomplete.");
     auto save = from_base64(*contents);
     if (!save) return fail("The cloud save could not be decoded.");
-    auto* answered = answer.find("revision");
-    const bool is_wanted = is_number(answer, "slot", slot) && answered && *answered == revision;
-    const bool is_whole = is_number(answer, "bytes", save->size()) && is_text(answer, "digest", sha256_hex(*save));
+    const bool is_wanted = answer.whole("slot") == slot && answer.has("revision", revision);
+    const bool is_whole = answer.whole("bytes") == save->size() && answer.has("digest", sha256_hex(*save));
     if (!is_wanted || !is_whole || save->size() > largest_save || !is_crispy_doom_save(*save))
         return fail("The cloud save could not be verified.");
     return std::move(*save);

@@ -1,9 +1,9 @@
 #include "shell_gtk/media_port.h"
 #include "base/digest.h"
+#include "base/text.h"
 #include "platform/local_port.h"
 #include "shell/player_request.h"
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 #include <future>
 #include <poll.h>
@@ -46,10 +46,8 @@ std::string header(const MediaAnswer& answer, std::string_view name) {
 std::optional<std::uint64_t> size_of_file(const MediaAnswer& answer, std::uint64_t from) {
     const std::string range = header(answer, "content-range");
     if (answer.status != partial_content || !range.starts_with(fmt::format("bytes {}-", from))) return std::nullopt;
-    std::uint64_t size = 0;
-    const char* digits = range.c_str() + range.find('/') + 1;
-    std::from_chars(digits, range.c_str() + range.size(), size);
-    return from + answer.body.size() <= size && !answer.body.empty() ? std::optional(size) : std::nullopt;
+    const auto size = whole_number(std::string_view(range).substr(range.find('/') + 1));
+    return size && from + answer.body.size() <= *size && !answer.body.empty() ? size : std::nullopt;
 }
 
 // The player is told that all it asked for is coming, though the scheme gives videos in pieces only: it takes a

@@ -26,6 +26,8 @@ std::optional<Slice> part_of(const files::File& file, std::uint64_t size, std::u
 Result<json::Value> send_upload_request(const Sending& sending, net::Request request, net::Seconds patience,
                                         const std::optional<Slice>& body = {});
 
+inline constexpr const char* raw_storage = "vps-v1";          // marks what lies in the service's own storage
+
 // The service's own storage, which takes files part by part and counts them.
 struct RawStorage {
     const Sending& sending;

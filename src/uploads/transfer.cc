@@ -6,8 +6,6 @@
 namespace uploads {
 namespace {
 
-constexpr const char* raw_storage = "vps-v1";                 // marks what lies in the service's own storage
-
 class Run {
 public:
     explicit Run(Transfer& transfer) : with(transfer), operation(transfer.operation) {}

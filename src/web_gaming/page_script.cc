@@ -1,8 +1,8 @@
 #include "web_gaming/page_script.h"
+#include "base/text.h"
 #include "json/read.h"
 #include "web_gaming/variables.h"
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace web_gaming {
@@ -91,9 +91,8 @@ constexpr std::string_view script = R"js((hints, home) => {
 int render_scale(const std::optional<std::string>& told) {
     std::string_view digits = told ? std::string_view(*told) : "";
     if (digits.starts_with('+')) digits.remove_prefix(1);
-    std::uint32_t per_cent = 0;
-    const auto [end, problem] = std::from_chars(digits.begin(), digits.end(), per_cent);
-    return problem == std::errc() && end == digits.end() ? int(std::clamp(per_cent, 50u, 100u)) : 100;
+    const auto per_cent = whole_number(digits);
+    return per_cent ? int(std::clamp<std::uint64_t>(*per_cent, 50, 100)) : 100;
 }
 
 std::string page_script(std::string_view home) {

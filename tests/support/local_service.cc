@@ -218,11 +218,8 @@ Reply LocalService::State::ask_community(const Asked& asked) {
     json::Value data = std::move(fields);
     if (asked.method != "GET") data = json::read<json::Value>(asked.body).value_or(nullptr);
     const auto parts = split(asked.path, '/');                // "/api/AREA/ACTION"
-    const auto reply = [](const Result<json::Value>& answer) -> Reply {
-        if (answer) return {200, json::compact(*answer), {{"Content-Type", "application/json"}}};
-        return refusal(answer.error().code == "not_found" ? 404 : 409, answer.error().code, answer.error().text);
-    };
-    if (parts[2] == "marketplace" && Workshop::answers(parts.back())) return reply(workshop.answer(parts.back(), data));
+    if (parts[2] == "marketplace" && Workshop::answers(parts.back()))
+        return reply_to(workshop.answer(parts.back(), data));
 
     const auto session = sha256_hex(asked.header("x-quellspire-session"));
     const auto sign_in = std::ranges::find(memory.sign_ins, session, &SignIn::access);
@@ -236,10 +233,10 @@ Reply LocalService::State::ask_community(const Asked& asked) {
         return {200, saves.archive(account_key),
                 {{"Content-Type", "application/zip"}, {"X-Tolvu-Account-Key", account_key}}};
 
-    if (parts[2] == "remote-install") return reply(installs.answer(parts.back(), data, sign_in->authorization_id));
-    if (parts[2] == "cloud-saves") return reply(saves.answer(parts.back(), data, account_key));
-    if (parts.back() == "library-preferences") return reply(layouts.answer(data, account_key));
-    return reply(community.answer(parts[2], parts.back(), data, account_key));
+    if (parts[2] == "remote-install") return reply_to(installs.answer(parts.back(), data, sign_in->authorization_id));
+    if (parts[2] == "cloud-saves") return reply_to(saves.answer(parts.back(), data, account_key));
+    if (parts.back() == "library-preferences") return reply_to(layouts.answer(data, account_key));
+    return reply_to(community.answer(parts[2], parts.back(), data, account_key));
 }
 
 // --- Releases

@@ -48,11 +48,13 @@ export const holds = (piece: Piece | null | undefined, second: number) =>
 /// How many the player looks through.
 export const openFilms = signal(0);
 
+/// What is cut out at first, the last half minute: a replay is saved when something has happened.
+export const firstClip = (seconds: number): ClipRange => ({start: Math.max(0, seconds - 30), end: seconds});
+
 /// The core gives no film as a whole. Where the player only looks, a second of it is asked for; the clip, when he wants
 /// to see it play.
 export function openFilm({id, gameId, seconds}: Capture) {
-    /// At first the last half minute: a replay is saved when something has happened.
-    const clip = signal<ClipRange>({start: Math.max(0, seconds - 30), end: seconds}), at = signal(clip.value.start);
+    const clip = signal(firstClip(seconds)), at = signal(clip.value.start);
     /// The newest still lies above the one before it, which is seen until it has come.
     const played = signal<Piece | null>(null), stills = signal<Piece[]>([]);
     const isPlaying = signal(false), refusal = signal('');

@@ -1,6 +1,7 @@
 // The player's notes on a game, which the community service keeps for all their computers.
 import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
+import {queue} from '../core/queue';
 import {received, text} from '../core/received';
 import {account} from '../core/state';
 
@@ -15,7 +16,7 @@ const ask = async (action: 'get' | 'put', data: {gameId: string; text?: string})
 /// The window may go in the middle of a sentence. What the service does not have yet is kept on this computer.
 const unsaved = (gameId: string) => `notes of ${account.value?.accountKey} on ${gameId}`;
 
-let saving = Promise.resolve();
+const inTurn = queue();
 
 async function save(gameId: string) {
     const text = localStorage.getItem(unsaved(gameId));
@@ -29,7 +30,7 @@ async function save(gameId: string) {
     }
 }
 
-const saveInTurn = (gameId: string) => (saving = saving.then(() => save(gameId)));
+const saveInTurn = (gameId: string) => inTurn(() => save(gameId));
 
 let pause: ReturnType<typeof setTimeout>;
 

@@ -3,6 +3,7 @@ import {useEffect} from 'preact/hooks';
 import type {Audience, Capture, VideoDetails} from '../core/records';
 import {watch} from '../core/watch';
 import {position} from '../core/words';
+import {firstClip} from '../library/clips';
 import * as profile from '../library/own-profile';
 import {Button} from '../parts/button';
 import {Choice, Field, Progress, Tick} from '../parts/controls';
@@ -38,12 +39,11 @@ function PictureForm({one}: {one: Capture}) {
 
 const longest = 120, latestStart = 3600, longestTitle = 90;
 
-/// The last half minute: a replay is saved when something has happened.
 function detailsOf({seconds, title}: Capture): VideoDetails {
-    const length = Math.min(seconds, 30), start = Math.min(seconds - length, latestStart);
+    const {start, end} = firstClip(seconds);
     return {
-        id: crypto.randomUUID(), start, length, title: [...title].slice(0, longestTitle).join(''), description: '',
-        audience: 'public', rights: false,
+        id: crypto.randomUUID(), start: Math.min(start, latestStart), length: end - start,
+        title: [...title].slice(0, longestTitle).join(''), description: '', audience: 'public', rights: false,
     };
 }
 
