@@ -183,7 +183,7 @@ std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
     auto document = store::load_state_file<LeftoverDocument>(file, limit);
     if (!document || !validate(*document)) {
         const bool is_damaged = files::read_whole(file, limit).has_value();      // and not only out of reach for now
-        if (!is_damaged || files::rename_without_replace(file, fmt::format("{}.{}", file.native(), now_unix_ms())))
+        if (!is_damaged || files::rename_without_replace(file, fmt::format("{}.{}", file.native(), random_hex_token())))
             return nullptr;
         document.emplace();
     }
