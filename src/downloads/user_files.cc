@@ -112,11 +112,11 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
         std::string name = valid_utf8(below(old.root, file.path).native());
         std::ranges::replace(name, '\\', '/');
         if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
-        if (!is_first && is_installed_mod(file.path)) continue;
-        auto recorded = packaged.find(name);
-        const bool is_settings = recorded != packaged.end();
-        if (is_settings) {
-            if (!is_settings_file(file.path)) continue;       // the new version brings its own
+        const auto recorded = packaged.find(name);
+        const bool is_packaged = recorded != packaged.end();
+        if (is_packaged && !is_settings_file(file.path)) continue;          // the new version brings its own
+        if (!is_first && is_installed_mod(file.path)) continue;             // may look for receipts, so only now
+        if (is_packaged) {
             if (progress) TRY(progress(0, 0));
             auto digest = files::sha256_file(file.path);
             if (!digest) return still_in_use(name);
@@ -127,7 +127,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
         const Path beside = below(old_folder, file.path);
         const Path target = names.spelled(beside.empty() ? below(old.root, file.path)
                                                          : (new_folder / beside).lexically_normal());
-        if (!is_settings && files::kind_of(next.root / target) != files::Kind::missing)
+        if (!is_packaged && files::kind_of(next.root / target) != files::Kind::missing)
             continue;                                         // the new version's file wins
         const auto [other, is_new] = selection.files.try_emplace(target, file);
         if (!is_new && other->second.modified < file.modified) other->second = file;
