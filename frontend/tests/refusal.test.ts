@@ -73,3 +73,18 @@ test('what floats stands beside the row of its button where others lie above and
     deepEqual(placed(100, isInRow), {left: '256px', top: '290px'});
     deepEqual(placed(100, () => false, isInRow), {left: '256px', top: '290px'});
 });
+
+test('a page makes room below its head for what finds none, where the window is high enough', async () => {
+    const {placeBelow} = await import('../src/parts/place');
+    const place = (bottom: number) => {
+        const shown = {offsetHeight: 120, style: {top: ''}}, head = {
+            getBoundingClientRect: () => ({bottom}), style: {marginBottom: ''},
+        };
+        const end = placeBelow(shown as HTMLElement, head as unknown as HTMLElement);
+        const {marginBottom} = head.style;
+        end?.();
+        return [shown.style.top, marginBottom, head.style.marginBottom];
+    };
+    deepEqual(place(300), ['312px', '132px', '']);
+    deepEqual(place(520), ['', '', '']);
+});

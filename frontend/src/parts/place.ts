@@ -1,8 +1,8 @@
 type Rule = (room: DOMRect) => boolean;
 
 /// Puts something that floats below what it belongs to, above it or beside the row of buttons that it is in: where the
-/// window has room, and where the first rule that any place keeps lets it be.
-export function placeBeside(shown: HTMLElement, beside: Element, ...rules: Rule[]) {
+/// window has room, and where the first rule that any place keeps lets it be. Answers whether a place keeps the first.
+export function placeBeside(shown: HTMLElement, beside: Element, ...rules: Rule[]): boolean {
     const at = beside.getBoundingClientRect(), {width, height} = shown.getBoundingClientRect();
     const buttons = beside.closest('.buttons')?.querySelectorAll(':scope > :not([popover])') ?? [beside];
     const row = Array.from(buttons, one => one.getBoundingClientRect());
@@ -16,4 +16,15 @@ export function placeBeside(shown: HTMLElement, beside: Element, ...rules: Rule[
     const place = rules.map(rule => places.find(rule)).find(Boolean) ?? places[0] ?? {left: x, top: 8};
     shown.style.left = `${place.left}px`;
     shown.style.top = `${place.top}px`;
+    return !rules[0] || places.some(rules[0]);
+}
+
+/// Puts it below the head of a page, where the window has room. What follows makes room for it and moves down, but
+/// nothing in the head does. Answers how that ends.
+export function placeBelow(shown: HTMLElement, head: HTMLElement): (() => void) | undefined {
+    const gap = 12, height = shown.offsetHeight + gap, {bottom} = head.getBoundingClientRect();
+    if (bottom + height > innerHeight - gap) return undefined;
+    shown.style.top = `${bottom + gap}px`;
+    head.style.marginBottom = `${height}px`;
+    return () => void (head.style.marginBottom = '');
 }

@@ -5,7 +5,7 @@ import {page} from '../core/route';
 import {refresh} from '../core/state';
 import {joined} from '../core/words';
 import {gameOf} from '../library/games';
-import {placeBeside} from './place';
+import {placeBelow, placeBeside} from './place';
 import {tell} from './toast';
 import './refusal.css';
 
@@ -53,7 +53,9 @@ export function Refusal() {
         const shown = bubble.current;
         if (!now || !shown) return;
         shown.showPopover();
-        placeBeside(shown, now.beside, isFreeOf(`${controls}, ${texts}`), isFreeOf(controls));
+        const isFree = placeBeside(shown, now.beside, isFreeOf(`${controls}, ${texts}`), isFreeOf(controls));
+        const head = isFree ? null : now.beside.closest<HTMLElement>('.page > header');
+        return head ? placeBelow(shown, head) : undefined;
     }, [now]);
     const mend = ({act}: Remedy) => attempt(now!.beside, () => act().then(() => refresh()));
     return now && (
