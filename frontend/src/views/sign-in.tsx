@@ -1,4 +1,5 @@
 import {useSignal} from '@preact/signals';
+import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Account} from '../core/records';
@@ -28,11 +29,14 @@ export async function signOut() {
 }
 
 /// For a browser that the launcher cannot open. Copying works only right at the click, so the address is there by then.
+/// What is said of it goes with the sign-in.
 export function CopyAddress() {
     const {answer: address} = useAnswer(() => invoke('native_auth_link'), []);
+    const takeBack = useRef<(() => void) | null>(null);
+    useEffect(() => () => takeBack.current?.(), []);
     const copy = async () => {
         await navigator.clipboard.writeText(address.value!);
-        tell('The address is copied. Open it in any browser on this PC.');
+        takeBack.current = tell('The address is copied. Open it in any browser on this PC.');
     };
     return <Button kind="quiet" disabled={!address.value} act={copy}>Copy the address</Button>;
 }
