@@ -1,3 +1,4 @@
+import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {place2} from '../core/route';
 import {jobOf, pictureOf, preparationOf, releases, runningOf} from '../core/state';
@@ -7,7 +8,7 @@ import {Cover} from '../cover/cover';
 import {OwnPicture} from '../cover/own-picture';
 import {gameOf, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
-import {importProgram, install, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
+import {importProgram, install, newestRelease, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
@@ -141,8 +142,21 @@ const sheets: Sheet<{game: Game}>[] = [
     {name: 'files', text: 'Manage files', View: GameFiles, shows: ({game}) => !!game.entry},
 ];
 
+/// Whoever stays on the page reads what "Install" and "Update" bring: the newest release, also when an earlier one was
+/// known so far. Without an answer that one stays.
+function useNewestRelease({id, entry, project}: Game) {
+    const release = releases.value[id], isBusy = jobOf.value.has(id);
+    const isOffered = !isBusy && (entry ? !!updateFor(entry, release) : !!project && canInstall(project, release));
+    useEffect(() => {
+        if (!isOffered) return;
+        const timer = setTimeout(() => newestRelease(id).catch(() => {}), 500);
+        return () => clearTimeout(timer);
+    }, [id, isOffered]);
+}
+
 export function GamePage() {
     const game = gameOf(place2.value);
+    useNewestRelease(game);
     useRecordings(game.id);
     if (!game.project && !game.entry && !game.web)
         return <Empty title="This game is no longer here"><a class="button" href="#/">Open your library</a></Empty>;
