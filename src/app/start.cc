@@ -179,7 +179,7 @@ private:
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
     community::Connection connection;
     community::Account account;
-    launch::Player player{store, client, account, cloud_saves, mod_operations};
+    launch::Player player{store, client, account, cloud_saves, mod_changes, mod_operations};
     website::Website site;
     community::LibraryPages pages;
     community::ChatWindow chat;

@@ -37,13 +37,14 @@ Result<> check_playable(const Core& core, std::string_view game) {
 
 Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode,
                            std::stop_token stop) {
-    auto& [store, client, account, cloud_saves, mod_operations] = player;
+    auto& [store, client, account, cloud_saves, mod_changes, mod_operations] = player;
     // What may use the network comes first.
     std::shared_ptr<saves::SyncSession> synced;
     if (mode == Account::PlayMode::online) {
         TRY(downloads::require_reviewed_update_before_play(store, client, game));
         synced = saves::sync_before_launch(store, client, cloud_saves, game);
     }
+    mods::take_out_left_mods(store, client, mod_changes, game);
     read_program_ahead(store, game);
     auto packs = workshop::begin_playtime(store, game);
     auto core = TRY(store.lock());

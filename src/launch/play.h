@@ -3,13 +3,14 @@
 #include "engines/openmw/registry.h"
 #include "launch/launch.h"
 #include "library/records.h"
+#include "mods/actions.h"
 #include "net/client.h"
 #include "saves/cloud_requests.h"
 
 // The road from Play to a running game. Each answer is the number of the game's process.
 //
-// Its steps keep this order, also those that other features add: the game's update, cloud saves, the Workshop's packs in
-// use, the account, what keeps the game from starting, the launch profile or release channel, RetroArch's first profile,
+// Its steps keep this order, also those that other features add: the game's update, cloud saves, mods that the player
+// left, the Workshop's packs in use, the account, what keeps the game from starting, the launch profile or release channel, RetroArch's first profile,
 // the mod operations' lock, the original data, the command, the disc's data, the start, the upscaler.
 namespace launch {
 
@@ -21,6 +22,7 @@ struct Player {
     net::Client& client;
     Account& account;
     saves::CloudSavesLock& cloud_saves;
+    mods::ChangeLock& mod_changes;
     engines::openmw::ModOperationsLock& mod_operations;
 };
 Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode, std::stop_token stop);

@@ -166,6 +166,20 @@ void remove_left_over_mods(ModChange& change) {
     while (std::ranges::any_of(change.registry.entries, leaves)) {}
 }
 
+// Where the games have other mods than were last seen, takes out those that the player had left. Nothing else is read
+// while they have the same. False when nobody knows what they have.
+bool follow_games(ModChange& change, Looks& last_seen) {
+    Looks looks = look_at_mods(change.store, change.reviewed, change.registry);
+    if (looks == last_seen) return true;
+    auto present = load_present_registry(change.store, change.reviewed);
+    if (!present) return false;
+    change.registry = std::move(*present);
+    remove_left_over_mods(change);
+    const bool is_settled = std::ranges::none_of(change.registry.entries | std::views::values, is_left_over);
+    if (save(change) && is_settled) last_seen = std::move(looks);
+    return true;
+}
+
 // The mod that has waited longest. One that the player took back to an earlier version stays there.
 std::optional<Mod> find_due(const ModChange& change) {
     constexpr std::uint64_t between_checks = 3'600'000;
@@ -202,6 +216,23 @@ Result<Guarded<Looks>::Locked> take_turn(ChangeLock& lock) {
     return turn;
 }
 
+void take_out_left_mods(Store& store, net::Client& client, ChangeLock& lock, const std::string& game) {
+    const auto has_left = [](const Registry& registry) {
+        return std::ranges::any_of(registry.entries, [](auto& one) { return !one.second.subscribed; });
+    };
+    const auto folder = store.read([](const Core& core) { return core.data_folder; });
+    if (!folder || !catalogue::adapter_for_game(game)) return;
+    if (!has_left(load_subscription_registry(*folder).value_or(Registry()))) return;
+    const auto alone = lock.player.try_lock();
+    if (!alone) return;                                       // a change of his own, which may fetch a mod
+    const auto turn = take_turn(lock);
+    auto registry = turn ? load_subscription_registry(*folder) : fail("");
+    if (!registry) return;
+    const Reviewed reviewed;
+    ModChange change{store, client, reviewed, {}, *folder, std::move(*registry)};
+    (void)follow_games(change, **turn);
+}
+
 void update_due_mods(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop) {
     const auto turn = lock.change.try_lock();
     const auto folder = store.read([](const Core& core) { return core.data_folder; });
@@ -210,15 +241,7 @@ void update_due_mods(Store& store, net::Client& client, ChangeLock& lock, std::s
     const Reviewed reviewed;
     ModChange change{store, client, reviewed, std::move(stop), *folder, std::move(*registry), &lock.is_wanted};
 
-    Looks& last_seen = **turn;
-    if (Looks looks = look_at_mods(store, reviewed, change.registry); looks != last_seen) {
-        auto present = load_present_registry(store, reviewed);
-        if (!present) return;
-        change.registry = std::move(*present);
-        remove_left_over_mods(change);
-        const bool is_settled = std::ranges::none_of(change.registry.entries | std::views::values, is_left_over);
-        if (save(change) && is_settled) last_seen = std::move(looks);
-    }
+    if (!follow_games(change, **turn)) return;
     for (bool comes_back = true; comes_back;) {
         const auto due = find_due(change);
         comes_back = due && change.registry.entries[due->id].checked_at == 0;

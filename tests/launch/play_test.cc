@@ -28,8 +28,9 @@ struct Player : Profile {
                                {folder.path, platform::Vault(folder / "key")},
                                [](auto, auto) {}};
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
+    mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
-    launch::Player player{store, client, account, cloud_saves, mod_operations};
+    launch::Player player{store, client, account, cloud_saves, mod_changes, mod_operations};
     StubRunner runner{folder.path};
 
     Player() {

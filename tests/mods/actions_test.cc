@@ -195,6 +195,26 @@ TEST_CASE("mods follow the game's present copy, whichever that is") {
     CHECK(player.standing(sky) == "left - unsubscribed -");
 }
 
+TEST_CASE("a mod that came back with the game after the player had left it is gone when he plays at once") {
+    if (!has_samples()) return;
+    Player player;
+    REQUIRE(player.act(sky, "subscribe") == "null");
+    player.play_copy("other copy");
+    REQUIRE(player.act(sky, "unsubscribe") == "null");
+    player.look();
+    player.play_copy("game");
+    REQUIRE(player.files().size() == 1);
+    const auto play = [&](const char* game) { take_out_left_mods(player.store, player.client, player.lock, game); };
+    play("openttd");
+    {
+        const auto own = player.lock.player.try_lock();       // what he does with a mod may take long
+        play("zelda64");
+    }
+    CHECK(player.files().size() == 1);
+    play("zelda64");
+    CHECK(player.files().empty());
+}
+
 TEST_CASE("while nothing is due the registry alone is read, until the games have other mods") {
     if (!has_samples()) return;
     Player player;
