@@ -3,6 +3,7 @@
 #include "launch/tracking.h"
 #include "library/launch_target.h"
 #include "measure.h"
+#include "mods/actions.h"
 #include "support/profile.h"
 #include "support/program.h"
 
@@ -13,8 +14,9 @@ void launch_benchmarks() {
     community::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
                                {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
+    mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
-    const launch::Player playing{player.store, client, account, cloud_saves, mod_operations};
+    const launch::Player playing{player.store, client, account, cloud_saves, mod_changes, mod_operations};
     write_text(player.folder / "runner.json", R"({"command":["/bin/true"]})");
     const auto program = write_program(player.folder / "game.exe");
     std::filesystem::resize_file(program, 500'000'000);
