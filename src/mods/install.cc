@@ -60,7 +60,7 @@ Result<> activate(Store& store, const PackSlot& slot, const Mod& mod, const Veri
          .pack_file = slot.pack_file(),
          .overlap_scope = "source-mod-v1",
          .pack = pack,
-         .keep_unreadable_copy = TRY(slot.holds_local_copy()),
+         .is_repair = TRY(slot.is_repaired_by(pack)),
          .game_id = TRY(catalogue::adapter_for_game(mod.game_id))->mod_game_id,
          .installed_version = [&] { return std::optional(install.version); }}));
     TRY(judged.ensure_unchanged());

@@ -38,7 +38,7 @@ Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Polic
 
 // Whether the payload may go live beside all other mods.
 Result<> check_payload(const NativeFiles& files, const Policy& policy, const VerifiedInstall& install,
-                       bool keep_unreadable_copy = false) {
+                       bool is_repair = false) {
     const Stamp& payload = files.reviewed().files[0];
     const auto others = TRY(workshop::check_pack_compatibility(
         {.staged = TRY(files.stored_file(0)),
@@ -48,7 +48,7 @@ Result<> check_payload(const NativeFiles& files, const Policy& policy, const Ver
                   .version = policy.version,
                   .archive_sha256 = payload.sha256,
                   .archive_bytes = payload.bytes},
-         .keep_unreadable_copy = keep_unreadable_copy,
+         .is_repair = is_repair,
          .game_id = policy.game_code,
          .installed_version = [&] { return std::optional(install.version); }}));
     return others.ensure_unchanged();
@@ -79,11 +79,12 @@ Result<std::string> install_native_bundle(const ModChange& change, const Mod& mo
     const NativeFiles files = TRY(NativeFiles::open(install.mods, policy));
     const auto guard = TRY(guard_game(change.store, policy, install, Purpose::install));
     if (bundle) TRY(files.store_generation(*bundle));
-    // A change that was cut off has room for what stands there: it was recorded.
-    const bool is_accounted_for = repair || TRY(files.load_receipt()).pending;
-    TRY(check_payload(files, policy, install, is_accounted_for));
-    TRY(files.advance_change());
     const Generation& wanted = files.reviewed();
+    const NativeReceipt found = TRY(files.load_receipt());
+    // A change that was cut off goes on as a repair: what stood there was recorded.
+    const bool is_repair = repair || found.pending || found.current == wanted;
+    TRY(check_payload(files, policy, install, is_repair));
+    TRY(files.advance_change());
     const bool is_current = TRY(files.load_receipt()).current == wanted;
     if (!is_current || TRY(files.compare_live(wanted)) != NativeFiles::Live::intact)
         TRY(change_to(files, wanted, repair));

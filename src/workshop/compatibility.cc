@@ -10,6 +10,7 @@
 #include "workshop/pack_slot.h"
 #include <algorithm>
 #include <fmt/format.h>
+#include <functional>
 #include <malloc.h>
 
 namespace workshop {
@@ -88,12 +89,14 @@ struct LocalMods {
     std::optional<Path> unreadable;                           // where reading ended; what follows was not looked at
 };
 
-// With a staged pack, the textures are compared too.
-LocalMods read_mods(std::span<const Path> entries, const PackTextures* staged = nullptr) {
+// With a staged pack, the textures are compared too. A mod that cannot be read may be one to pass over.
+LocalMods read_mods(std::span<const Path> entries, const PackTextures* staged = nullptr,
+                    const std::function<bool(const Path&)>& is_passed_over = {}) {
     constexpr std::size_t threads = 3;                        // each takes up to 80 MB for a large pack
     std::vector<Result<std::optional<LocalMod>>> found(entries.size());
     (void)in_parallel(entries.size(), [&](std::size_t i) -> Result<> {
         found[i] = read_mod(entries[i], staged);
+        if (!found[i] && is_passed_over && is_passed_over(entries[i])) found[i] = std::nullopt;
         if (!found[i]) return std::unexpected(found[i].error());
         return {};
     }, threads);
@@ -188,14 +191,12 @@ template <class T> Result<T> held_by(std::unexpected<Error> (*held)(std::string)
     return result;
 }
 
-struct InstalledCopy { std::optional<std::string> id; bool is_unreadable = false; };
-
-Result<InstalledCopy> identify_installed_copy(const PackCheck& check) {
+Result<std::optional<std::string>> identify_installed_copy(const PackCheck& check) {
     files::Failure failure;
-    if (!std::filesystem::is_regular_file(check.pack_file, failure)) return InstalledCopy();
+    if (!std::filesystem::is_regular_file(check.pack_file, failure)) return std::nullopt;
     auto id = mod_formats::read_pack_mod_id(check.pack_file);
-    if (id) return InstalledCopy{std::move(*id)};
-    if (check.keep_unreadable_copy) return InstalledCopy{.is_unreadable = true};
+    if (id) return std::move(*id);
+    if (check.is_repair) return std::nullopt;
     return compatibility_held(id.error().text);
 }
 
@@ -234,11 +235,11 @@ Result<Judged> check_pack_compatibility(const PackCheck& check) {
     auto entries = list_mods(check.pack_file.parent_path());
     if (!entries) return compatibility_held("Tolvu could not check the game’s mods folder.");
     std::erase(*entries, check.pack_file);
-    const LocalMods local = read_mods(*entries, &staged);
+    const LocalMods local = read_mods(*entries, &staged, [&](auto&) { return check.is_repair; });
     auto overlapping = TRY(find_overlapping(local, staged));
 
-    const InstalledCopy copy = TRY(identify_installed_copy(check));
-    const Candidate candidate{staged.manifest, copy.id, copy.is_unreadable, check.game_id};
+    const auto replaced_id = TRY(identify_installed_copy(check));
+    const Candidate candidate{staged.manifest, replaced_id, check.is_repair && !replaced_id, check.game_id};
     TRY(held_by(requirements_held,
                 check_mod_requirements(candidate, manifests_of(local.mods), check.installed_version)));
     TRY(review_overlap(check, std::move(overlapping)));
@@ -283,7 +284,8 @@ Result<Judged> check_dependents_before_removal(const Path& pack_file, std::strin
         return removal_held("Tolvu couldn’t verify the installed mods. "
                             "Check the game’s mods folder and retry removal.");
     std::erase(*entries, pack_file);
-    const LocalMods local = read_mods(*entries);
+    // A damaged pack of the launcher's own is repaired later: it must not keep all others in the game.
+    const LocalMods local = read_mods(*entries, nullptr, is_pack_or_record);
     if (local.unreadable) return unreadable_mod_removal_held(*local.unreadable);
 
     std::vector<std::string> dependents;

@@ -29,7 +29,7 @@ struct PackCheck {
     std::string overlap_scope;                                // binds what the player accepts to this kind of install
     Pack pack;
     std::optional<std::string> accepted_overlap;              // the token of the overlap that the player has read
-    bool keep_unreadable_copy = false;                        // an installed copy without an id is passed over
+    bool is_repair = false;                                   // it was there: problems of other mods do not keep it out
     std::string game_id;                                      // in the mods' manifests
     VersionSource installed_version;
 };

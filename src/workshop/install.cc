@@ -70,7 +70,7 @@ Result<std::optional<std::string>> download_pack(const PackSlot& slot, const Pac
     const Receipt receipt = TRY(slot.receipt());
     std::uint64_t present = 0;
     if (receipt.pending) {                                    // it was cut off
-        if (TRY(slot.has_own_file(receipt)) != receipt.pending->retire_owned) return fail(files_conflict);
+        if (TRY(slot.has_own_file(receipt)) && !receipt.pending->retire_owned) return fail(files_conflict);
         present = TRY(inspect_file(slot.incoming())).value_or(0);
     } else {
         TRY(slot.announce(pack));
@@ -102,7 +102,7 @@ Result<Pack> activate(const PackSlot& slot, const PackInstall& install) {
          .overlap_scope = plan->storefront_publication_id,
          .pack = plan->pack,
          .accepted_overlap = install.accepted_overlap,
-         .keep_unreadable_copy = TRY(slot.holds_local_copy()),
+         .is_repair = TRY(slot.is_repaired_by(plan->pack)),
          .game_id = std::string(workshop_mod_game),
          .installed_version = [&] { return verified_game_version(install.game); }}));
     const auto guard = TRY(acquire_workshop_download_guard(install.store, install.game));

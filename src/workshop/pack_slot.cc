@@ -89,9 +89,9 @@ Result<bool> PackSlot::is_intact(const Pack& wanted) const {
     return TRY(is_recorded(wanted)) && TRY(file_matches_pack(pack, wanted));
 }
 
-Result<bool> PackSlot::holds_local_copy() const {
+Result<bool> PackSlot::is_repaired_by(const Pack& wanted) const {
     const auto current = TRY(receipt()).current;
-    return current && current->version == local_copy && TRY(file_matches_pack(pack, *current));
+    return current && (current->version == local_copy || has_same_file(*current, wanted));
 }
 
 bool is_current(const Path& mods, std::string_view listing_id, const Pack& pack) {
@@ -190,7 +190,7 @@ Result<> PackSlot::carry_out(const Receipt& receipt) const {
                               : files::kind_of(pack) == files::Kind::missing;
     if (!is_done) {
         if (next) TRY(ensure_is(incoming(), next));
-        if (owned && !was_retired) {
+        if (owned && !was_retired && TRY(is_there(pack))) {  // unless the player took it away
             TRY(ensure_is(pack, owned));
             if (files::rename_without_replace(pack, retired())) return fail(change_unfinished);
             if (!ensure_is(retired(), owned)) {

@@ -50,7 +50,8 @@ public:
 
     Result<bool> is_recorded(const Pack& pack) const;         // as the current one, without a pending change
     Result<bool> is_intact(const Pack& pack) const;           // and its file is there
-    Result<bool> holds_local_copy() const;                    // which `back_up_modified` recorded
+    // Whether it was there, or a file that `back_up_modified` recorded.
+    Result<bool> is_repaired_by(const Pack& pack) const;
 
 private:
     PackSlot(Path pack, Path state, files::File lock)

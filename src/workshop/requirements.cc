@@ -117,9 +117,9 @@ Result<> check_mod_requirements(const Candidate& candidate, std::span<const Chec
         return dependency.id == mod.id || dependency.id == candidate.replaced_id;
     };
     TRY(walk.check_from(mod.id));
+    if (candidate.is_missed) return {};
     for (auto& other : others)
-        if (other.is_complete && (candidate.checks_all || std::ranges::any_of(other.dependencies, is_candidate)))
-            TRY(walk.check_from(other.id));
+        if (other.is_complete && std::ranges::any_of(other.dependencies, is_candidate)) TRY(walk.check_from(other.id));
     return {};
 }
 

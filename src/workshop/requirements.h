@@ -17,7 +17,7 @@ using VersionSource = std::function<std::optional<std::string>()>;
 struct Candidate {
     const CheckedManifest& manifest;
     std::optional<std::string> replaced_id = {};              // of its copy that is installed now
-    bool checks_all = false;                                  // also the mods that do not depend on it
+    bool is_missed = false;                                   // others lack it now, and can only gain by it
     std::string_view game_id;                                 // that manifests must name, if any
 };
 

@@ -139,15 +139,25 @@ TEST_CASE("a folder has up to 1,000 entries, and 64 of them may overlap") {
     CHECK(problem(check_pack_compatibility(check)) == "Tolvu could not check the game’s mods folder.");
 }
 
-TEST_CASE("an installed copy that cannot be read is in the way, unless it was kept before a repair") {
+TEST_CASE("a repair puts up with everything that was wrong before, but not with what the pack itself lacks") {
     const Mods mods;
-    auto check = mods.check();
-    write_text(check.pack_file, "the player's own");
-    CHECK(problem(check_pack_compatibility(check)) == "The pack's metadata could not be checked.");
-    check.keep_unreadable_copy = true;
-    CHECK(problem(check_pack_compatibility(check)) == "");
-    mods.put("needy.nrm", make_mod(mod_manifest("needy", "1.0.0", R"(, "dependencies": ["lost"])")));
-    CHECK(problem(check_pack_compatibility(check)).starts_with("needy needs a dependency."));
+    auto check = mods.check(make_mod(mod_manifest("sky")), "nrm");
+    const auto goes_live = [&](bool is_repair) {
+        check.is_repair = is_repair;
+        return problem(check_pack_compatibility(check));
+    };
+    mods.put("needy.nrm", make_mod(mod_manifest("needy", "1.0.0", R"(, "dependencies": ["sky", "lost"])")));
+    CHECK(goes_live(false).starts_with("needy needs a dependency."));
+    CHECK(goes_live(true) == "");
+    write_text(check.pack_file, "damaged");
+    CHECK(goes_live(false) == "The pack's metadata could not be checked.");
+    CHECK(goes_live(true) == "");
+    mods.put("another.rtz", "damaged");
+    CHECK(goes_live(false) == "Tolvu could not check another.rtz. Review that mod and retry.");
+    CHECK(goes_live(true) == "");
+
+    check = mods.check(make_mod(mod_manifest("sky", "1.0.0", R"(, "dependencies": ["stars"])")), "nrm");
+    CHECK(goes_live(true) == "sky needs a dependency. Install the required raradu mod stars and retry.");
 }
 
 TEST_CASE("what a review recorded is held against the mods that are there") {
@@ -197,6 +207,8 @@ TEST_CASE("a pack stays while other mods require it") {
     dependent("gamma", R"(, "dependencies": ["sky"])");
     CHECK(problem(check_pack_removal(pack, "mm")) == "The Alpha and 2 other installed mods require this pack." + then);
 
+    mods.put("tolvu-0b9b5a70-0000-4000-8000-000000000002.rtz", "damaged");      // the launcher's own: to be repaired
+    CHECK(problem(check_pack_removal(pack, "mm")) == "The Alpha and 2 other installed mods require this pack." + then);
     mods.put("z.rtz", "damaged");
     CHECK(problem(check_pack_removal(pack, "mm")) ==
           "Tolvu couldn’t check z.rtz. Review that mod before retrying removal.");

@@ -209,6 +209,19 @@ TEST_CASE("an install that waits can be cancelled for the version that is there"
     CHECK_FALSE(mods.has_leftovers());
 }
 
+TEST_CASE("a change that waits also goes on when the player took the old pack's file away") {
+    Mods mods;
+    REQUIRE(mods.install(mods.first, mods.old_pack));
+    const PackSlot slot = mods.slot();
+    REQUIRE(slot.announce(mods.second));
+    write_text(slot.incoming(), mods.new_pack);
+    REQUIRE(slot.mark_ready());
+    std::filesystem::remove(mods.file);
+    CHECK(slot.complete_change(mods.second) == mods.second);
+    CHECK(mods.content() == mods.new_pack);
+    CHECK_FALSE(mods.has_leftovers());
+}
+
 TEST_CASE("whatever file stands in the pack's place is kept before a repair replaces it") {
     struct Case { std::string changed; bool was_installed; };
     for (const auto& [changed, was_installed] : {Case{"the old pacK", true}, {"", true}, {"mine", false}}) {

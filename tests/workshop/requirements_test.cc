@@ -62,7 +62,6 @@ TEST_CASE("those who depend on a mod, or on the one that it replaces, are checke
     const std::string missing = "b needs a dependency. Install the required raradu mod old and retry.";
     CHECK(problem(a, others) == "");
     CHECK(problem({.manifest = a, .replaced_id = "old", .game_id = "mm"}, others) == missing);
-    CHECK(problem({.manifest = a, .checks_all = true, .game_id = "mm"}, others) == missing);
 }
 
 TEST_CASE("a mod names its game, and the oldest version that will do") {
