@@ -4,6 +4,7 @@ import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
 import type {ModSubscription} from '../core/records';
+import {running, runningOf, settings} from '../core/state';
 
 export interface ReviewedMod {
     id: string;
@@ -13,8 +14,8 @@ export interface ReviewedMod {
     game: string;
     category: string;
     version?: string;
-    /// As which the launcher puts it among a game's mods.
-    file: string;
+    /// What the core calls it.
+    names: string[];
     /// The launcher installs it; else the player does.
     installs?: true;
     /// And can go back to what was there before its last change.
@@ -33,13 +34,23 @@ export async function loadMods() {
     if (answer.ok) reviewedMods.value = await answer.json();
 }
 
-/// Some games keep their mods in a folder that they make when they first start.
-export const withAdvice = (sentence: string) => sentence === "The game's local folder is unavailable."
-    ? `${sentence} Start the game once, or reset its working folder in its launch options.` : sentence;
+/// Whether what the game takes has to wait until the player stops playing it, or anything, as the settings have it.
+export const comesAfterPlay = (gameId: string) =>
+    runningOf.value.has(gameId) || !!settings.value?.pauseDownloadsWhilePlaying && running.value.length > 0;
 
-/// A sentence of the core with mods called by their titles, not by their ids or files.
+/// A sentence of the core, with what the player can do about it. Some games keep their mods in a folder that they make
+/// when they first start.
+export function withAdvice(sentence: string): string {
+    if (sentence === "The game's local folder is unavailable.")
+        return `${sentence} Start the game once, or reset its working folder in its launch options.`;
+    const isPaused = sentence.endsWith('downloads are paused by your launcher settings.');
+    return isPaused && comesAfterPlay('') ? `${sentence} They go on when you have stopped playing.` : sentence;
+}
+
+/// The same with mods called by their titles.
 export const withModTitles = (sentence: string) => reviewedMods.value.reduce(
-    (text, {id, file, title}) => text.replaceAll(file, title).replaceAll(id, title), withAdvice(sentence));
+    (text, {names, title}) => text.replace(new RegExp(`(?<![\\w-])(${names.join('|')})(?![\\w-])`, 'g'), () => title),
+    withAdvice(sentence));
 
 /// What happens to a mod.
 export interface Change {

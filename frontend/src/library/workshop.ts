@@ -4,7 +4,7 @@ import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {list, number, received, record, text} from '../core/received';
 import type {Pack, PackSubscription} from '../core/records';
-import {modChanges, withAdvice} from './mods';
+import {modChanges, withModTitles} from './mods';
 
 export const gameWithPacks = 'zelda64';
 
@@ -60,7 +60,14 @@ export async function versionsOf({storefrontPublicationId}: Listing): Promise<Pa
     return received(answer, {versions: list(pack)}).versions;
 }
 
-export const {changes, change: changePack} = modChanges(lookAtSubscriptions, withAdvice);
+/// A sentence of the core with mods and packs called by their titles. A pack's file is named after its listing.
+export const withTitles = (sentence: string) =>
+    withModTitles(sentence).replace(/tolvu-([\da-f-]{36})\.rtz/g, (file, listingId) => {
+        const pack = packs.value.find(pack => pack.listingId === listingId);
+        return pack?.listing?.title || pack?.mine?.title || file;
+    });
+
+export const {changes, change: changePack} = modChanges(lookAtSubscriptions, withTitles);
 
 /// Other packs that replace some of the same textures. The player may accept that by the token.
 export interface Overlap {
@@ -70,7 +77,3 @@ export interface Overlap {
 
 export const overlapIn = (refusal: unknown) => (refusal as Refusal).details?.overlap as Overlap | undefined;
 
-/// A sentence of the core with the installed packs called by their titles. Their files are named after the listings; a
-/// file that the player has to look for keeps its name.
-export const withTitles = (sentence: string) => sentence.replace(/tolvu-([\da-f-]{36})\.rtz/g, (file, listingId) =>
-    packs.value.find(pack => pack.listingId === listingId && pack.mine?.current)?.title ?? file);

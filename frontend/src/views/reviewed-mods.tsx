@@ -6,29 +6,30 @@ import {watch} from '../core/watch';
 import {joined} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    loadMods, lookAtMods, modChanges, modSubscriptions, reviewedMods, stopMod, withModTitles, type ReviewedMod,
+    comesAfterPlay, loadMods, lookAtMods, modChanges, modSubscriptions, reviewedMods, stopMod, type ReviewedMod,
 } from '../library/mods';
+import {withTitles} from '../library/workshop';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
 import {Menu} from '../parts/menu';
 import './workshop-packs.css';
 
-const {changes, change} = modChanges(lookAtMods, withModTitles);
+const {changes, change} = modChanges(lookAtMods, withTitles);
 
 type Action = 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe';
 
 /// Where it stands, in a sentence. What went wrong is told in the core's own.
-function standing({subscribed, version, status, error}: ModSubscription, isInstalled: boolean) {
+function standing({subscribed, version, status, error}: ModSubscription, {id, entry}: Game) {
     const what = !!version && `Version ${version}.`;
-    if (error) return joined(' ', what, withModTitles(error));
+    if (error) return joined(' ', what, withTitles(error));
     if (status === 'unsubscribed-local-copy-kept') return 'Its file was changed on this PC and stays there.';
     if (!subscribed) return joined(' ', what, !!version && 'It came back with the game, and leaves by itself.');
-    return joined(
-        ' ', what, !version && (isInstalled ? 'Comes by itself.' : 'Comes with the game.'),
-        status === 'restored' && 'Stays as it is until you update it.');
+    const comes = !entry ? 'Comes with the game.' : comesAfterPlay(id) ? 'Comes when you have stopped playing.'
+        : 'Comes by itself.';
+    return joined(' ', what, !version && comes, status === 'restored' && 'Stays as it is until you update it.');
 }
 
-function ModRow({mod, isInstalled}: {mod: ReviewedMod; isInstalled: boolean}) {
+function ModRow({mod, game}: {mod: ReviewedMod; game: Game}) {
     const {id, title, author, text, needs} = mod, mine = modSubscriptions.value[id];
     const {what, canStop} = changes.value[id] ?? {};
     const isThere = mine?.subscribed && mine.version;
@@ -46,7 +47,7 @@ function ModRow({mod, isInstalled}: {mod: ReviewedMod; isInstalled: boolean}) {
                 <div class="pack-standing" role="status">
                     {what && <Progress label={what} />}
                     <small class={what || !mine ? '' : mine.error ? 'reason' : isThere ? 'good' : ''}>
-                        {what ? `${what}…` : mine && standing(mine, isInstalled)}
+                        {what ? `${what}…` : mine && standing(mine, game)}
                     </small>
                 </div>
             </div>
@@ -83,7 +84,7 @@ export function ReviewedMods({game}: {game: Game}) {
             <h2>Mods</h2>
             <p class="soft">Each comes with all that it needs, and stays up to date.</p>
             {own.refusal.value && <p role="alert" class="soft">{own.refusal}</p>}
-            <ul>{mods.map(mod => <ModRow key={mod.id} mod={mod} isInstalled={!!game.entry} />)}</ul>
+            <ul>{mods.map(mod => <ModRow key={mod.id} mod={mod} game={game} />)}</ul>
         </section>
     );
 }

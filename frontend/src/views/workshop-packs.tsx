@@ -5,9 +5,10 @@ import type {Pack, PackSubscription} from '../core/records';
 import {watch} from '../core/watch';
 import {count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
-import {stopMod} from '../library/mods';
+import {comesAfterPlay, stopMod} from '../library/mods';
 import {
-    changePack, changes, lookAtListings, lookAtSubscriptions, overlapIn, packs, versionsOf, withTitles, type ListedPack,
+    changePack, changes, gameWithPacks, lookAtListings, lookAtSubscriptions, overlapIn, packs, versionsOf, withTitles,
+    type ListedPack,
 } from '../library/workshop';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
@@ -47,7 +48,7 @@ async function install(pack: ListedPack, version: Pack, how: How = {}) {
         const question = how.repair ? `Use the repaired ${title}?` : `Use ${title} too?`;
         pose(question, () => ask(question, (
             <>
-                <p>{withTitles((refusal as Refusal).message)}</p>
+                <p>{(refusal as Refusal).message}</p>
                 {overlap.items.length > 1 && (
                     <ul>
                         {overlap.items.map(({fileName, sharedTextures}) => (
@@ -80,7 +81,7 @@ async function leave(pack: ListedPack) {
 /// Where a subscription stands, in a sentence. What holds it back is the core's own.
 function standing(mine: PackSubscription, newest?: Pack): string {
     const {current, status, conflict, removing, versionHeld, pendingPublicationId, arrivedBytes} = mine;
-    const version = !!current && `Version ${current.version}`;
+    const version = !!current && `Version ${current.version}`, isPlaying = comesAfterPlay(gameWithPacks);
     if (conflict) return joined(' ', version && `${version}.`, withTitles(conflict));
     if (removing && status !== 'removalHeld') return 'Leaves the game as soon as nobody uses it.';
     if (status === 'installed' && current) {
@@ -93,10 +94,11 @@ function standing(mine: PackSubscription, newest?: Pack): string {
         installed: 'Installed.',
         publicationHeld: 'The Workshop offers no version of it now.',
         compatibilityHeld: 'Another mod is in its way.',
-        gameBusy: 'Waits until the game is free.',
+        gameBusy: isPlaying ? 'Goes on when you have stopped playing.' : 'Waits until the game is free.',
         locationChanged: 'The game was updated, moved or removed. Unsubscribe and subscribe again to have it there, ' +
             'up to date.',
-        downloadsPaused: 'Waits, as your download settings have it.',
+        downloadsPaused: isPlaying ? 'Goes on when you have stopped playing.'
+            : 'Waits, as your download settings have it.',
         retry: current ? 'Looked at again soon. If you changed its file, repair it.'
             : arrivedBytes ? 'Not all of it is here yet. It goes on by itself.'
             : 'The last try failed. It is tried again by itself. If a changed file of yours is in its place, '
@@ -155,7 +157,8 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
 function CheckNeeds({pack: {listingId, title}, version}: {pack: ListedPack; version: Pack}) {
     const {publicationId, archiveSha256} = version;
     const check = async () => {
-        await invoke('check_workshop_requirements', {listingId, publicationId, archiveSha256});
+        await changePack(listingId, {what: 'Checking'}, () =>
+            invoke('check_workshop_requirements', {listingId, publicationId, archiveSha256}));
         tell(`${title} fits your game.`);
     };
     return <Menu label={`More for ${title}`} icon="more"><Button act={check}>Check whether it fits</Button></Menu>;
