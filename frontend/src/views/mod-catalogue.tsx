@@ -13,6 +13,7 @@ import {loadMods, lookAtMods, modSubscriptions, reviewedMods, type ReviewedMod} 
 import {gameWithPacks, lookAtSubscriptions, packs} from '../library/workshop';
 import {Button} from '../parts/button';
 import {Empty, Progress, Select} from '../parts/controls';
+import {Menu} from '../parts/menu';
 import './mod-catalogue.css';
 
 /// What the community's catalogue tells of a mod.
@@ -136,8 +137,10 @@ function Reviewed({mod}: {mod: ReviewedMod}) {
     return (
         <Card title={title} game={game} by={joined(' · ', author, gameOf(game).title)} about={text}>
             {toGame(game)}
-            <Button icon="external" act={open(false)}>Author’s page</Button>
-            {!installs && <Button kind="quiet" act={open(true)}>Review</Button>}
+            <Menu label={`More for ${title}`} icon="more">
+                <Button act={open(false)}>Author’s page</Button>
+                {!installs && <Button act={open(true)}>Review</Button>}
+            </Menu>
         </Card>
     );
 }
