@@ -63,7 +63,8 @@ test('what floats stands beside the row of its button where others lie above and
         ({getBoundingClientRect: () => new DOMRect(left, top, width, height), style: {left: '', top: ''}});
     const placed = (left: number, ...rules: ((room: DOMRect) => boolean)[]) => {
         const shown = at(0, 0, 300, 50), pressed = at(left, 300, 80, 30), next = at(left + 90, 300, 60, 30);
-        const button = {...pressed, closest: () => ({querySelectorAll: () => [pressed, next]})};
+        const row = {querySelectorAll: () => [pressed, next]};
+        const button = {...pressed, closest: (what: string) => (what === '.buttons' ? row : null)};
         placeBeside(shown as unknown as HTMLElement, button as unknown as Element, ...rules);
         return shown.style;
     };

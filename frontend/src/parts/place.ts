@@ -9,7 +9,8 @@ export function placeBeside(shown: HTMLElement, beside: Element, ...rules: Rule[
     const x = Math.max(8, Math.min(at.left, innerWidth - width - 12));
     const y = Math.max(8, Math.min(at.top + (at.height - height) / 2, innerHeight - height - 12));
     const right = Math.max(...row.map(one => one.right)) + 6, left = Math.min(...row.map(one => one.left)) - width - 6;
-    const places = [[x, at.bottom + 6], [x, at.top - height - 6], [right, y], [left, y]]
+    const page = beside.closest('main')?.getBoundingClientRect().left ?? 0;
+    const places = [[x, at.bottom + 6], [x, at.top - height - 6], [right, y], ...left < page ? [] : [[left, y]]]
         .map(([left, top]) => new DOMRect(left, top, width, height))
         .filter(({left, top, right, bottom}) =>
             left >= 8 && top >= 8 && right < innerWidth && bottom < innerHeight - 6);

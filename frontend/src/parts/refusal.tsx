@@ -36,16 +36,23 @@ export async function attempt(control: Element, act: () => unknown): Promise<voi
     }
 }
 
-/// Nothing of that kind lies there.
-const isFreeOf = (kind: string) => (room: DOMRect) => ![...document.querySelectorAll(kind)].some(one => {
-    const {left, right, top, bottom} = one.getBoundingClientRect();
-    return left < room.right && right > room.left && top < room.bottom && bottom > room.top;
-});
-
 /// What the player may want to press next, and what they read.
 const controls = 'button, input, select, textarea, a', texts = 'h1, h2, h3, p, small, dt, dd, label';
 
-/// A click takes it away, also one on the refusal itself.
+/// Where it is. A text is where its lines are, which may end long before it does.
+function roomsOf(one: Element): Iterable<DOMRect> {
+    if (!one.matches(texts)) return [one.getBoundingClientRect()];
+    const lines = new Range();
+    lines.selectNodeContents(one);
+    return lines.getClientRects();
+}
+
+/// Nothing of that kind lies there.
+const isFreeOf = (kind: string) => (room: DOMRect) =>
+    ![...document.querySelectorAll(kind)].flatMap(one => [...roomsOf(one)]).some(({left, right, top, bottom}) =>
+        left < room.right && right > room.left && top < room.bottom && bottom > room.top);
+
+/// A click takes it away, also one on the refusal itself. It goes with what it stands beside.
 export function Refusal() {
     const bubble = useRef<HTMLDivElement>(null), now = said.value;
     useEffect(() => unsay, []);
@@ -53,9 +60,15 @@ export function Refusal() {
         const shown = bubble.current;
         if (!now || !shown) return;
         shown.showPopover();
+        const left = new MutationObserver(() => now.beside.isConnected || unsay());
+        left.observe(document.body, {childList: true, subtree: true});
         const isFree = placeBeside(shown, now.beside, isFreeOf(`${controls}, ${texts}`), isFreeOf(controls));
         const head = isFree ? null : now.beside.closest<HTMLElement>('.page > header');
-        return head ? placeBelow(shown, head) : undefined;
+        const giveBack = head && placeBelow(shown, head);
+        return () => {
+            left.disconnect();
+            giveBack?.();
+        };
     }, [now]);
     const mend = ({act}: Remedy) => attempt(now!.beside, () => act().then(() => refresh()));
     return now && (
