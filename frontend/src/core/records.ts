@@ -643,8 +643,9 @@ export interface ModProfiles {
     revision: number;
     profiles: ModProfile[];
     packages: ModPackage[];
-    /// By profile: what keeps it from being played, and whose files take the place of whose.
-    reviews: Record<string, {issues: string[]; overrides: string[]}>;
+    /// By profile: what keeps it from being played, the mod with which that is so, and whose files take the place of
+    /// whose.
+    reviews: Record<string, {issues: string[]; mod: string | null; overrides: string[]}>;
     pendingImports: {token: string; plan: ImportPlan | null}[];
 }
 

@@ -38,6 +38,8 @@ export const titleOf = (modId: string) =>
     reviewedMods.value.find(({id}) => id === modId)?.title
         ?? modProfiles.value?.packages.find(({id}) => id === modId)?.title ?? modId;
 
+const profileOf = (profileId: string) => modProfiles.value?.profiles.find(({id}) => id === profileId);
+
 /// A mod as a profile first takes it: with the files that were imported last, if any were.
 export const newChoice = (id: string): ModChoice =>
     ({id, version: modProfiles.value!.packages.find(one => one.id === id)?.version ?? null, enabled: true});
@@ -48,10 +50,18 @@ export const named = (sentence: string) =>
         (text.startsWith(`${title} `) ? titleOf(id) + text.slice(title.length) : text.replaceAll(id, titleOf(id))),
     withModTitles(sentence));
 
+/// What was wrong with a mod's files when they were last checked, by the mod's id. It holds for that version of it.
+const damages = signal<Record<string, {version: string | null; text: string}>>({});
+export const damageOf = ({id, version}: ModChoice) =>
+    (damages.value[id]?.version === version ? damages.value[id].text : undefined);
+const setRight = (...modIds: string[]) => {
+    damages.value = Object.fromEntries(Object.entries(damages.value).filter(([id]) => !modIds.includes(id)));
+};
+
 const oneByOne = queue();
 
 /// The core does one thing at a time for mods and refuses a second: here it waits for its turn. A refusal that is about
-/// a mod's files offers to import them again.
+/// a mod's files stays until they are in order, and offers to import them again.
 async function inTurn<Answer>(profileId: string, what: string, act: () => Promise<Answer>): Promise<Answer> {
     const work = () => {
         modWork.value = what;
@@ -65,8 +75,11 @@ async function inTurn<Answer>(profileId: string, what: string, act: () => Promis
     } catch (error) {
         const refusal = error as Refusal, {code} = refusal;
         refusal.message = named(refusal.message);
-        if (modProfiles.value?.profiles.some(({id, mods}) => id === profileId && mods.some(mod => mod.id === code)))
+        const mod = profileOf(profileId)?.mods.find(mod => mod.id === code);
+        if (mod) {
+            damages.value = {...damages.value, [code]: {version: mod.version, text: refusal.message}};
             refusal.remedy = {label: `Import ${titleOf(code)}…`, act: () => importArchive(profileId, code)};
+        }
         throw refusal;
     }
 }
@@ -97,8 +110,10 @@ export function newProfile(name: string, mods: ModChoice[] = []): ModProfile {
 export const chooseGameData = (profileId: string) => inTurn(profileId, '', async () =>
     show(await invoke('mod_profile_choose_data', {profileId})));
 
-export const checkFiles = (profileId: string) => inTurn(profileId, 'Checking every file', async () =>
-    show(await invoke('mod_profile_verify_files', {profileId})));
+export const checkFiles = (profileId: string) => inTurn(profileId, 'Checking every file', async () => {
+    show(await invoke('mod_profile_verify_files', {profileId}));
+    setRight(...profileOf(profileId)!.mods.map(({id}) => id));
+});
 
 export const playProfile = (profileId: string) => inTurn(profileId, 'Checking every file, then starting OpenMW', () =>
     started(openmw, invoke('mod_profile_launch', {profileId})));
@@ -106,12 +121,16 @@ export const playProfile = (profileId: string) => inTurn(profileId, 'Checking ev
 /// The archive of which the player chooses parts now.
 export const planToChoose = signal<ImportPlan | null>(null);
 
-/// Takes an archive apart. One that offers nothing to choose is imported at once.
+/// Whether the mod was made of another archive, or of parts that nobody knows any more.
+export const isOther = ({profileId, modId, taken}: ImportPlan) =>
+    !taken && !!profileOf(profileId)?.mods.some(mod => mod.id === modId && mod.version);
+
+/// Takes an archive apart. One that offers nothing to choose is imported at once, unless it may be the wrong one.
 export async function importArchive(profileId: string, modId?: string) {
-    const plan = await inTurn(profileId, 'Importing the archive', () =>
-        invoke('mod_profile_prepare_import', {profileId, modId}));
+    const plan = await inTurn(profileId, modId ? `Importing the archive of ${titleOf(modId)}` : 'Importing the archive',
+        () => invoke('mod_profile_prepare_import', {profileId, modId}));
     if (!plan) return;
-    const isPlain = plan.components.length === 1 && plan.warnings.length === 1;
+    const isPlain = plan.components.length === 1 && plan.warnings.length === 1 && !isOther(plan);
     if (!isPlain) return void (planToChoose.value = plan);
     try {
         await finishImport(plan, [plan.components[0].id]);
@@ -138,6 +157,7 @@ export async function finishImport({profileId, modId, token, title}: ImportPlan,
         }
         throw refusal;
     }
+    if (modId) setRight(modId);
     tell(`${modId ? titleOf(modId) : title} was imported.`);
 }
 

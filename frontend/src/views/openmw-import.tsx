@@ -3,7 +3,7 @@ import {useEffect, useRef} from 'preact/hooks';
 import type {ImportPlan} from '../core/records';
 import {count, joined} from '../core/words';
 import {
-    dropImport, finishImport, modProfiles, modProgress, modShare, modWork, planToChoose, stopModWork, titleOf,
+    dropImport, finishImport, isOther, modProgress, modShare, modWork, planToChoose, stopModWork, titleOf,
 } from '../library/openmw';
 import {Button} from '../parts/button';
 import {Progress, Tick} from '../parts/controls';
@@ -17,9 +17,6 @@ function asTaken({components, taken = []}: ImportPlan) {
     const again = taken.map(taken => components.find(({id}) => id === taken)!).values();
     return components.map(one => (taken.includes(one.id) ? again.next().value! : one));
 }
-
-const hasFiles = ({profileId, modId}: ImportPlan) => modProfiles.value!.profiles.some(({id, mods}) =>
-    id === profileId && mods.some(mod => mod.id === modId && mod.version));
 
 /// Which parts of an archive become the mod, and in which order. Closing without an import gives the archive up.
 function Choose({plan}: {plan: ImportPlan}) {
@@ -48,13 +45,13 @@ function Choose({plan}: {plan: ImportPlan}) {
     };
     return (
         <div class="import-plan">
-            {plan.warnings.map(warning => <p key={warning} class="soft">{warning}</p>)}
-            {!taken && hasFiles(plan) && (
+            {isOther(plan) && (
                 <p>
-                    {titleOf(plan.modId!)} came from another archive before, or from other parts. Tick all that you want
-                    now.
+                    {titleOf(plan.modId!)} came from another archive before, or from other parts. What you import now
+                    takes its place.
                 </p>
             )}
+            {plan.warnings.map(warning => <p key={warning} class="soft">{warning}</p>)}
             <ol>
                 {order.value.map(({id, label, files, plugins}, at, {length}) => (
                     <li key={id}>

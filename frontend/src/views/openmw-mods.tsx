@@ -3,7 +3,8 @@ import type {ImportPlan, ModChoice, ModProfile} from '../core/records';
 import {count, joined} from '../core/words';
 import {reviewedMods} from '../library/mods';
 import {
-    changeMods, dropImport, importArchive, modProfiles, modWork, newChoice, openmw, planToChoose, titleOf,
+    changeMods, damageOf, dropImport, importArchive, modProfiles, modWork, named, newChoice, openmw, planToChoose,
+    titleOf,
 } from '../library/openmw';
 import {Button} from '../parts/button';
 import {Row, Tick} from '../parts/controls';
@@ -30,6 +31,7 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
     });
     const openPage = () => invoke('open_mod_source', {modId: mod.id, evidence: false});
     const fetch = () => importArchive(id, mod.id);
+    const damage = damageOf(mod), {mod: asking, issues} = modProfiles.value!.reviews[id] ?? {};
     const others = known?.versions.filter(one => one.version !== mod.version) ?? [];
     return (
         <li class={mod.enabled ? '' : 'off'}>
@@ -40,11 +42,14 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
                     {!version ? 'Get its archive from its page, then import it here.'
                         : joined(' · ', known!.version !== mod.version && 'earlier files', all.length === 1 && all[0])}
                 </small>
+                {version && (damage || asking === mod.id) && (
+                    <small class="reason">{damage ? 'Has changed or is damaged.' : named(issues![0])}</small>
+                )}
             </Tick>
-            {!version && (
+            {(!version || damage) && (
                 <span class="buttons">
                     {isReviewed && <Button icon="external" act={openPage}>Its page</Button>}
-                    <Button icon="folder" act={fetch}>Import…</Button>
+                    <Button icon="folder" act={fetch}>{version ? 'Import again…' : 'Import…'}</Button>
                 </span>
             )}
             <span>

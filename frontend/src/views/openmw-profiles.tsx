@@ -7,9 +7,9 @@ import {count} from '../core/words';
 import type {Game} from '../library/games';
 import {loadMods} from '../library/mods';
 import {
-    changeMods, changeProfile, checkFiles, chooseGameData, importArchive, lookAtProfiles, modProfiles, modProgress,
-    modShare, modWork, named, newChoice, newProfile, openmw, playProfile, saveProfiles, stopModWork, titleOf,
-    versionHint,
+    changeMods, changeProfile, checkFiles, chooseGameData, damageOf, importArchive, lookAtProfiles, modProfiles,
+    modProgress, modShare, modWork, named, newChoice, newProfile, openmw, playProfile, saveProfiles, stopModWork,
+    titleOf, versionHint,
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
@@ -73,11 +73,15 @@ function ProfileMenu({profile: {id, name, mods}}: {profile: ModProfile}) {
 /// What keeps a profile from being played: the first thing to do about it.
 const issueOf = ({id}: ModProfile): string | undefined => modProfiles.value!.reviews[id]?.issues[0];
 
+/// The same for files that the last check found damaged. Nobody knows whether they still are until the next one.
+const damageIn = ({mods}: ModProfile) => mods.filter(mod => mod.enabled).map(damageOf).find(Boolean);
+
 const isAboutGameData = (issue = '') => /Data Files|original (game )?data/i.test(issue);
 
 /// What keeps the profile from being played, with the way out of it.
 function Issue({profile: {id, mods}, issue}: {profile: ModProfile; issue: string}) {
-    const unfetched = mods.find(mod => issue === `Import the saved file version for ${mod.id} before playing.`);
+    const unfetched = mods.find(mod => issue === `Import the saved file version for ${mod.id} before playing.`
+        || issue === damageOf(mod));
     const [, needed] = issue.match(/^Enable the required mod: (.*)$/) ?? [];
     const enable = () => changeMods(id, mods => [
         ...mods.filter(mod => mod.id !== needed),
@@ -99,7 +103,7 @@ function Issue({profile: {id, mods}, issue}: {profile: ModProfile; issue: string
 
 /// Where the profile stands: one thing at a time, what goes on before what is to be done.
 function Standing({game, profile}: {game: Game; profile: ModProfile}) {
-    const issue = issueOf(profile);
+    const issue = issueOf(profile) ?? damageIn(profile);
     const mods = count(profile.mods.filter(mod => mod.enabled).length, 'mod');
     if (modWork.value) {
         return (
