@@ -1,8 +1,10 @@
 #include "files/files.h"
 #include "base/digest.h"
 #include <array>
+#include <atomic>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <memory>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -11,9 +13,13 @@
 namespace files {
 namespace {
 
-std::function<Failure(Step, const Path&)> hook;
+using Hook = std::function<Failure(Step, const Path&)>;
+std::atomic<std::shared_ptr<const Hook>> hook;                // set while other threads write
 
-Failure before(Step step, const Path& path) { return hook ? hook(step, path) : Failure(); }
+Failure before(Step step, const Path& path) {
+    const auto now = hook.load();
+    return now ? (*now)(step, path) : Failure();
+}
 Failure last_failure() { return {errno, std::system_category()}; }
 Failure result_of(int answer) { return answer < 0 ? last_failure() : Failure(); }
 
@@ -42,7 +48,7 @@ Path without_slash(const Path& path) {
 
 std::string describe(Failure failure) { return fmt::format("{} (os error {})", failure.message(), failure.value()); }
 
-void interfere(std::function<Failure(Step, const Path&)> with) { hook = std::move(with); }
+void interfere(Hook with) { hook = with ? std::make_shared<const Hook>(std::move(with)) : nullptr; }
 
 File& File::operator=(File&& other) noexcept {
     std::swap(descriptor, other.descriptor);
