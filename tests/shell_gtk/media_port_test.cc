@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 #include <future>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 using namespace shell;
@@ -50,7 +51,10 @@ files::File visit(std::uint16_t port, std::string_view text = "") {
     const sockaddr_in place{
         .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
     (void)::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&place), sizeof place);
-    if (!text.empty()) CHECK(::send(socket.fd(), text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size()));
+    if (text.empty()) return socket;
+    pollfd let_in = {socket.fd(), POLLOUT, 0};
+    CHECK(::poll(&let_in, 1, 30'000) == 1);
+    CHECK(::send(socket.fd(), text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size()));
     return socket;
 }
 

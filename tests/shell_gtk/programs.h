@@ -21,15 +21,34 @@ struct Program {
 // A window manager. It brings no window to the front that was there before it, and does not start beside another.
 inline Program manage_windows() {
     const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> x(xcb_connect(nullptr, nullptr), xcb_disconnect);
-    const auto is_managed = [&] {
-        const auto root = xcb_setup_roots_iterator(xcb_get_setup(x.get())).data->root;
-        const std::unique_ptr<xcb_get_window_attributes_reply_t, decltype(&std::free)> state(
-            xcb_get_window_attributes_reply(x.get(), xcb_get_window_attributes(x.get(), root), nullptr), std::free);
-        return state && state->all_event_masks & XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT;
+    const auto root = xcb_setup_roots_iterator(xcb_get_setup(x.get())).data->root;
+    const auto take = []<class T>(T* reply) { return std::unique_ptr<T, decltype(&std::free)>(reply, std::free); };
+    const auto atom = [&](std::string_view name) {
+        const auto asked = xcb_intern_atom(x.get(), false, std::uint16_t(name.size()), name.data());
+        return take(xcb_intern_atom_reply(x.get(), asked, nullptr))->atom;
     };
-    comes([&] { return !is_managed(); });                     // the last test's has ended
+    comes([&] {                                               // the last test's has ended
+        const auto asked = xcb_get_window_attributes(x.get(), root);
+        const auto state = take(xcb_get_window_attributes_reply(x.get(), asked, nullptr));
+        return !(state->all_event_masks & XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT);
+    });
     Program manager("openbox", {});
-    comes(is_managed);
+
+    // Until it tells how wide it would frame a window, it still looks for those that were there.
+    xcb_client_message_event_t question = {};
+    question.response_type = XCB_CLIENT_MESSAGE;
+    question.format = 32;
+    question.window = xcb_generate_id(x.get());
+    question.type = atom("_NET_REQUEST_FRAME_EXTENTS");
+    xcb_create_window(x.get(), XCB_COPY_FROM_PARENT, question.window, root, 0, 0, 1, 1, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+    const auto extents = atom("_NET_FRAME_EXTENTS");
+    comes([&] {
+        xcb_send_event(x.get(), false, root, XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&question));
+        const auto asked = xcb_get_property(x.get(), false, question.window, extents, XCB_ATOM_CARDINAL, 0, 4);
+        return take(xcb_get_property_reply(x.get(), asked, nullptr))->value_len == 4;
+    });
     return manager;
 }
 

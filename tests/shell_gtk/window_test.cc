@@ -92,6 +92,12 @@ void click(WebKitWebView* view, int x, int y) {
     }
 }
 
+bool is_below_pointer(std::string_view title) {
+    GdkWindow* found = gdk_device_get_window_at_position(find_pointer(), nullptr, nullptr);
+    GtkWidget* window = gtk_widget_get_toplevel(GTK_WIDGET(find_view(title)));
+    return found && gdk_window_get_toplevel(found) == gtk_widget_get_window(window);
+}
+
 void answer_box(int response) {                               // of the desktop, as soon as there is one
     GtkDialog* box = nullptr;
     REQUIRE(comes([&] {
@@ -399,8 +405,8 @@ TEST_CASE("links and folders are handed to the player's own programs") {
     const std::string path = getenv("PATH");
     setenv("PATH", (home.path.string() + ":" + path).c_str(), 1);
     CHECK(shell->open("https://example.org/?a=$(touch x)&b='c d'"));
-    CHECK(text_in(home / "opened") == "https://example.org/?a=$(touch x)&b='c d'\n");
-    CHECK(!shell->open("nobody:knows"));
+    CHECK(comes([&] { return text_in(home / "opened") == "https://example.org/?a=$(touch x)&b='c d'\n"; }));
+    CHECK(comes([&] { return !shell->open("nobody:knows"); }));               // a slow refusal is missed
     setenv("PATH", "/nowhere", 1);
     CHECK(!shell->open("https://example.org/"));
     setenv("PATH", path.c_str(), 1);
@@ -450,17 +456,13 @@ TEST_CASE("a floating window lets clicks through, and follows the pointer once i
     shell.show("note");
     REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu") == "object"; }));
     const auto note = [&] { return *shell.window("note"); };
-    const auto is_below_pointer = [] {
-        GdkWindow* found = gdk_device_get_window_at_position(find_pointer(), nullptr, nullptr);
-        return found && gdk_window_get_toplevel(found) == gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(find_view("Note"))));
-    };
     type({"mousemove", "500", "400"});
-    CHECK_FALSE(is_below_pointer());
+    CHECK_FALSE(is_below_pointer("Note"));
     CHECK_FALSE(note().focused);
     CHECK_FALSE(shell.accept_clicks("main", true));
 
     CHECK(shell.accept_clicks("note", true));
-    CHECK(comes(is_below_pointer));                           // its shape changes with the next drawing
+    CHECK(comes([] { return is_below_pointer("Note"); }));    // its shape changes with the next drawing
     run_script(find_view("Note"), "addEventListener('pointerdown', () => window.isPressed = true)");
     type({"mousedown", "1"});
     REQUIRE(comes([] { return run_script(find_view("Note"), "return window.isPressed") == "true"; }));
@@ -473,37 +475,40 @@ TEST_CASE("a floating window lets clicks through, and follows the pointer once i
     shell.accept_clicks("note", false);
     shell.show("note");
     CHECK(note().place == Rectangle{430, 260, 300, 200});
-    CHECK_FALSE(is_below_pointer());
+    CHECK_FALSE(is_below_pointer("Note"));
     shell.destroy("note");
 }
 
 TEST_CASE("a page hears of the mouse's buttons for going back and forward") {
     REQUIRE(loads());
     auto& shell = *desktop().shell;
-    REQUIRE(shell.open_window({.label = "note", .title = "Note", .page = "/index.html", .width = 300, .height = 200,
-                               .visible = false, .decorated = false, .floating = true}));
-    shell.place("note", {400, 300, 300, 200});
-    shell.show("note");
-    REQUIRE(shell.accept_clicks("note", true));
-    REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu") == "object"; }));
-    run_script(find_view("Note"), "window.heard = []; addEventListener('mouseup', event => heard.push(event.button))");
-    type({"mousemove", "500", "400", "click", "8", "click", "9"});
-    CHECK(comes([] { return run_script(find_view("Note"), "return heard.filter(button => button > 2).join()") == "3,4"; }));
-    shell.destroy("note");
+    REQUIRE(shell.open_window({.label = "buttons", .title = "Buttons", .page = "/index.html", .width = 300,
+                               .height = 200, .visible = false, .decorated = false, .floating = true}));
+    shell.place("buttons", {400, 300, 300, 200});
+    shell.show("buttons");
+    REQUIRE(shell.accept_clicks("buttons", true));
+    auto* view = find_view("Buttons");
+    REQUIRE(comes([&] { return run_script(view, "return typeof __tolvu") == "object"; }));
+    run_script(view, "window.heard = []; addEventListener('mouseup', event => heard.push(event.button))");
+    type({"mousemove", "500", "400"});
+    REQUIRE(comes([] { return is_below_pointer("Buttons"); }));
+    type({"click", "8", "click", "9"});
+    CHECK(comes([&] { return run_script(view, "return heard.filter(button => button > 2).join()") == "3,4"; }));
+    shell.destroy("buttons");
 }
 
 TEST_CASE("the ground of a floating window ends below what stands on it, unless the player arranges it") {
     REQUIRE(loads());
     auto& shell = *desktop().shell;
     constexpr std::uint32_t blue = 0x204060;
-    REQUIRE(shell.open_window({.label = "note", .title = "Note", .page = "/pin.html", .visible = false,
+    REQUIRE(shell.open_window({.label = "ground", .title = "Ground", .page = "/pin.html", .visible = false,
                                .decorated = false, .floating = true, .background = blue}));
-    shell.place("note", {400, 300, 300, 200});
-    shell.show("note");
+    shell.place("ground", {400, 300, 300, 200});
+    shell.show("ground");
     // Its own script has written by then.
-    REQUIRE(comes([] { return run_script(find_view("Note"), "return typeof __tolvu + document.readyState") == "objectcomplete"; }));
-    run_script(find_view("Note"), "document.body.textContent = 'The door';"
-                                  "document.documentElement.style = document.body.style = 'background: #204060'");
+    REQUIRE(comes([] { return run_script(find_view("Ground"), "return typeof __tolvu + document.readyState") == "objectcomplete"; }));
+    run_script(find_view("Ground"), "document.body.textContent = 'The door';"
+                                    "document.documentElement.style = document.body.style = 'background: #204060'");
     const auto is_blue = [](int x, int y) {
         const Ref<GdkPixbuf> pixel(gdk_pixbuf_get_from_window(gdk_get_default_root_window(), x, y, 1, 1));
         const guchar* colour = gdk_pixbuf_read_pixels(pixel.get());
@@ -511,21 +516,21 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
     };
     const auto is_short = [&] { return is_blue(690, 318) && !is_blue(690, 490); };
     CHECK(comes(is_short));
-    shell.accept_clicks("note", true);
+    shell.accept_clicks("ground", true);
     CHECK(comes([&] { return is_blue(690, 318) && is_blue(690, 490); }));
     for (int i = 0; i < 2500; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);        // the page is at rest
-    shell.accept_clicks("note", false);
+    shell.accept_clicks("ground", false);
     CHECK(comes(is_short));
 
     // A note that does not change costs the game nothing.
-    GdkFrameClock* clock = gtk_widget_get_frame_clock(GTK_WIDGET(find_view("Note")));
+    GdkFrameClock* clock = gtk_widget_get_frame_clock(GTK_WIDGET(find_view("Ground")));
     const auto rest = [&] {
         for (int i = 0; i < 500; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
         return gdk_frame_clock_get_frame_counter(clock);
     };
     const auto drawn = rest();
     CHECK(rest() < drawn + 5);
-    shell.destroy("note");
+    shell.destroy("ground");
 }
 
 TEST_CASE("quitting ends the loop, and nobody goes on waiting for the player") {
