@@ -6,9 +6,7 @@ TEST_CASE("a recording has the game's sound, and ends when that can no longer be
     SoundServer server;
     if (!server.is_there) return;
     Photographer player;
-    const auto game = fmt::format("pacat --rate=48000 {}; sleep 60", server.tone(400).native());
-    write_text(Launcher::configuration(player.home) / "runner.json",
-               fmt::format(R"({{"command":["sh","-c","{}"]}})", game));
+    player.play_with(fmt::format("pacat --rate=48000 {} || sleep 0.1", server.tone(400).native()));
     if (!player.play()) return;
     REQUIRE(player.in_overlay("overlay_recorder_install") == "null");
     player.record_with(R"(cat > "$file")");                   // the sound is all that it films

@@ -280,7 +280,7 @@ TEST_CASE("a session is renewed in time, and ends when that is refused") {
         (*player.store.lock())->sessions->account->until = SleeplessClock::now() + left;
         player.account.renew_session_if_due();
     };
-    look_after_session_with(301s);
+    look_after_session_with(330s);
     CHECK(community_caller(player.store)->token == token);
     player.set_offline(true);
     look_after_session_with(300s);

@@ -38,11 +38,11 @@ struct Installer : Profile {
 
     explicit Installer(support::LocalService& service, std::string_view game = "paper-boats")
         : service(service), game(game) {
-        REQUIRE((**this).preferences->change([](auto& next) { next.settings.offline = false; }));
+        REQUIRE(core()->preferences->change([](auto& next) { next.settings.offline = false; }));
         downloader.start();
     }
     ~Installer() { downloader.stop(); }
-    Core& operator*() { return **store.lock(); }
+    Store::Locked core() { return store.lock().value(); }
     bool is_clean() const {                                   // nothing half done lies about
         const auto folder = this->folder / "games" / game;
         return !std::filesystem::exists(folder) || std::filesystem::is_empty(folder);
@@ -50,7 +50,7 @@ struct Installer : Profile {
 
     // Queues the game and waits until its job rests. The job then.
     Job install() {
-        const auto asset = (**this).releases->find(game)->assets.at(0).id;
+        const auto asset = core()->releases->find(game)->assets.at(0).id;
         const std::string id = (*this)("queue_install", fmt::format(R"({{"gameId":"{}","assetId":{}}})", game, asset));
         REQUIRE(id.starts_with("\"download-"));
         return rest(id.substr(1, id.size() - 2));
@@ -88,7 +88,7 @@ TEST_CASE("a game is installed from its project's release") {
     REQUIRE(job.status == Status::complete);
     CHECK(job.downloaded == job.total);
     player.downloader.stop();                                 // which cleans up first
-    const auto* entry = (*player).library->find("paper-boats");
+    const auto entry = player.core()->library->share("paper-boats");
     REQUIRE(entry);
     CHECK(entry->title == "Paper Boats");
     const library::InstalledVersion version = entry->managed->current;
@@ -105,7 +105,7 @@ TEST_CASE("a game is installed from its project's release") {
     player.downloader.start();
     const std::string id = player("repair_game", R"({"gameId":"paper-boats"})");
     REQUIRE(player.rest(id.substr(1, id.size() - 2)).status == Status::complete);
-    const auto* repaired = (*player).library->find("paper-boats");
+    const auto repaired = player.core()->library->share("paper-boats");
     CHECK(repaired->managed->current.root != version.root);
     CHECK(files::sha256_file(repaired->executable) == repaired->sha256);
     CHECK(text_in(repaired->managed->current.root / "save") == "deep");
@@ -116,19 +116,19 @@ TEST_CASE("a game that outlived its launcher is left alone until it ends") {
     Sample sample;
     Installer player(sample.service);
     REQUIRE(player.install().status == Status::complete);
-    const Path root = (*player).library->find("paper-boats")->managed->current.root;
+    const Path root = player.core()->library->find("paper-boats")->managed->current.root;
     auto game = platform::Process::start({"sleep", {"60"}, root}).value();
     for (const char* change : {"repair_game", "uninstall_game", "rollback_game"})
         CHECK(player(change, R"({"gameId":"paper-boats"})") == "! Close the tracked game before changing its files.");
 
-    const auto release = *(*player).releases->find("paper-boats");
-    const auto id = enqueue_download(*(*player).downloads, {.release = release, .asset_id = 1}).value();
+    const auto release = *player.core()->releases->find("paper-boats");
+    const auto id = enqueue_download(*player.core()->downloads, {.release = release, .asset_id = 1}).value();
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    CHECK((*player).downloads->find(id)->status == Status::queued);
+    CHECK(player.core()->downloads->find(id)->status == Status::queued);
     write_text(root / "save", "deep");
     game.stop();
     CHECK(player.rest(id).status == Status::complete);
-    CHECK(text_in((*player).library->find("paper-boats")->managed->current.root / "save") == "deep");
+    CHECK(text_in(player.core()->library->find("paper-boats")->managed->current.root / "save") == "deep");
 }
 
 TEST_CASE("what a server sends is refused unless it is the reviewed package, and leaves nothing behind") {
@@ -153,9 +153,9 @@ TEST_CASE("what a server sends is refused unless it is the reviewed package, and
         CHECK(job.status == Status::failed);
         CHECK(job.error == error);
         CHECK(player.is_clean());
-        REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
+        REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
     }
-    CHECK_FALSE((*player).library->find("paper-boats"));
+    CHECK_FALSE(player.core()->library->find("paper-boats"));
 }
 
 TEST_CASE("a download that breaks off goes on where it was") {
@@ -163,17 +163,18 @@ TEST_CASE("a download that breaks off goes on where it was") {
     Sample sample;
     Installer player(sample.service);
     const std::string content = text_in(sample_releases / package);
-    player.service.script(address, {200, content, {}, cut_off});
+    player.service.script(address, [&](const support::Asked&) {
+        player.service.unscript(address);                     // it is tried again by itself
+        return Reply{200, content, {}, cut_off};
+    });
     const Job job = player.install();
     CHECK(job.status == Status::scheduled);
     CHECK(job.error == "Waiting to retry the connection. Downloaded data is kept.");
     CHECK(job.retry.attempts == 1);
 
-    player.service.unscript(address);
-    const std::size_t asked = player.service.asked(address).size();
     const ClocksAhead later{std::chrono::seconds(3)};
     CHECK(player.end(job.id).status == Status::complete);
-    REQUIRE(player.service.asked(address).size() == asked + 1);
+    REQUIRE(player.service.asked(address).size() == 2);
     CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
 }
 
@@ -192,7 +193,7 @@ TEST_CASE("a server that lies about what it resumes is not believed") {
         const Job job = player.install();
         const ClocksAhead later{std::chrono::seconds(3)};
         CHECK(player.end(job.id).error == error);
-        REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
+        REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
     }
 }
 
@@ -211,7 +212,7 @@ TEST_CASE("packages that would do harm are refused, and leave nothing behind") {
         {{{"ares.exe", program}, {"x/ares.exe", program}}, "Expected exactly one ares.exe in the package."},
         {{{"ares.exe", "#!/bin/sh"}}, "This is not a Windows executable."},
     };
-    catalogue::ReleaseCache& releases = *(*player).releases;
+    catalogue::ReleaseCache& releases = *player.core()->releases;
     for (int version = 1; auto& [members, error] : cases) {
         CAPTURE(error);
         project.publish(fmt::format("v{}", version++), make_zip(members));
@@ -221,7 +222,7 @@ TEST_CASE("packages that would do harm are refused, and leave nothing behind") {
         CHECK(job.status == Status::failed);
         CHECK(job.error == error);
         CHECK(player.is_clean());
-        REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
+        REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
     }
     CHECK_FALSE(std::filesystem::exists(player.folder / "games/escaped"));
 }
@@ -248,16 +249,16 @@ TEST_CASE("a full disk is told, and the game can be installed once there is room
         CHECK(job.error == error);
         files::interfere({});
         CHECK(player.is_clean());
-        CHECK_FALSE((*player).library->find("paper-boats"));
-        REQUIRE(control_job(*(*player).downloads, job.id, "cancel", false));
+        CHECK_FALSE(player.core()->library->find("paper-boats"));
+        REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
     }
     CHECK(player.install().status == Status::complete);
 }
 
 TEST_CASE("transfers are tried again after 2, 5 and 15 seconds, or when the server says so") {
-    const std::uint64_t now = now_unix_ms();
+    const std::uint64_t begin = now_unix_ms();
     auto waits = [&](const Job& job, std::uint64_t ms) {
-        return job.retry.next_at >= now + ms && job.retry.next_at < now + ms + 1000;
+        return job.retry.next_at >= begin + ms && job.retry.next_at <= now_unix_ms() + ms;
     };
     Job job{.status = Status::downloading};
     for (std::uint64_t wait : {2'000, 5'000, 15'000}) {
@@ -319,12 +320,12 @@ TEST_CASE("the graphics of an installed OpenTTD are not fetched again") {
         .game_id = "openttd", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
     entry.managed->current = {.root = root, .executable = root / "bin/openttd.exe",
                               .files = {{"bin/baseset/opengfx.tar", graphics.sha256, graphics.bytes}}};
-    REQUIRE(library::put_library_entry(*(*player).library, entry));
+    REQUIRE(library::put_library_entry(*player.core()->library, entry));
     const Job job{.id = "download-1",
                   .game_id = "openttd",
                   .asset = {.id = 1, .dependency = graphics},
                   .status = Status::downloading};
-    (*player).downloads->stored.touch([&](Document& now) { now.jobs = {job}; });
+    player.core()->downloads->stored.touch([&](Document& now) { now.jobs = {job}; });
 
     JobRun run{player.store, player.client, job, {}};
     const DownloadPart part = job_download_parts(job).at(1);

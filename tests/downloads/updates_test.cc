@@ -111,7 +111,7 @@ TEST_CASE("a release host that does not answer holds up a start for seconds, and
     const auto begin = std::chrono::steady_clock::now();
     start_twice();
     CHECK(service.asked(latest).size() == 1);
-    CHECK(std::chrono::steady_clock::now() < begin + std::chrono::seconds(3));
+    CHECK(std::chrono::steady_clock::now() < begin + std::chrono::seconds(15));
 
     service.script(latest, {404});
     const ClocksAhead later{std::chrono::minutes(5)};

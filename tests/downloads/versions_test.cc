@@ -18,7 +18,6 @@
 #include "workshop/install.h"
 #include "workshop/pack_removal.h"
 #include <doctest/doctest.h>
-#include <thread>
 
 using namespace downloads;
 
@@ -120,22 +119,23 @@ TEST_CASE("pausing an update stops the copy of the player's files") {
     Updating player;
     const Path root = player.install("v1");
     write_text(root / "large", "");
-    std::filesystem::resize_file(root / "large", 6'000'000'000);
+    std::filesystem::resize_file(root / "large", 6'000'000);
     player.project.publish("v2", make_zip({{"ares.exe", windows_program("v2")}, {"data", "v2"}}));
     const auto release = catalogue::fetch_latest_release(player.client, player.game).value();
     catalogue::ReleaseCache& releases = *(*player.store.lock())->releases;
     REQUIRE(releases.record(release));
     const std::string id = queue_game_install(**player.store.lock(), player.game, release.assets.at(0).id).value();
+    int pieces = 0;                                           // of a megabyte
+    files::interfere([&](files::Step step, const Path& path) {
+        if (step == files::Step::write && path.filename() == "large" && ++pieces == 2)
+            CHECK(control_job(*(*player.store.lock())->downloads, id, "pause", false));
+        return files::Failure();
+    });
     Downloader downloader{player.store, player.client};
     downloader.start();
-    const auto job = [&] { return *(*player.store.lock())->downloads->find(id); };
-    while (job().status != Status::activating || job().progress == 0)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    CHECK(job().progress < 50);
-    REQUIRE(control_job(*(*player.store.lock())->downloads, id, "pause", false));
-    const auto asked = std::chrono::steady_clock::now();
+    CHECK(soon([&] { return (*player.store.lock())->downloads->find(id)->status == Status::paused; }));
+    CHECK(soon([&] { return std::distance(std::filesystem::directory_iterator(root.parent_path()), {}) == 1; }));
     downloader.stop();
-    CHECK(std::chrono::steady_clock::now() - asked < std::chrono::seconds(2));
-    CHECK(job().status == Status::paused);
-    CHECK(std::distance(std::filesystem::directory_iterator(root.parent_path()), {}) == 1);
+    files::interfere({});
+    CHECK(pieces == 2);
 }

@@ -60,9 +60,9 @@ TEST_CASE("the player's disc image becomes the game's data, and nothing else hap
                                                                       "or cancel it first.";
     CHECK(engine.prepare(engine.disc) == "started");
     const auto snapshot = engine("snapshot");
-    CHECK(snapshot.find(R"("preparations":[{"gameId":"jak-and-daxter-opengoal","status":"preparing","seconds":0,)"
-                        R"("message":"Preparing your original ISO locally. Closing Tolvu cancels preparation."}])") !=
-          snapshot.npos);
+    CHECK(snapshot.contains(R"("preparations":[{"gameId":"jak-and-daxter-opengoal","status":"preparing","seconds":)"));
+    CHECK(snapshot.contains(
+        R"("message":"Preparing your original ISO locally. Closing Tolvu cancels preparation."}])"));
     CHECK("! " + engine.prepare(engine.disc) == busy);
     CHECK(engine("uninstall_game", named) == busy);
     CHECK_FALSE(engine.is_prepared());

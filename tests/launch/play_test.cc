@@ -80,7 +80,7 @@ TEST_CASE("a game that is played counts its time every ten seconds, and its sess
     CHECK(player.activity("openttd").launches == 1);
 
     {
-        ClocksAhead later(5s);                                // and what the machine takes for all this
+        ClocksAhead later(1s);                                // and what the machine takes for all this
         player.watch();
         CHECK(player.activity("openttd").total_seconds == 0);
     }

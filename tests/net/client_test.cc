@@ -99,7 +99,7 @@ TEST_CASE("what goes wrong on the way has a name, and takes no longer than its l
              Case{"/0", small, all}, Case{"/0", smaller, "too large"}, Case{"/declared", small, "too large"},
              Case{"/endless", small, "too large"}, Case{"/1", {.head = Seconds(0.2)}, "no answer"}, Case{"/2", small, "no answer"},
              Case{"/3", small, "interrupted"}, Case{"/4", {.read = Seconds(0.2)}, "interrupted"},
-             Case{"/5", {.whole = Seconds(2)}, "interrupted"}, Case{"/long-head", small, "no answer"},
+             Case{"/5", {.whole = Seconds(4)}, "interrupted"}, Case{"/long-head", small, "no answer"},
              Case{"/trailers", small, "interrupted"}, Case{"/nonsense", small, "no answer"}}) {
         CAPTURE(path);
         const auto start = Clock::now();

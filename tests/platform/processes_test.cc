@@ -90,10 +90,12 @@ TEST_CASE("ending a program ends what it started, and nothing stays behind") {
 
     std::uint32_t left;
     {
-        auto forgotten = Process::start({"/bin/sleep", {"0.1"}}).value();
+        const std::string script = "until [ -e end ]; do sleep 0.01; done";
+        auto forgotten = Process::start({"/bin/sh", {"-c", script}, folder.path}).value();
         left = forgotten.id().pid;
     }
     CHECK(exists(left));                                      // goes on
+    write_text(folder / "end", "");
     while (exists(left)) std::this_thread::yield();           // and is no zombie afterwards
 }
 

@@ -59,8 +59,10 @@ TEST_CASE("saves go up while the game runs and when it has ended, and are on the
     write_text(player.slot(0), one);
     player.wait_for_cloud(0, one);
     const auto written = std::filesystem::last_write_time(player.slot(0));
-    write_text(player.slot(0), two);
-    std::filesystem::last_write_time(player.slot(0), written);
+    const auto aside = player.home / "save";                  // nobody sees it with another time
+    write_text(aside, two);
+    std::filesystem::last_write_time(aside, written);
+    std::filesystem::rename(aside, player.slot(0));
     write_text(player.slot(5), one);
     player.wait_for_cloud(5, one);
     CHECK(player.in_cloud(0) == sha256_hex(one));             // as long as the game runs, only what looks new is read

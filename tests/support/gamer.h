@@ -8,8 +8,12 @@ inline constexpr std::string_view over_game = "game-overlay";
 
 // Somebody who has the sample game, on a desktop with one program's window.
 struct Gamer : Player {
-    Gamer() {
-        write_text(Launcher::configuration(home) / "runner.json", R"({"command":["sh","-c","exec sleep 60"]})");
+    Gamer() { play_with("sleep 0.1"); }
+    // What the game does again and again, until its files are gone.
+    void play_with(std::string_view script) {
+        const auto game = fmt::format(R"(while [ -e "$0" ]; do {}; done)", script);
+        write_text(Launcher::configuration(home) / "runner.json",
+                   fmt::format(R"({{"command":["sh","-c",{}]}})", json::compact(game)));
     }
     void show(std::string_view pid, int window = 1, std::string_view place = "[100,60,1280,720]") {
         const auto shown = fmt::format(R"({{"id":{},"pid":{},"title":"Boats","place":{}}})", window, pid, place);

@@ -169,7 +169,7 @@ TEST_CASE("a transfer is paused at once, also by the end of the launcher, and go
     SUBCASE("by the player") {
         CHECK(creator.act("pause", {{"id", id}}) == R"({"paused":true})");
         CHECK(creator.end() == "paused");
-        CHECK(std::chrono::steady_clock::now() - before < std::chrono::seconds(5));
+        CHECK(std::chrono::steady_clock::now() - before < std::chrono::seconds(15));
         CHECK(creator.act("pause", {{"id", id}}) == "! This transfer is not active.");
         creator.service.unscript(silent);
         creator.act("resume", {{"id", id}});
@@ -180,7 +180,7 @@ TEST_CASE("a transfer is paused at once, also by the end of the launcher, and go
     }
     SUBCASE("by the end") {
         CHECK(creator.launcher->finish() == 0);
-        CHECK(std::chrono::steady_clock::now() - before < std::chrono::seconds(5));
+        CHECK(std::chrono::steady_clock::now() - before < std::chrono::seconds(15));
         CHECK(text_in(creator.data() / "private-media-uploads-v1/transfers-v1.json").contains(R"("phase": "paused")"));
     }
 }

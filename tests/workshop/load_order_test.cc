@@ -2,10 +2,10 @@
 #include "base/digest.h"
 #include "json/read.h"
 #include "library/launch_target.h"
-#include "platform/processes.h"
 #include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
+#include "support/running.h"
 #include "workshop/pack_slot.h"
 #include "workshop/playtime.h"
 #include <doctest/doctest.h>
@@ -136,7 +136,7 @@ TEST_CASE("settings that are not the game's own are not touched") {
 
 TEST_CASE("while the game runs, its order can be read but not changed") {
     Player player;
-    auto game = platform::Process::start({"sh", {"-c", "sleep 60; :", "Z:\\games\\zelda64raraduiled.EXE"}}).value();
+    auto game = run_program({"sh", {"-c", "sleep 60; :", "Z:\\games\\zelda64raraduiled.EXE"}});
     const std::string before = text_in(player.settings);
     CHECK(player.order()->packs.size() == 3);
     CHECK(told(player.move(3, "higher")) == "Close Zelda 64 before changing its load order.");
