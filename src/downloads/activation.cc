@@ -7,6 +7,7 @@
 #include "downloads/user_files.h"
 #include "library/document.h"
 #include "library/installation.h"
+#include "storage/state.h"
 #include "storage/unfinished.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -26,6 +27,18 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
     return TRY(run.store.lock())->library->share(run.job.game_id);
 }
 
+// The game as the player uninstalled it, when its folder is there.
+Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& run) {
+    const auto core = TRY(run.store.lock());
+    const auto& entries = core->library->uninstalled->entries;
+    const auto found = entries.find(run.job.game_id);
+    if (found == entries.end()) return nullptr;
+    const auto* last = library::version_to_replace(*found->second);
+    const bool is_there = last && files::kind_of(last->root) == files::Kind::folder &&
+                          storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last);
+    return is_there ? found->second : nullptr;
+}
+
 // Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back
 // from this very version before, also those of its retained copy. A restored one has exactly what he wanted back.
 std::vector<GameFiles> replaced_copies(const library::Entry& entry, const InstalledVersion& next) {
@@ -42,6 +55,22 @@ std::vector<GameFiles> replaced_copies(const library::Entry& entry, const Instal
     if (again != installed->previous.end() && files::kind_of(again->root) == files::Kind::folder)
         copies.push_back(files_of(*again));
     return copies;
+}
+
+// What the player has in the game moves into the next version, which is still being staged.
+Result<> carry_over(const library::Entry& game, const GameFiles& staged, InstalledVersion& next,
+                    const archive::Progress& progress) {
+    TRY(carry_user_files(replaced_copies(game, next), staged, progress));
+    const InstalledVersion& replaced = *library::version_to_replace(game);
+    next.data_prepared = replaced.data_prepared && replaced.digest == next.digest;
+    return {};
+}
+
+// An update that fails leaves the player his old version. Where there is none, he is told how to get the game anyway.
+Error without_old_version(Error failure, const library::Entry& uninstalled) {
+    failure.text += fmt::format(" Your files from before lie in {}. Move that folder away to install without them.",
+                                library::version_to_replace(uninstalled)->root.native());
+    return failure;
 }
 
 // Under the library lock, so that nobody sees the game between the rename and the record.
@@ -91,18 +120,22 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     StagedInstall staged = TRY(stage_install(run.job, paths, payload, tell(Status::extracting)));
     TRY(files::validate_windows_executable(staged.executable));
     InstalledVersion version = installed_version(run.job, root, payload, staged);
+    const GameFiles next{payload, staged.executable, staged.files};
     const auto entry = TRY(library_entry(run));
+    storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     if (const auto& adopted = run.job.adoption_source) {
         TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
-    } else if (const auto* replaced = entry ? library::version_to_replace(*entry) : nullptr) {
-        TRY(carry_user_files(replaced_copies(*entry, version), {payload, staged.executable, staged.files},
-                             tell(Status::activating)));
-        version.data_prepared = replaced->data_prepared && replaced->digest == version.digest;
+    } else if (entry && library::version_to_replace(*entry)) {
+        TRY(carry_over(*entry, next, version, tell(Status::activating)));
+    } else if (const auto uninstalled = entry ? nullptr : TRY(uninstalled_entry(run))) {
+        if (auto carried = carry_over(*uninstalled, next, version, tell(Status::activating)); !carried)
+            return std::unexpected(without_old_version(std::move(carried.error()), *uninstalled));
+        for (auto* old : library::recorded_versions(*uninstalled))
+            leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
     }
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
-    const auto listed =
-        TRY(storage::Unfinished::list(run.store, storage::folders_of_activation(entry.get(), version), run.stop));
+    const auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
     TRY(activate(run, folder, payload, std::move(version)));
     keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);

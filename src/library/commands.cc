@@ -95,6 +95,18 @@ std::vector<files::OwnedFile> own_files(const string& game, const InstalledVersi
     return files;
 }
 
+// Of what the packages brought, the files that stayed because the player had changed them.
+Entry with_kept_files(Entry entry) {
+    const auto drop_removed = [](InstalledVersion& version) {
+        std::erase_if(version.files, [&](const files::OwnedFile& file) {
+            return files::kind_of(version.root / file.path) == files::Kind::missing;
+        });
+    };
+    drop_removed(entry.managed->current);
+    for (InstalledVersion& version : entry.managed->previous) drop_removed(version);
+    return entry;
+}
+
 // The game leaves the library last: until then it can be uninstalled again, however often that is broken off.
 Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     auto core = TRY(store.lock());
@@ -113,7 +125,9 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
         total.removed += done.removed;
         total.kept += done.kept;
     }
+    Entry left = with_kept_files(*entry);
     auto again = TRY(store.lock());
+    remember_uninstalled_game(*again->library, std::move(left));
     TRY(release_managed_installation(*again->library, game));
     return fmt::format("Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine files "
                        "in the game folders.",

@@ -71,7 +71,12 @@ Result<Owned<State>> load_local_library(const files::Path& data_folder) {
     const auto& [name, limit] = store::library_file;
     auto document = TRY(store::load_state_file<Document>(data_folder / name, limit));
     TRY(validate(document));
-    return Owned<State>::make(store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
+    const auto& [uninstalled_name, uninstalled_limit] = store::uninstalled_games_file;
+    auto uninstalled = store::load_state_file<Document>(data_folder / uninstalled_name, uninstalled_limit);
+    if (!uninstalled || !validate(*uninstalled)) uninstalled.emplace();     // no reason to keep the library closed
+    return Owned<State>::make(store::Document<Document>(data_folder / name, limit, validate, std::move(document)),
+                              store::Document<Document>(data_folder / uninstalled_name, uninstalled_limit, validate,
+                                                        std::move(*uninstalled)));
 }
 
 Result<> put_library_entry(State& state, Entry entry) {

@@ -8,6 +8,7 @@ namespace library {
 // What the library lock guards of the player's games. An entry never changes: a new one takes its place.
 struct State {
     store::Document<Document> stored;
+    store::Document<Document> uninstalled;                    // as they were, with what stayed of their files
 
     const Entry* find(std::string_view game) const;           // nothing when the game is not in the library
     // The same, for work that goes on without the lock.

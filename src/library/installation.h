@@ -13,7 +13,10 @@ std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const Insta
 // The newest retained version that is another one, or has other files of the player's.
 const InstalledVersion* version_to_go_back_to(const ManagedInstallation& installed);
 Result<> rollback_game(State& state, std::string_view game);
-// After the files are gone: of a game with a setup wizard, what the wizard built stays in the library.
+// Remembers a game whose files were just removed. What the player has in its folders stays there, and a new install
+// takes it over.
+void remember_uninstalled_game(State& state, Entry entry);
+// After that: of a game with a setup wizard, what the wizard built stays in the library.
 Result<> release_managed_installation(State& state, std::string_view game);
 
 // The same place below the new version's folder, made there, for a working folder that lay inside the old version.

@@ -9,6 +9,7 @@ inline constexpr FileRule storage_locations_file{"storage-locations-v1.json", 13
 inline constexpr FileRule unfinished_file{"unfinished-v1.json", 268'435'456};
 inline constexpr FileRule new_storage_location_file{"new-storage-location-v1.json", 16'384};
 inline constexpr FileRule library_file{"library-v1.json", 268'435'456};
+inline constexpr FileRule uninstalled_games_file{"uninstalled-games-v1.json", 67'108'864};
 inline constexpr FileRule library_backup{"tolvu-library.json", 16'777'216};
 inline constexpr FileRule releases_file{"releases-v1.json", 12'582'912};
 inline constexpr FileRule charts_file{"public-charts-v1.json", 4'000'000};

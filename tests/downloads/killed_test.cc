@@ -112,3 +112,42 @@ TEST_CASE("killed at any moment of an install or update, the next start has the 
         copy_folder(data.path, before.path);
     }
 }
+
+TEST_CASE("killed at any moment of a new install after an uninstall, the game comes back with its saves") {
+    Project project;
+    net::Client client(project.service.endpoints());
+    TemporaryFolder before, data;                             // as each attempt finds it, and where it happens
+    project.publish("v1", package("v1"));
+    {
+        Store store{Rank::core, "Library busy.", app::load(data.path).value()};
+        REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; }));
+        catalogue::ReleaseCache& releases = *(*store.lock())->releases;
+        REQUIRE(releases.record(catalogue::fetch_latest_release(client, game).value()));
+    }
+    REQUIRE(install(data.path, project) == "");
+    const Path old = playable_version(data.path)->root;
+    write_text(old / "1.sav", "deep");
+    {
+        Store store{Rank::core, "Library busy.", app::load(data.path).value()};
+        commands::States states;
+        states.add(store);
+        REQUIRE(ask(states, "uninstall_game", R"({"gameId":")" + game + R"("})").starts_with("\"Removed "));
+    }
+    copy_folder(data.path, before.path);
+
+    int step = 1;
+    for (bool killed = true; killed; ++step) {
+        INFO("killed at step " << step);
+        copy_folder(before.path, data.path);
+        killed = killed_at(step, [&] { install(data.path, project); });
+        Store store{Rank::core, "Library busy.", app::load(data.path).value()};
+        storage::finish_leftovers(store);
+        const auto entry = (*store.lock())->library->share(game);
+        const Path root = entry ? entry->managed->current.root : old;
+        CHECK(text_in(root / "1.sav") == "deep");
+        if (entry || step % 10 > 0) continue;                 // now and then, it is finished after the start
+        CHECK(install(data.path, project) == "");
+        CHECK(text_in(playable_version(data.path)->root / "1.sav") == "deep");
+    }
+    CHECK(step > 20);
+}

@@ -33,7 +33,21 @@ struct Updating : Profile {
 
     // Answers the folder of the new version.
     Path install(const std::string& version) {
-        project.publish(version, make_zip({{"ares.exe", windows_program(version)}, {"data", version}}));
+        CHECK(install_error(version) == "");
+        return (*store.lock())->library->find(game)->managed->current.root;
+    }
+    void uninstall() {
+        CHECK((*this)("uninstall_game", R"({"gameId":")" + game + R"("})").starts_with("\"Removed "));
+    }
+    // What the end of the program broke off is done beside the next start.
+    void finish_leftovers() {
+        (*store.lock())->storage->leftovers = storage::load_leftovers(folder.path);
+        storage::finish_leftovers(store);
+    }
+    // Or why it is not installed.
+    std::string install_error(const std::string& version) {
+        project.publish(version, make_zip({{"ares.exe", windows_program(version)}, {"data", version},
+                                            {"ares.ini", "plain"}}));
         const auto release = catalogue::fetch_latest_release(client, game).value();
         catalogue::ReleaseCache& releases = *(*store.lock())->releases;
         REQUIRE(releases.record(release));
@@ -42,8 +56,7 @@ struct Updating : Profile {
         downloader.start();
         REQUIRE(soon([&] { return !is_active((*store.lock())->downloads->find(id)->status); }));
         downloader.stop();
-        CHECK((*store.lock())->downloads->find(id)->error == "");
-        return (*store.lock())->library->find(game)->managed->current.root;
+        return (*store.lock())->downloads->find(id)->error;
     }
 };
 
@@ -105,14 +118,74 @@ TEST_CASE("versions that the library forgets lose what their package brought") {
     write_text(roots[1] / "mine", "kept");
     write_text(roots[3] / "mod", "large");                    // goes along with each update from here on
     for (const std::string version : {"v5", "v6", "v7", "v8"}) roots.push_back(player.install(version));
-    // What the end of the program breaks off is done beside the next start.
-    (*player.store.lock())->storage->leftovers = storage::load_leftovers(player.folder.path);
-    storage::finish_leftovers(player.store);
+    player.finish_leftovers();
     CHECK_FALSE(std::filesystem::exists(roots[0]));
     CHECK_FALSE(std::filesystem::exists(roots[1] / "ares.exe"));
     CHECK(text_in(roots[1] / "mine") == "kept");
     CHECK_FALSE(std::filesystem::exists(roots[3]));           // the mod is in the version of today
     for (std::size_t i : {4, 5, 6, 7}) CHECK(text_in(roots[i] / "mod") == "large");
+}
+
+TEST_CASE("a game that was uninstalled comes back with what the player had in it") {
+    for (const std::string newest : {"v1", "v2"}) {
+        CAPTURE(newest);
+        Updating player;
+        const Path root = player.install("v1");
+        std::filesystem::create_directory(root / "saves");
+        write_text(root / "saves/1", "deep");
+        write_text(root / "ares.ini", "loud");
+        write_text(root / "data", "changed");
+        player.uninstall();
+        CHECK(text_in(root / "saves/1") == "deep");
+
+        const Path again = player.install(newest);
+        CHECK(text_in(again / "saves/1") == "deep");
+        CHECK(text_in(again / "ares.ini") == "loud");
+        CHECK(text_in(again / "data") == newest);
+        player.finish_leftovers();
+        CHECK_FALSE(std::filesystem::exists(root / "saves"));             // one copy is enough
+        CHECK(text_in(root / "data") == "changed");           // the only one
+
+        std::filesystem::remove(again / "saves/1");           // what he gave up does not come back
+        player.uninstall();
+        CHECK_FALSE(std::filesystem::exists(player.install(newest) / "saves/1"));
+    }
+}
+
+TEST_CASE("a game comes back from another disk, and without its files while that is away") {
+    Updating player;
+    TemporaryFolder disk;
+    {
+        const auto core = player.store.lock();
+        storage::Locations& locations = (*core)->storage->locations;
+        REQUIRE(storage::add_location(locations, disk.path));
+        REQUIRE(storage::set_default_location(locations, (*locations.stored)->folders.begin()->first));
+    }
+    const Path root = player.install("v1");
+    REQUIRE(files::path_inside(disk.path, root));
+    write_text(root / "1.sav", "deep");
+    player.uninstall();
+    REQUIRE(storage::set_default_location((*player.store.lock())->storage->locations, "app"));
+
+    const Path library = disk / "Tolvu Library", away = disk / "away";
+    SUBCASE("it is there") { CHECK(text_in(player.install("v2") / "1.sav") == "deep"); }
+    SUBCASE("it is away") {
+        std::filesystem::rename(library, away);
+        CHECK_FALSE(std::filesystem::exists(player.install("v2") / "1.sav"));
+        std::filesystem::rename(away, library);
+    }
+    CHECK(text_in(root / "1.sav") == "deep");
+}
+
+TEST_CASE("files that cannot come back with their game are named, and keep nobody from installing it") {
+    Updating player;
+    const Path root = player.install("v1");
+    std::filesystem::create_symlink("/", root / "link");
+    player.uninstall();
+    CHECK(player.install_error("v1") == "Linked user files need manual migration. Your files from before lie in " +
+                                            root.native() + ". Move that folder away to install without them.");
+    std::filesystem::rename(root, player.folder / "elsewhere");
+    CHECK(player.install_error("v1") == "");
 }
 
 TEST_CASE("pausing an update stops the copy of the player's files") {

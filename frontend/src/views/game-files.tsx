@@ -147,7 +147,7 @@ function Place({gameId}: {gameId: string}) {
     );
 }
 
-/// A new install takes its saves from the cloud.
+/// Another PC has only the saves in the cloud.
 function onlyHere(id: string): string {
     const unsettled = unsettledOf(id);
     return unsettled ? ` ${unsettled.text}: see to that first, in Progress.` : '';
@@ -159,7 +159,8 @@ const whereCapturesStay = (id: string) => (hasCaptures(id) ? ' Its captures stay
 /// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
 export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
     `Uninstall ${title}?`,
-    `Its program files go. Saves, and files that you changed or added, stay where they are.${onlyHere(id)}`,
+    'Its program files go. Saves, and files that you changed or added, stay for when you install it again.'
+        + onlyHere(id),
     'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: id})),
 ) : confirm(
     `Remove ${title}?`,
@@ -190,7 +191,7 @@ function Leave({game}: {game: Game}) {
                 </Row>
             )}
             {entry!.managed ? (
-                <Row label="Uninstall" hint="Saves and files of your own stay.">
+                <Row label="Uninstall" hint="Saves and files of your own stay for a new install.">
                     <Button kind="danger" icon="trash" onClick={() => leave(game)}>Uninstall…</Button>
                 </Row>
             ) : (
