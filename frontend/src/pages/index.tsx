@@ -71,12 +71,12 @@ function View() {
     const room = useRef<HTMLElement>(null), before = useRef('');
     const now = page.value;
     useLayoutEffect(() => {
-        const from = before.current;
+        const from = before.current, top = returnTo();       // a shorter page scrolls by itself, before it is drawn
         before.current = now;
         unsay();
         void (async () => {
             await nextFrame();
-            if (room.current) room.current.scrollTop = returnTo();
+            if (room.current) room.current.scrollTop = top;
             await nextFrame();                               // a long list is drawn where it was scrolled to
             await nextFrame();
             if (room.current) takeFocus(room.current, from);
