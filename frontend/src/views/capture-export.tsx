@@ -1,9 +1,9 @@
-import {useSignal} from '@preact/signals';
 import type {Capture, ClipRange} from '../core/records';
-import {size} from '../core/words';
+import {path, size} from '../core/words';
 import {exportCapture, saving, stopExport} from '../library/exports';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
+import {tell} from '../parts/toast';
 import './capture-export.css';
 
 interface ExportProps {
@@ -14,21 +14,14 @@ interface ExportProps {
     children: string;
 }
 
-/// Saves a capture, or a part of a film, and says so until another part is chosen.
+/// Saves a capture, or a part of a film. The player may have closed it by the end.
 export function Export({one, clip, makeRoom, children}: ExportProps) {
-    const saved = useSignal<{clip?: ClipRange; path: string | false} | null>(null), last = saved.value;
     const save = async () => {
         makeRoom?.();
-        saved.value = {clip, path: await exportCapture(one, clip)};
+        const saved = await exportCapture(one, clip);
+        if (saved) tell(`Saved as ${path(saved)}`);
     };
-    return (
-        <>
-            {last?.path && last.clip === clip && (
-                <small role="status" class="good" data-hint={last.path}>Saved</small>
-            )}
-            <Button icon="downloads" act={save} disabled={!!saving.value}>{children}</Button>
-        </>
-    );
+    return <Button icon="downloads" act={save} disabled={!!saving.value}>{children}</Button>;
 }
 
 /// What is being saved, also when its film was closed.

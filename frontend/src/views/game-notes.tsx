@@ -1,8 +1,10 @@
+import {useLayoutEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {ArtworkRole} from '../core/records';
 import {choose, inTurn, pictureOf} from '../core/state';
 import {OwnPicture} from '../cover/own-picture';
 import type {Game} from '../library/games';
+import {notes, open} from '../library/notebook';
 import {Button} from '../parts/button';
 import {Select, Setting, Text} from '../parts/controls';
 import {Icon} from '../parts/icon';
@@ -32,6 +34,17 @@ function Picture({gameId, role, name}: {gameId: string; role: ArtworkRole; name:
     );
 }
 
+/// What was written in the overlay, which the account keeps for all of the player's computers.
+function NotedWhilePlaying({gameId}: {gameId: string}) {
+    useLayoutEffect(() => void open(gameId), [gameId]);
+    return notes.value && (
+        <section>
+            <h2>Noted while playing</h2>
+            <p class="noted">{notes}</p>
+        </section>
+    );
+}
+
 /// "racing, short" as the player types it.
 const tagsOf = (text: string) => text.split(',').map(tag => tag.trim()).filter(Boolean);
 
@@ -45,6 +58,7 @@ export function GameNotes({game}: {game: Game}) {
                     <Text isLong label="Notes" limit={4000} value={choices.notes} change={notes => choose(id, {notes})}
                         placeholder="Where you were, what to try next" />
                 </section>
+                <NotedWhilePlaying gameId={id} />
                 <section>
                     <h2>Pictures of your own</h2>
                     <div class="pictures">
