@@ -39,12 +39,25 @@ namespace {
 
 struct Question {
     std::function<void(std::optional<std::filesystem::path>)> picked;
+    std::string title;
     bool is_saved;
     std::string extension;                                    // of what is saved, when the player names none
     std::optional<std::filesystem::path> chosen = {};
 };
 
+// Where the player chose something last, by the title of the question.
+std::map<std::string, std::filesystem::path> last_folders;
+
+std::filesystem::path first_folder(const FileDialog& dialog) {
+    if (dialog.folder) return *dialog.folder;
+    const auto last = last_folders.find(dialog.title);
+    std::error_code unknown;
+    const bool is_there = last != last_folders.end() && std::filesystem::is_directory(last->second, unknown);
+    return is_there ? last->second : g_get_home_dir();
+}
+
 void finish(GtkWidget* box, const Question& question) {
+    if (question.chosen) last_folders[question.title] = question.chosen->parent_path();
     question.picked(question.chosen);
     gtk_widget_destroy(box);
 }
@@ -86,7 +99,7 @@ void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
     gtk_window_set_modal(GTK_WINDOW(box), TRUE);
     gtk_window_set_destroy_with_parent(GTK_WINDOW(box), TRUE);
     gtk_dialog_set_default_response(GTK_DIALOG(box), GTK_RESPONSE_ACCEPT);
-    gtk_file_chooser_set_current_folder(chooser, dialog.folder ? dialog.folder->c_str() : g_get_home_dir());
+    gtk_file_chooser_set_current_folder(chooser, first_folder(dialog).c_str());
     if (!dialog.file_name.empty()) gtk_file_chooser_set_current_name(chooser, dialog.file_name.c_str());
     for (auto& [name, extensions] : dialog.filters) {
         GtkFileFilter* filter = gtk_file_filter_new();
@@ -102,7 +115,7 @@ void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
         gtk_file_chooser_add_filter(chooser, filter);
     }
     const bool is_saved = dialog.kind == FileDialog::Kind::save_file;
-    auto* question = new Question{std::move(picked), is_saved,
+    auto* question = new Question{std::move(picked), dialog.title, is_saved,
                                   is_saved && !dialog.filters.empty() ? dialog.filters[0].extensions[0] : ""};
     auto gone = +[](gpointer question, GClosure*) { delete static_cast<Question*>(question); };
     g_signal_connect_data(box, "response", G_CALLBACK(answered), question, gone, GConnectFlags());

@@ -315,7 +315,10 @@ struct Agreeing {
 TEST_CASE("a file is saved with its extension, and an old one of that name is replaced only when the player says so") {
     auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
-    for (const auto* name : {"old.mp4", "new"}) write_text(home / name, "");
+    const auto films = home / "films";
+    std::filesystem::create_directory(films);
+    for (const auto* name : {"old.mp4", "new"}) write_text(films / name, "");
+    std::optional folder = films;                             // only at first: then the box begins where it was last
     struct Row { const char *typed, *saved; int questions; };
     for (const auto& [typed, saved, questions] : {
              Row{"new", "new.mp4", 0}, Row{"other.mov", "other.mov", 0}, Row{"old", "old.mp4", 1}}) {
@@ -325,11 +328,11 @@ TEST_CASE("a file is saved with its extension, and an old one of that name is re
         std::optional<std::filesystem::path> picked;
         std::jthread other([&] {
             picked = shell->pick({.kind = FileDialog::Kind::save_file, .title = "Save", .filters = {{"Film", {"mp4"}}},
-                                  .file_name = typed, .folder = home.path});
+                                  .file_name = typed, .folder = std::exchange(folder, std::nullopt)});
             shell->post([&] { is_done = true; });
         });
         CHECK(comes([&] { return is_done; }));
-        CHECK(picked == home / saved);
+        CHECK(picked == films / saved);
         CHECK(player.questions == questions);
     }
 }
