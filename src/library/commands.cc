@@ -1,7 +1,6 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/games.h"
-#include "engines/openttd/installation.h"
 #include "engines/openttd/music.h"
 #include "library/backup.h"
 #include "library/entry_view.h"
@@ -87,14 +86,6 @@ Result<std::vector<Installed>> installed_versions(const Core& core, const Entry&
     return found;
 }
 
-// What the launcher put in the version's folder: its package, and the music that the player can add to OpenTTD.
-std::vector<files::OwnedFile> own_files(const string& game, const InstalledVersion& version) {
-    if (game != engines::openttd::game_id) return version.files;
-    std::vector<files::OwnedFile> files = engines::openttd::music_files(version);
-    files.insert(files.end(), version.files.begin(), version.files.end());
-    return files;
-}
-
 // Of what the packages brought, the files that stayed because the player had changed them.
 Entry with_kept_files(Entry entry) {
     const auto drop_removed = [](InstalledVersion& version) {
@@ -120,7 +111,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
 
     files::Removal total;
     for (auto& [version, library] : installed) {
-        const auto own = own_files(game, version);
+        const auto own = engines::openttd::own_files(game, version);
         const auto done = TRY(remove_unchanged_owned_files(version.root, own, library, files::until(stop)));
         total.removed += done.removed;
         total.kept += done.kept;

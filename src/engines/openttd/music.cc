@@ -136,11 +136,14 @@ Result<MusicState> remove_music(Store& store, const MusicRelease& release) {
     return fail(fmt::format("OpenMSX changed during removal. The files are saved in {}.", kept.native()));
 }
 
-std::vector<files::OwnedFile> music_files(const library::InstalledVersion& version) {
+std::vector<files::OwnedFile> own_files(std::string_view game, const library::InstalledVersion& version) {
+    std::vector<files::OwnedFile> files = version.files;
     const auto folder = files::path_inside(version.root, version.executable.parent_path() / place);
-    if (!folder) return {};
-    std::vector<files::OwnedFile> files = files_of(reviewed_music());
-    for (auto& file : files) file.path = (*folder / file.path).generic_string();
+    if (game != game_id || !folder) return files;
+    for (files::OwnedFile& file : files_of(reviewed_music())) {
+        file.path = (*folder / file.path).generic_string();
+        files.push_back(std::move(file));
+    }
     return files;
 }
 

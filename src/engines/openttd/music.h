@@ -16,8 +16,9 @@ Result<MusicState> install_music(Store& store, net::Client& client, std::stop_to
                                  const MusicRelease& release = reviewed_music());
 Result<MusicState> remove_music(Store& store, const MusicRelease& release = reviewed_music());
 
-// Its files in an installed version, below that one's folder, whether they are there or not.
-std::vector<files::OwnedFile> music_files(const library::InstalledVersion& version);
+// What the launcher put in the folder of a version of any game: its package, and in OpenTTD's the music, whether it is
+// there or not.
+std::vector<files::OwnedFile> own_files(std::string_view game, const library::InstalledVersion& version);
 
 }
 
