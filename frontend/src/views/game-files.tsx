@@ -2,10 +2,10 @@ import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
+import type {Entry, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {entryOf, inTurn, releases} from '../core/state';
 import {watch} from '../core/watch';
-import {count, path, size} from '../core/words';
+import {count, joined, path, size} from '../core/words';
 import type {Game} from '../library/games';
 import {importProgram} from '../library/play';
 import {unsettledOf} from '../library/saves';
@@ -86,15 +86,17 @@ function Findings({found: {missing, changed, healthy, checked}}: {found: Integri
 }
 
 /// How much room each version takes up; measuring takes a moment, so only when the player asks.
-function Measure({gameId, installedBytes}: {gameId: string; installedBytes: number}) {
+function Measure({gameId, installedBytes, recordedBytes}: Entry) {
     const versions = useSignal<MeasuredVersion[]>([]);
     const measure = async () => {
         versions.value = await invoke('measure_game_storage', {gameId});
     };
     const parts = versions.value.map(({version, packageBytes, otherBytes}) =>
         `${version}: ${size(packageBytes)} installed, ${size(otherBytes)} of your own`);
+    const all = recordedBytes > installedBytes && `${size(recordedBytes)} with the versions beside it`;
     return (
-        <Row label="Size" hint={parts.length ? parts.map(part => <div key={part}>{part}</div>) : size(installedBytes)}>
+        <Row label="Size" hint={parts.length ? parts.map(part => <div key={part}>{part}</div>)
+            : joined(', ', size(installedBytes), all)}>
             {!parts.length && <Button act={measure}>Measure</Button>}
         </Row>
     );
@@ -204,7 +206,7 @@ function Leave({game}: {game: Game}) {
 }
 
 export function GameFiles({game}: {game: Game}) {
-    const {id} = game, {managed, executable, installedBytes, arguments: words} = game.entry!;
+    const {id} = game, {managed, executable, arguments: words} = game.entry!;
     return (
         <div class="sheet">
             {managed && <Updates game={game} />}
@@ -226,7 +228,7 @@ export function GameFiles({game}: {game: Game}) {
                     </Row>
                 )}
                 {managed && <Place gameId={id} />}
-                {managed && <Measure gameId={id} installedBytes={installedBytes} />}
+                {managed && <Measure {...game.entry!} />}
                 <Check gameId={id} isManaged={managed} />
                 {managed && <Backups gameId={id} />}
                 <Leave game={game} />

@@ -44,7 +44,7 @@ export function Storage() {
     const {answer, refusal, look} = useAnswer(async () => {
         const media = mediaCache('summary').catch(() => null);
         return {...await invoke('library_storage'), media: await media};
-    }, []);
+    }, [entries.value]);
     const add = () => invoke('choose_library_storage');
     const andLook = (change: () => Promise<unknown>) => async () => {
         await change();
@@ -53,8 +53,8 @@ export function Storage() {
     if (!answer.value)
         return refusal.value && <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty>;
     const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes, media} = answer.value;
-    const largest = entries.value.filter(entry => entry.installedBytes)
-        .sort((a, b) => b.installedBytes - a.installedBytes);
+    const largest = entries.value.filter(entry => entry.recordedBytes)
+        .sort((a, b) => b.recordedBytes - a.recordedBytes);
     return (
         <div class="page">
             <header class="page-head">
@@ -97,12 +97,12 @@ export function Storage() {
                 <section>
                     <h2>Installed games by size</h2>
                     <ol class="sizes">
-                        {largest.map(({gameId, title, installedBytes}) => (
+                        {largest.map(({gameId, title, recordedBytes}) => (
                             <li key={gameId}>
                                 <a href={`#/game/${gameId}/files`}>
                                     <span>{title}</span>
-                                    <i style={{width: `${(installedBytes / largest[0].installedBytes) * 100}%`}} />
-                                    <small>{size(installedBytes)}</small>
+                                    <i style={{width: `${(recordedBytes / largest[0].recordedBytes) * 100}%`}} />
+                                    <small>{size(recordedBytes)}</small>
                                 </a>
                             </li>
                         ))}
