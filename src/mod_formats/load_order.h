@@ -13,7 +13,8 @@ using ContentFiles = std::map<std::string, std::vector<std::string>>;           
 class LoadOrder {
 public:
     explicit LoadOrder(const ContentFiles& files);            // which outlive this
-    Result<> add(std::string_view name);                      // in any case, with its masters; after a failure, no more
+    // In any case, with its masters. A refusal has the file that asks for a missing one as its code; then add no more.
+    Result<> add(std::string_view name, std::string_view asked_by = {});
     const std::vector<std::string>& names() const { return order; }             // as the files are spelled
 
 private:

@@ -39,6 +39,8 @@ export interface Entry {
     setupPackageVersion: string | null;
     canChooseCartridge: boolean;
     installedBytes: number;
+    /// With the versions that are kept beside the installed one.
+    recordedBytes: number;
     releaseId: number | null;
     assetId: number | null;
     packageSha256: string | null;
@@ -624,7 +626,7 @@ export interface ModPackage {
     version: string;
     plugins: string[];
     /// The current one first, then the others from the oldest on.
-    versions: {version: string; plugins: string[]}[];
+    versions: {version: string; title: string; importedAt: number | null; plugins: string[]}[];
 }
 
 /// What an archive has to offer.

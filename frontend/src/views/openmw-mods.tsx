@@ -1,6 +1,6 @@
 import {invoke} from '../core/api';
 import type {ImportPlan, ModChoice, ModProfile} from '../core/records';
-import {count, joined} from '../core/words';
+import {ago, count, joined} from '../core/words';
 import {reviewedMods} from '../library/mods';
 import {
     changeMods, damageOf, dropImport, importArchive, modProfiles, modWork, named, newChoice, openmw, planToChoose,
@@ -57,11 +57,10 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
                 <Menu label={`More for ${title}`} icon="more">
                     {version && <Button act={fetch}>Import its archive again…</Button>}
                     {version && isReviewed && <Button act={openPage}>Open its page</Button>}
-                    {version && others.map((one, at) => (
+                    {version && others.map(one => (
                         <Button key={one.version}
                             act={() => change(() => ({version: one.version, plugins: undefined}))}>
-                            {one.version === known!.version ? 'Use its newest files'
-                                : `Use its earlier files${others.length > 2 ? ` (${at + 1})` : ''}`}
+                            Use {one.title}{one.importedAt && `, imported ${ago(one.importedAt)}`}
                         </Button>
                     ))}
                     <Button act={() => changeMods(id, mods => mods.filter(one => one.id !== mod.id))}>

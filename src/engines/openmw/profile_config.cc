@@ -15,6 +15,7 @@ namespace {
 struct Content {
     std::vector<Path> folders;
     mod_formats::ContentFiles plugins;                        // all that are there
+    std::map<std::string, std::string> mods;                  // of the plugins, by their ids
     std::vector<std::string> wanted, archives;                // plugins in the player's order
     std::unordered_map<std::string, std::string_view> suppliers;              // of each file, by its small letters
     std::vector<std::string> overrides;
@@ -38,6 +39,7 @@ Result<> add_plugins(Content& content, const Package& package, const Choice& cho
             if (same_ignoring_ascii_case(other, name))
                 return fail(fmt::format("Two enabled mods supply {}. Disable one before playing.", name));
         content.plugins.emplace(name, masters);
+        content.mods.emplace(name, choice.id);
         content.wanted.push_back(name);
     }
     return {};
@@ -55,6 +57,18 @@ void add_files(Content& content, const Package& package) {
     }
 }
 
+Result<> add_mod(Content& content, const Path& storage, const Registry& registry, const Profile& profile,
+                 const Choice& choice) {
+    const Package& package = *TRY(resolve_saved_package(registry, choice));
+    TRY(check_requirements(profile, choice));
+    const Path folder = package_folder(storage, package);
+    content.folders.push_back(package.data_root.empty() ? folder : folder / package.data_root);
+    TRY(add_plugins(content, package, choice));
+    content.archives.insert(content.archives.end(), package.archives.begin(), package.archives.end());
+    add_files(content, package);
+    return {};
+}
+
 Result<Content> collect(const Path& storage, const Registry& registry, const Profile& profile, const Engine* engine) {
     const auto data_folder = registry.data_paths.find(profile.id);
     if (data_folder == registry.data_paths.end()) return fail("Choose your Morrowind Data Files folder first.");
@@ -67,15 +81,21 @@ Result<Content> collect(const Path& storage, const Registry& registry, const Pro
     content.archives = std::move(data.archives);
     for (const Choice& choice : profile.mods) {
         if (!choice.enabled) continue;
-        const Package& package = *TRY(resolve_saved_package(registry, choice));
-        TRY(check_requirements(profile, choice));
-        const Path folder = package_folder(storage, package);
-        content.folders.push_back(package.data_root.empty() ? folder : folder / package.data_root);
-        TRY(add_plugins(content, package, choice));
-        content.archives.insert(content.archives.end(), package.archives.begin(), package.archives.end());
-        add_files(content, package);
+        const auto added = add_mod(content, storage, registry, profile, choice);
+        if (!added) return fail(added.error().text, choice.id);
     }
     return content;
+}
+
+Result<std::vector<std::string>> order_plugins(const Content& content) {
+    mod_formats::LoadOrder order(content.plugins);
+    for (auto& name : content.wanted) {
+        const auto added = order.add(name);
+        if (added) continue;
+        const auto mod = content.mods.find(added.error().code);
+        return fail(added.error().text, mod == content.mods.end() ? "" : mod->second);
+    }
+    return order.names();
 }
 
 // A path as `openmw.cfg` quotes it, spelled as the engine reads it.
@@ -97,8 +117,7 @@ Result<ProfileConfig> build_profile_config(const Path& storage, const Registry& 
                                            const Engine* engine) {
     TRY(validate_openmw_profile(profile));
     Content content = TRY(collect(storage, registry, profile, engine));
-    mod_formats::LoadOrder order(content.plugins);
-    for (auto& name : content.wanted) TRY(order.add(name));
+    const auto plugins = TRY(order_plugins(content));
     const Path folder = storage / "profiles" / profile.id;
     TRY(ensure_mod_storage_folder(folder / "data"));
 
@@ -120,7 +139,7 @@ Result<ProfileConfig> build_profile_config(const Path& storage, const Registry& 
     if (engine) TRY(add_path("resources", engine->resources));
     if (engine && engine->needs_builtin_scripts()) text += "content=builtin.omwscripts\n";
     for (auto& data : content.folders) TRY(add_path("data", data));
-    TRY(add_names("content", order.names()));
+    TRY(add_names("content", plugins));
     TRY(add_names("fallback-archive", content.archives));
     return ProfileConfig{std::move(text), std::move(content.overrides)};
 }

@@ -1,5 +1,7 @@
 #include "engines/openmw/snapshot.h"
+#include "engines/openmw/packages.h"
 #include "engines/openmw/profile_config.h"
+#include "files/look.h"
 #include "json/table.h"
 #include "mods/sources.h"
 
@@ -7,6 +9,8 @@ namespace engines::openmw {
 
 constinit const json::Record PackageVersion::table = {"PackageVersion", json::strict, {
     json::required("version", &PackageVersion::version),
+    json::required("title", &PackageVersion::title),
+    json::required("importedAt", &PackageVersion::imported_at),
     json::required("plugins", &PackageVersion::plugins)}};
 
 constinit const json::Record PackageView::table = {"PackageView", json::strict, {
@@ -21,6 +25,7 @@ constinit const json::Record PackageView::table = {"PackageView", json::strict, 
 
 constinit const json::Record Review::table = {"Review", json::strict, {
     json::required("issues", &Review::issues),
+    json::required("mod", &Review::mod),
     json::required("overrides", &Review::overrides)}};
 
 constinit const json::Record Snapshot::table = {"Snapshot", json::strict, {
@@ -33,26 +38,30 @@ constinit const json::Record Snapshot::table = {"Snapshot", json::strict, {
 
 namespace {
 
-PackageVersion version_of(const Package& package) {
-    PackageVersion version{package.version, {}};
+PackageVersion version_of(const Path& storage, const Package& package) {
+    PackageVersion version{.version = package.version, .title = package.title};
+    if (const auto folder = files::look_of(package_folder(storage, package)))
+        version.imported_at = folder->written / 1'000'000;
     for (auto& [plugin, masters] : package.plugins) version.plugins.push_back(plugin);
     return version;
 }
 
-PackageView view_of(const Registry& registry, const Package& package) {
+PackageView view_of(const Path& storage, const Registry& registry, const Package& package) {
     PackageView view{.id = package.id, .title = package.title, .game_id = package.game_id, .version = package.version};
     if (auto needed = mods::reviewed_mod_requirements(mods::Reviewed(), package.id, package.game_id))
         view.dependencies = std::move(*needed);
-    view.versions = {version_of(package)};
+    view.versions = {version_of(storage, package)};
     view.plugins = view.versions[0].plugins;
     if (const auto retained = registry.history.find(package.id); retained != registry.history.end())
-        for (const Package& earlier : retained->second) view.versions.push_back(version_of(earlier));
+        for (const Package& earlier : retained->second) view.versions.push_back(version_of(storage, earlier));
     return view;
 }
 
 Review review_of(const Path& storage, const Registry& registry, const Profile& profile) {
     auto config = build_profile_config(storage, registry, profile, nullptr);
-    return config ? Review{{}, std::move(config->overrides)} : Review{{config.error().text}, {}};
+    if (config) return {.overrides = std::move(config->overrides)};
+    auto& [issue, mod] = config.error();
+    return {.issues = {issue}, .mod = mod.empty() ? std::nullopt : std::optional(mod)};
 }
 
 }
@@ -61,7 +70,7 @@ Snapshot take_snapshot(const Path& storage, Registry registry) {
     Snapshot snapshot{.revision = registry.revision};
     for (const Profile& profile : registry.profiles)
         snapshot.reviews[profile.id] = review_of(storage, registry, profile);
-    for (auto& [id, package] : registry.packages) snapshot.packages.push_back(view_of(registry, package));
+    for (auto& [id, package] : registry.packages) snapshot.packages.push_back(view_of(storage, registry, package));
     snapshot.profiles = std::move(registry.profiles);
     snapshot.pending_imports = list_pending_imports(storage);
     return snapshot;

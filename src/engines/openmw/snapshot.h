@@ -6,7 +6,8 @@
 namespace engines::openmw {
 
 struct PackageVersion {
-    std::string version;
+    std::string version, title;                               // its archive's name
+    std::optional<std::uint64_t> imported_at;                 // Unix ms
     std::vector<std::string> plugins;
     static const json::Record table;
 };
@@ -20,6 +21,7 @@ struct PackageView {
 
 struct Review {
     std::vector<std::string> issues;                          // what keeps the profile from being played
+    std::optional<std::string> mod;                           // with which that is so
     std::vector<std::string> overrides;                       // which mod's files take the place of another's
     static const json::Record table;
 };

@@ -106,6 +106,18 @@ TEST_CASE("what keeps a profile from being played is told in a sentence") {
     }
 }
 
+TEST_CASE("a refusal names the mod with which something is wrong, also when another one wants that") {
+    Modder modder;
+    modder.add("patch", {{"Patch.esp", {"Lanterns.esm"}}});
+    modder.add("lanterns", {{"Lanterns.esm", {"Gone.esm"}}});
+    const auto mod = [&] {
+        return build_profile_config(modder.storage, modder.registry, modder.profile, nullptr).error().code;
+    };
+    CHECK(mod() == "lanterns");
+    modder.add("copy", {{"Patch.esp", {}}});
+    CHECK(mod() == "copy");
+}
+
 TEST_CASE("a later mod's files take the place of an earlier one's, and that is told") {
     Modder modder;
     modder.add("Stones", {}, {"Textures/rock.dds", "Textures/sand.dds"});
