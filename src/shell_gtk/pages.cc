@@ -198,6 +198,9 @@ WebKitWebView* Pages::open(const WindowOptions& window) {
         webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
     auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "user-content-manager",
                                               content.get(), "website-policies", policies.get(), nullptr));
+    // Without a graphics card the web view shows a film that fills the screen black: it gets no button for that.
+    const bool shows_full_screen = !g_getenv("WEBKIT_DISABLE_DMABUF_RENDERER");
+    webkit_settings_set_enable_fullscreen(webkit_web_view_get_settings(view), shows_full_screen);
     std::string address = fmt::format("{}{}", page_origin, window.page);
     g_object_set_data_full(G_OBJECT(view), "page", g_strdup(address.c_str()), g_free);
     g_object_set_data(G_OBJECT(view), "places", GINT_TO_POINTER(window.has_places));
