@@ -1,5 +1,6 @@
+import type {TargetedSubmitEvent} from 'preact';
 import {useSignal} from '@preact/signals';
-import {invoke} from '../core/api';
+import {invoke, Refusal} from '../core/api';
 import type {WebVisit} from '../core/records';
 import {webGaming} from '../core/state';
 import {ago} from '../core/words';
@@ -7,6 +8,7 @@ import {gameOf} from '../library/games';
 import {gamingBrowser, isPrivate, openAddress} from '../library/play';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
+import {attempt} from '../parts/refusal';
 import {Covers} from './game-list';
 import {pinWebGame} from './web-game-form';
 import './web-games.css';
@@ -17,8 +19,15 @@ const isPinned = (address: string) => webGaming.value!.pinnedGames.some(({url}) 
 function AddressBar() {
     const typed = useSignal('');
     const open = () => openAddress(typed.value);
+    const submitted = (event: TargetedSubmitEvent<HTMLFormElement>) => {
+        event.preventDefault();
+        if (!webGaming.value!.browserRunning) return;         // the button does it
+        void attempt(event.currentTarget.querySelector('button')!, () => {
+            throw new Refusal('Close what is open first.');
+        });
+    };
     return (
-        <form class="address-bar" onSubmit={event => event.preventDefault()}>
+        <form class="address-bar" onSubmit={submitted}>
             <input type="text" aria-label="Address" maxLength={1024} value={typed}
                 placeholder="The address of a web game or a cloud gaming site"
                 onInput={event => (typed.value = event.currentTarget.value)} />
