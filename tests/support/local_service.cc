@@ -487,6 +487,8 @@ Reply LocalService::answer(const Asked& asked) {
     if (name == "GET /web-games/neural-arena")
         return {200, std::string(find_embedded(made_up_community, "neural-arena.html")->text()),
                 {{"Content-Type", "text/html; charset=utf-8"}}};
+    if (name == "GET /creators" || name == "GET /desktop-privacy")
+        return page_reply(html_page("Tolvu", "<p>This page is the website’s, for which the local service stands in.</p>"));
     if (name == "GET /desktop-sign-in")
         return page_reply(html_page(
             "Sign in to Tolvu",

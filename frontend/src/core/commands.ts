@@ -30,6 +30,7 @@ export type Commands = {
     close_launcher_window: () => null;
     quit_launcher: () => null;
     open_privacy: () => null;
+    open_creators_portal: () => null;
 
     native_auth_status: () => Account;
     native_auth_begin: (args: {remember: boolean}) => Account;

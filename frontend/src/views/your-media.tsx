@@ -1,7 +1,7 @@
 import {useSignal, type Signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {listen, mediaSource} from '../core/api';
+import {invoke, listen, mediaSource} from '../core/api';
 import type {Draft, Upload, UploadSelection, Workspace} from '../core/records';
 import {account} from '../core/state';
 import {size} from '../core/words';
@@ -162,10 +162,14 @@ export function YourMedia() {
             <section>
                 <h2>
                     Your media
-                    <Button kind="primary" icon="plus" act={media.chooseFile}>Choose a file…</Button>
+                    <span class="buttons">
+                        <Button icon="external" act={() => invoke('open_creators_portal')}>Your workspace</Button>
+                        <Button kind="primary" icon="plus" act={media.chooseFile}>Choose a file…</Button>
+                    </span>
                 </h2>
                 <p>
-                    Pictures, films and captions for your projects. What you send is private until you publish it.
+                    Pictures, films and captions for your projects. What you send is private until you publish it on
+                    the website. There you can name it and remove it, too.
                 </p>
                 {now.storageProblem && <p class="reason" role="alert">{now.storageProblem}</p>}
                 <ul class="transfers">
