@@ -1,9 +1,9 @@
 #include "capture/library.h"
+#include "base/digest.h"
 #include "base/text.h"
-#include "capture/film_length.h"
 #include "store/state_files.h"
 #include <algorithm>
-#include <fmt/chrono.h>
+#include <fmt/format.h>
 
 namespace capture {
 namespace {
@@ -26,27 +26,6 @@ const Form* form_of(std::string_view kind) {
 
 std::string file_name_of(const Form& form, std::string_view id) {
     return fmt::format("{}{}{}", form.prefix, id, form.extension);
-}
-
-std::string id_of(std::string_view file_name) {
-    for (const std::string_view end : {".mp4", ".png"})
-        while (file_name.ends_with(end)) file_name.remove_suffix(end.size());
-    for (const std::string_view start : {"tolvu-replay-", "tolvu-shot-", "tolvu-"})
-        while (file_name.starts_with(start)) file_name.remove_prefix(start.size());
-    return std::string(file_name);
-}
-
-std::string now_as_text() {
-    const auto now = now_unix_ms();
-    const auto fraction = now % 1000 ? fmt::format(".{:03}", now % 1000) : "";
-    return fmt::format("{:%FT%T}{}+00:00", fmt::gmtime(std::time_t(now / 1000)), fraction);
-}
-
-// A recorder films less than it runs: it takes a moment to begin and to end, each time that it is started.
-std::uint64_t whole_seconds(const Path& film, std::uint64_t at_most) {
-    const auto file = files::open(film);
-    const auto length = file ? film_length(*file) : std::nullopt;
-    return length ? std::min<std::uint64_t>(std::chrono::floor<std::chrono::seconds>(*length).count(), at_most) : at_most;
 }
 
 }
@@ -87,7 +66,21 @@ Result<std::vector<Asset>> read_capture_index(const Path& root) {
 }
 
 Result<> write_capture_index(const Path& root, const std::vector<Asset>& index) {
-    return store::write_state_file(root / store::capture_index.name, index, store::capture_index.limit);
+    const auto& [name, limit] = store::capture_index;
+    TRY(store::write_state_file(root / name, index, limit));
+    (void)store::write_state_file(root / store::capture_index_copy.name, index, limit);
+    return {};
+}
+
+Result<> restore_capture_index(State& state) {
+    const auto lock = TRY(state.index.lock());
+    if (read_capture_index(state.root)) return {};
+    const Path damaged = state.root / store::capture_index.name;
+    if (files::link(damaged, fmt::format("{}.{}", damaged.native(), random_hex_token())))
+        return fail("Could not replace the local data file.");
+    const auto& [name, limit] = store::capture_index_copy;
+    const auto copy = store::load_state_file<std::vector<Asset>>(state.root / name, limit);
+    return write_capture_index(state.root, copy.value_or(std::vector<Asset>()));
 }
 
 Result<Path> resolve_capture_file(const Path& root, const Asset& asset) {
@@ -100,23 +93,11 @@ Result<Path> resolve_capture_file(const Path& root, const Asset& asset) {
     return file;
 }
 
-Result<> add_capture(State& state, const CaptureTarget& target, const Path& file, Kind kind, std::uint64_t seconds,
-                     bool audio) {
-    const std::string name = file.filename();
-    if (name.empty() || !is_valid_utf8(name)) return fail("Capture name unavailable.");
-    Asset asset{.id = id_of(name),
-                .file = name,
-                .kind = std::string(name_of(kind)),
-                .game_id = target.game_session.game_id,
-                .title = std::string(first_characters(target.game_session.title, 180)),
-                .created_at = now_as_text(),
-                .seconds = whole_seconds(file, seconds),
-                .audio = audio,
-                .owner = target.owner};
+Result<> add_capture(State& state, Asset asset) {
     TRY(resolve_capture_file(state.root, asset));
-
     const auto lock = TRY(state.index.lock());
     auto index = TRY(read_capture_index(state.root));
+    if (std::ranges::count(index, asset.id, &Asset::id)) return {};
     index.insert(index.begin(), std::move(asset));
     index.resize(std::min(index.size(), most_captures));
     return write_capture_index(state.root, index);

@@ -1,5 +1,6 @@
 #include "capture/replay.h"
 #include "base/text.h"
+#include "capture/draft.h"
 #include "capture/encoder.h"
 #include "capture/library.h"
 #include "store/state_files.h"
@@ -186,13 +187,13 @@ Result<> save_replay(State& state, const ReplaySource& replay) {
     // A disk that is full to the last byte would end the buffer as well.
     TRY(files::ensure_free_space(captures, TRY(size_of(pieces)) + room_for_buffer, "this replay"));
 
-    const Path clip = captures / capture_file_name(Kind::replay, Uuid::random().text());
+    Draft clip(state, replay.target, Kind::replay, replay.options.audio);
     const Path list = replay.folder / fmt::format("list-{}.txt", Uuid::random().text());
     auto saved = write_list(list, pieces);
-    if (saved) saved = join(state, replay, list, clip);
+    if (saved) saved = join(state, replay, list, clip.file());
     (void)files::remove(list);
-    if (!saved) return (void)files::remove(clip), saved;
-    return add_capture(state, replay.target, clip, Kind::replay, pieces.size() * piece_seconds, replay.options.audio);
+    if (!saved) return (void)files::remove(clip.file()), saved;
+    return clip.keep(pieces.size() * piece_seconds);
 }
 
 void remove_replay_folder(const Path& folder) {

@@ -1,4 +1,5 @@
 #include "capture/screenshots.h"
+#include "capture/draft.h"
 #include "capture/encoder.h"
 #include "capture/library.h"
 #include "capture/recorder.h"
@@ -61,12 +62,12 @@ Result<> take_picture(State& state, const CaptureTarget& target, const Path& pro
 
 Result<> run_screenshot(State& state, const CaptureTarget& target) {
     const Path program = TRY(recorder_ready(state.root));
-    const Path folder = TRY(check_capture_storage(state.root));
+    TRY(check_capture_storage(state.root));
     const auto film = TRY(wait_for_game(state, target));
     TRY(check_size(state, target));
-    const Path file = folder / capture_file_name(Kind::screenshot, Uuid::random().text());
-    TRY(take_picture(state, target, program, file));
-    return add_capture(state, target, file, Kind::screenshot, 0, false);
+    Draft picture(state, target, Kind::screenshot);
+    TRY(take_picture(state, target, program, picture.file()));
+    return picture.keep();
 }
 
 void key_pressed(State& state) {

@@ -1,4 +1,5 @@
 #include "capture/session.h"
+#include "capture/draft.h"
 #include "capture/encoder.h"
 #include "capture/library.h"
 #include "capture/recorder.h"
@@ -69,8 +70,8 @@ private:
     const Options options;
     const std::stop_token end;
 
-    const std::string id = Uuid::random().text();
-    Path file, folder;                                        // of a recording; of a replay buffer
+    std::optional<Draft> recording;
+    Path folder;                                              // of a replay buffer
     std::optional<CaptureTarget> input;                       // how the window can be filmed
     std::optional<Recorder> recorder;
     std::optional<Size> seen, filmed;                         // the window's, in the last pass and in the film
@@ -109,13 +110,15 @@ std::vector<std::string> Film::arguments() const {
     if (is_replay())
         add({"-f", "segment", "-segment_time", std::to_string(piece_seconds), "-segment_format", "mpegts",
              "-reset_timestamps", "1", "-segment_start_number", std::to_string(last_piece), replay_pieces(folder)});
-    else add({"-t", "3600", "-fs", "2147483648", "-movflags", "+frag_keyframe+empty_moov+default_base_moof", file});
+    else add({"-t", "3600", "-fs", "2147483648", "-movflags", "+frag_keyframe+empty_moov+default_base_moof",
+              recording->file()});
     return words;
 }
 
 Result<> Film::run() {
-    file = TRY(check_capture_storage(state.root)) / capture_file_name(Kind::recording, id);
-    if (is_replay()) folder = TRY(make_replay_folder(state.root, id));
+    TRY(check_capture_storage(state.root));
+    if (is_replay()) folder = TRY(make_replay_folder(state.root, Uuid::random().text()));
+    else recording.emplace(state, target, kind, options.audio);
     Result<> done;
     while (done && !ending) {
         done = pass();
@@ -134,9 +137,9 @@ Result<> Film::run() {
 Result<> Film::keep_recording() {
     const std::string text = ending.value_or("");
     files::Failure failure;
-    const auto size = std::filesystem::file_size(file, failure);
+    const auto size = std::filesystem::file_size(recording->file(), failure);
     if (failure || size <= smallest_recording) return set_capture_notice(state, text), Result<>();
-    TRY(add_capture(state, target, file, Kind::recording, seconds_since_start(), options.audio));
+    TRY(recording->keep(seconds_since_start()));
     set_capture_notice(state, text + " Saved to your captures.");
     return {};
 }
@@ -267,7 +270,7 @@ Result<> Film::check_recorder() {
 // It writes something every two seconds. Passes are counted, not the time: the whole computer may have stood still.
 bool Film::hangs() {
     files::Failure failure;
-    const auto written = is_replay() ? last_piece : std::filesystem::file_size(file, failure);
+    const auto written = is_replay() ? last_piece : std::filesystem::file_size(recording->file(), failure);
     const bool has_grown = std::exchange(recorder->written, written) != written;
     recorder->idle_passes = has_grown ? 0 : recorder->idle_passes + 1;
     return recorder->idle_passes > most_idle_passes;

@@ -1,4 +1,5 @@
 #include "capture/state.h"
+#include "capture/draft.h"
 #include "capture/recorder.h"
 #include "capture/screenshots.h"
 #include "capture/session.h"
@@ -10,6 +11,8 @@ State::State(shell::Shell& shell, Store& store, community::Account& account, ove
     : shell(shell), store(store), account(account), overlay(overlay), client(client),
       root(data_folder / "game-capture-v1") {
     remove_recorder_leftovers(root);
+    // The recorder of a launcher that was killed has a little more than two seconds to finish its file.
+    workers.run([this] { if (Bell().wait(end.get_token(), std::chrono::seconds(3))) keep_abandoned_captures(*this); });
     overlay.upkeep.add([this] { watch_screenshot_key(*this), watch_replay_key(*this); });
 }
 

@@ -208,6 +208,41 @@ TEST_CASE("a recorder that fails ends with its words, and harms neither the buff
     CHECK(player.kinds() == std::vector<std::string>{"replay"});
 }
 
+TEST_CASE("a film is listed, and once, when its launcher was killed or the list was damaged meanwhile") {
+    Filmer player;
+    if (!player.play()) return;
+    player.record_with(R"sh(
+        printf '\0\0\0\044moov\0\0\0\034mvhd\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\001\0\0\0\034' > "$file"
+        head -c 2000 /dev/zero >> "$file"
+        read -r quit)sh");
+    const auto list = [&] { return player("overlay_capture_list", R"({"gameId":"paper-boats","videos":true})"); };
+    player.start("overlay_record_start");
+    REQUIRE(soon([&] { return player.has_filmed(1); }));
+    const auto film = std::filesystem::directory_iterator(player.captures)->path();
+    std::filesystem::copy(film, player.captures / "tolvu-0b0e8a5c-4b57-4c1e-9d2e-5f3f6a7b8c9d.mp4");      // somebody's
+    player.Player::start();
+    REQUIRE(soon([&] { return player.kinds().size() == 1; }));
+    CHECK(list().contains(R"("seconds":28)"));
+    CHECK(list().contains(film.stem().native().substr(6)));
+
+    write_text(player.root / "captures.json", "[{");
+    player.show(player.game);
+    player.start("overlay_record_start");
+    REQUIRE(soon([&] { return player.has_filmed(3); }));
+    player.open_overlay();
+    const std::string damaged = "Local data could not be read. Keep a copy before repairing it.";
+    REQUIRE(soon([&] { return player.message() == damaged; }));
+    CHECK(list() == "! " + damaged);
+    CHECK(text_in(player.root / "captures.json") == "[{");
+    for (int time = 0; time < 2; ++time) {
+        CHECK(player("repair_capture_index") == "null");
+        CHECK(player.kinds().size() == 2);
+    }
+    const auto is_kept = [](auto& file) { return file.path().filename().native().starts_with("captures.json."); };
+    CHECK(std::ranges::count_if(std::filesystem::directory_iterator(player.root), is_kept) == 1);
+    CHECK(std::filesystem::is_empty(player.root / "unfinished"));
+}
+
 TEST_CASE("the recorder of a launcher that was killed is told once, so that it can finish its file") {
     Filmer player;
     if (!player.Photographer::play()) return;
