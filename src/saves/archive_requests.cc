@@ -152,11 +152,12 @@ constinit const json::Record Review::table = {"Review", json::strict, {
 ReviewedCopy review_copy(ArchiveCopy& copy, PendingArchive& review) {
     auto& [save, content] = copy;
     const auto here = inspect_save_slot(slot_file_path(review.folder, save.slot));
-    const bool is_occupied = here && *here;
+    const bool is_occupied = here && *here, is_damaged = !here && here.error().code == no_save;
     ReviewedCopy description{
         .revision = save.revision, .slot = save.slot, .current = save.version == SaveVersion::current,
-        .label = save_label(content), .updated_at = save.updated_at, .occupied = is_occupied, .blocked = !here};
-    if (here)
+        .label = save_label(content), .updated_at = save.updated_at, .occupied = is_occupied,
+        .blocked = !here && !is_damaged};
+    if (!description.blocked)
         review.copies[save.revision] = {std::move(content), save.slot,
                                         is_occupied ? std::optional(sha256_hex(**here)) : std::nullopt};
     return description;

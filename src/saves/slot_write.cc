@@ -1,6 +1,8 @@
 #include "saves/slot_write.h"
+#include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include <fmt/format.h>
 
 namespace saves {
 namespace {
@@ -74,6 +76,12 @@ Result<> retain_in_history(const Path& slot_file, const std::string& copy) {
     return {};
 }
 
+Result<> set_aside(const Path& slot_file) {
+    const Path aside = Path(slot_file).replace_extension(fmt::format("tolvu-damaged-{}.dsg", now_unix_ms()));
+    if (!files::rename_without_replace(slot_file, aside)) return {};
+    return fail("Could not set the damaged save aside. Close the game and try again.");
+}
+
 Result<> retain(const Path& slot_file, const std::string& save) {
     const Path previous = previous_copy_of(slot_file);
     const auto copy = TRY(inspect_save_slot(previous));
@@ -90,9 +98,12 @@ Result<> replace_file_with_bytes(const Path& path, std::string_view content) {
 
 Result<bool> write_slot_with_retention(const Path& slot_file, std::string_view save,
                                        const std::optional<std::string>& expected) {
-    const auto before = TRY(inspect_save_slot(slot_file));
+    const auto found = inspect_save_slot(slot_file);
+    const bool is_damaged = !found && found.error().code == no_save;
+    const auto before = is_damaged ? std::nullopt : TRY(found);
     if ((before ? std::optional(sha256_hex(*before)) : std::nullopt) != expected) return fail(save_changed);
     if (save.size() > largest_save || !is_crispy_doom_save(save)) return fail("The cloud save could not be verified.");
+    if (is_damaged) TRY(set_aside(slot_file));
     if (before == save) return false;
     if (before) TRY(retain(slot_file, *before));
 

@@ -72,7 +72,7 @@ Result<std::optional<std::string>> inspect_save_slot(const Path& path) {
     const bool has_grown = !content && content.error() == std::errc::file_too_large;
     if (!content && !has_grown) return fail("Could not read this save slot.");
     if (has_grown || !is_crispy_doom_save(*content))
-        return fail("This slot does not contain a supported Crispy Doom save.");
+        return fail("This slot does not contain a supported Crispy Doom save.", no_save);
     return std::move(*content);
 }
 

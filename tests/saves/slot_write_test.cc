@@ -58,6 +58,17 @@ TEST_CASE("a save that is replaced becomes the previous copy, and that one goes 
     CHECK(text_in(shelf.slot) == three);
 }
 
+TEST_CASE("a damaged file makes room for a save, and stays beside it") {
+    Shelf shelf;
+    write_text(shelf.slot, "damaged");
+    CHECK(shelf.write("no save", {}) == "The cloud save could not be verified.");
+    CHECK(shelf.write(one, sha256_hex(one)) == changed);
+    CHECK(text_in(shelf.slot) == "damaged");
+    CHECK(shelf.write(one, {}) == "");
+    CHECK(text_in(shelf.slot) == one);
+    CHECK(shelf.saves() == std::set<std::string>{one, "damaged"});
+}
+
 TEST_CASE("what is kept can be had back, and back again") {
     Shelf shelf;
     shelf.write(one, {});

@@ -3,7 +3,7 @@ import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {list, number, orNone, received, record, text, time} from '../core/received';
-import {account} from '../core/state';
+import {account, runningOf} from '../core/state';
 import {count} from '../core/words';
 
 export const gameWithSaves = 'freedoom-1';
@@ -158,7 +158,12 @@ const inCloud = list(record<CloudSave>({
 
 export async function lookAtSaves() {
     const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)};
-    latest.value = keepEqual(latest.value, received<Saves>(await ask('status'), parts));
+    const answer = received<Saves>(await ask('status'), parts), before = saves.value;
+    if (before && runningOf.value.has(gameWithSaves)) {       // nobody reads its files then
+        const {localSaves, previousLocalSaves, localHistory} = before;
+        Object.assign(answer, {localSaves, previousLocalSaves, localHistory});
+    }
+    latest.value = keepEqual(latest.value, answer);
 }
 
 /// Whatever comes of it, the player then sees how things stand. A refusal shows before that: the service may be silent.

@@ -19,8 +19,8 @@ const change = (action: string, data: object) => () => changeSaves(action, data)
 
 /// Where the slot's save lies, and whether that is one save or two.
 function standing({here, cloud, next, problem}: Slot): string {
-    if (problem) return problem;
-    if (next === 'upload') return 'Goes to the cloud with the next game';
+    if (problem) return cloud ? `${problem} Another one is in the cloud` : problem;
+    if (next === 'upload') return 'Goes to the cloud when you next leave the game yourself';
     if (next === 'download') return 'The cloud has a newer one, which comes when you play';
     const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
     if (here && cloud)
@@ -32,8 +32,9 @@ function standing({here, cloud, next, problem}: Slot): string {
 /// Whichever save the player takes, the other one stays among the older copies.
 function Transfer({slot}: {slot: Slot}) {
     const {here, cloud, problem} = slot;
-    if (!canTransfer(saves.value!) || problem || here?.digest === cloud?.digest) return null;
-    const title = here && cloud && 'The other one stays among the older copies';
+    if (!canTransfer(saves.value!) || here?.digest === cloud?.digest) return null;
+    const title = problem ? 'The file on this PC stays, under another name'
+        : here && cloud && 'The other one stays among the older copies' || undefined;
     return (
         <>
             {here && <Button title={title} act={() => upload(slot)}>{cloud ? 'Keep this PC’s' : 'Upload'}</Button>}
@@ -46,8 +47,8 @@ function Transfer({slot}: {slot: Slot}) {
 
 /// Starts the game in its save, which both sides have by then: whatever differs is chosen first.
 function PlayFrom({slot}: {slot: Slot}) {
-    const {here, cloud, problem} = slot, isChosen = !here || here.digest === cloud?.digest;
-    return cloud && isChosen && !problem && canTransfer(saves.value!) && (
+    const {here, cloud} = slot, isChosen = !here || here.digest === cloud?.digest;
+    return cloud && isChosen && canTransfer(saves.value!) && (
         <Button icon="play" aria-label="Play from this save" act={() => playFrom(slot)} />
     );
 }
@@ -57,7 +58,8 @@ function lastSync({last, error}: Saves['deviceSync']): string {
     if (error) return error;
     if (!last || last.manual) return 'New ones go up while you play, and newer ones are here before the game starts.';
     return `${joined(', ', `Synced ${ago(last.at)}`, last.uploaded > 0 && `${last.uploaded} went up`,
-        last.restored > 0 && `${last.restored} came here`, last.pending && 'the rest follows with the next game')}.`;
+        last.restored > 0 && `${last.restored} came here`,
+        last.pending && 'the rest follows when you next leave the game yourself')}.`;
 }
 
 /// As they stand now: what the core refuses because something changed can then be tried again.
@@ -147,7 +149,8 @@ export function GameSaves() {
     useEffect(() => watch(30, look), [isPlaying]);
     if (!saves.value) return refusal.value ? <section><h2>Saves</h2><p role="alert">{refusal}</p></section> : null;
     const {enabled, deviceSync, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
-    const obstacle = refusal.value || localUnavailable || localTransferUnavailable || localHistoryError;
+    const obstacle = refusal.value || (isPlaying ? 'While you play, only the game changes its saves.'
+        : localUnavailable || localTransferUnavailable || localHistoryError);
     return (
         <section class="settings saves">
             <h2>Saves</h2>
