@@ -5,9 +5,9 @@ const counted = new Intl.NumberFormat('en');
 const day = new Intl.DateTimeFormat('en-GB', {day: 'numeric', month: 'short', year: 'numeric'});
 const hours = new Intl.DateTimeFormat('en-GB', {hour: '2-digit', minute: '2-digit', hour12: false});
 
-/// Those of the texts that there are, one after the other.
+/// Those of the texts that there are, one after the other. No line begins with the dot that divides them.
 export const joined = (between: string, ...texts: (string | false | undefined)[]) =>
-    texts.filter(Boolean).join(between);
+    texts.filter(Boolean).join(between.replace(' ·', '\u00a0·'));
 
 export const count = (value: number, singular: string, plural = `${singular}s`) =>
     `${counted.format(value)} ${value === 1 ? singular : plural}`;

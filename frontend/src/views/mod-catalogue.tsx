@@ -171,7 +171,7 @@ function Listed({mod, sources}: {mod: ListedMod; sources: Filter[]}) {
 
 function turnTo(next: number) {
     page.value = next;
-    document.querySelector('.scroller')?.scrollTo(0, 0);
+    document.querySelector('.community-mods')?.scrollIntoView();
 }
 
 function choose(choice: typeof game) {

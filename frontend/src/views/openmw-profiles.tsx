@@ -66,6 +66,7 @@ function ProfileMenu({profile: {id, name, mods}}: {profile: ModProfile}) {
             <Button onClick={rename}>Rename…</Button>
             <Button onClick={copy}>Copy…</Button>
             <Button onClick={remove}>Remove…</Button>
+            <Button onClick={askForNew}>New profile…</Button>
         </Menu>
     );
 }
@@ -141,7 +142,6 @@ function ProfileHead({game, profile}: {game: Game; profile: ModProfile}) {
                     Play this profile
                 </Button>
                 <ProfileMenu profile={profile} />
-                <Button kind="quiet" icon="plus" aria-label="New profile" title="New profile" onClick={askForNew} />
             </div>
             <Standing game={game} profile={profile} />
         </section>
