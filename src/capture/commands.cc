@@ -1,6 +1,5 @@
 #include "base/text.h"
 #include "capture/clip.h"
-#include "capture/draft.h"
 #include "capture/export.h"
 #include "capture/library.h"
 #include "capture/markers.h"
@@ -31,13 +30,6 @@ Result<Filter> check_capture_caller(const Window& window, optional<string> game_
 Result<capture::Listing> overlay_capture_list(State& state, const Window& window, optional<string> game_id,
                                               optional<bool> videos) {
     return list_captures(state, TRY(check_capture_caller(window, std::move(game_id), videos)));
-}
-
-// What was captured while nothing could be added comes into the new one too.
-Result<> repair_capture_index(State& state) {
-    TRY(restore_capture_index(state));
-    keep_abandoned_captures(state);
-    return {};
 }
 
 Result<> overlay_capture_open(State& state, const Window& window, string id, optional<string> game_id,
@@ -189,8 +181,6 @@ constexpr Command rows[] = {
         .only("game-overlay", from_overlay).when_interrupted("Screenshot preparation was interrupted."),
     command<preview_game_capture_clip>("preview_game_capture_clip", Run::task, "gameId", "id", "clip")
         .only("main", from_recordings).when_interrupted("Clip preview was interrupted."),
-    command<repair_capture_index>("repair_capture_index", Run::task)
-        .only("main", from_recordings).when_interrupted("Capture index interrupted."),
     command<set_game_capture_marker>("set_game_capture_marker", Run::task, "gameId", "id", "second", "marked")
         .only("main", from_recordings).when_interrupted("Marker update was interrupted."),
     command<capture::upload_profile_video>("upload_profile_capture", Run::task, "captureId", "accountKey", "details")

@@ -1,5 +1,4 @@
 #include "capture/library.h"
-#include "base/digest.h"
 #include "base/text.h"
 #include "store/state_files.h"
 #include <algorithm>
@@ -66,21 +65,7 @@ Result<std::vector<Asset>> read_capture_index(const Path& root) {
 }
 
 Result<> write_capture_index(const Path& root, const std::vector<Asset>& index) {
-    const auto& [name, limit] = store::capture_index;
-    TRY(store::write_state_file(root / name, index, limit));
-    (void)store::write_state_file(root / store::capture_index_copy.name, index, limit);
-    return {};
-}
-
-Result<> restore_capture_index(State& state) {
-    const auto lock = TRY(state.index.lock());
-    if (read_capture_index(state.root)) return {};
-    const Path damaged = state.root / store::capture_index.name;
-    if (files::link(damaged, fmt::format("{}.{}", damaged.native(), random_hex_token())))
-        return fail("Could not replace the local data file.");
-    const auto& [name, limit] = store::capture_index_copy;
-    const auto copy = store::load_state_file<std::vector<Asset>>(state.root / name, limit);
-    return write_capture_index(state.root, copy.value_or(std::vector<Asset>()));
+    return store::write_state_file(root / store::capture_index.name, index, store::capture_index.limit);
 }
 
 Result<Path> resolve_capture_file(const Path& root, const Asset& asset) {

@@ -19,10 +19,6 @@ Result<> write_capture_index(const Path& root, const std::vector<Asset>& index);
 // Where its file lies, if the record is sound and the file there.
 Result<Path> resolve_capture_file(const Path& root, const Asset& asset);
 
-// Begins a new one in place of one that cannot be read, with what that had when it was last written. The damaged one is
-// kept beside it.
-Result<> restore_capture_index(State& state);
-
 // Puts it at the front of the index, unless it is there. Of more than 200 captures the oldest are forgotten; their files
 // stay.
 Result<> add_capture(State& state, Asset asset);

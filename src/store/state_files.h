@@ -41,7 +41,6 @@ inline constexpr FileRule native_mod_receipt{"receipt.json", 16'384};
 inline constexpr FileRule openmw_import_plan{"plan.json", 8'388'608};
 inline constexpr FileRule openmw_choice{"", 4'096};                                            // named by its package
 inline constexpr FileRule capture_index{"captures.json", 288'000};
-inline constexpr FileRule capture_index_copy{"captures-copy.json", capture_index.limit};
 inline constexpr FileRule capture_note{"", 4'096};                                             // named by its capture
 inline constexpr FileRule replay_owner{"owner.json", 1'024};
 inline constexpr FileRule recorder_record{"recorder.json", 1'024};

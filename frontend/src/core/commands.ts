@@ -173,7 +173,6 @@ export type Commands = {
     /// Answers all of them.
     set_game_capture_marker: (args: {gameId: string; id: string; second: number; marked: boolean}) => number[];
     overlay_capture_list: (args: {gameId?: string; videos?: boolean}) => {items: Capture[]; limit: number};
-    repair_capture_index: () => null;
     overlay_capture_open: (args: {id: string; gameId?: string; videos?: boolean}) => null;
     overlay_capture_delete: (args: {id: string; gameId?: string; videos?: boolean}) => null;
     overlay_capture_preview: (

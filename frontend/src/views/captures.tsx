@@ -10,10 +10,6 @@ import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import './captures.css';
 
-/// The list of all captures cannot be read; the captures are as they were.
-export const isListDamaged = (refusal: string) =>
-    /^(Local data |The local data |Could not read local |Capture index exceeds )/.test(refusal);
-
 const isFilm = ({kind}: Capture) => kind !== 'screenshot';
 
 interface PreviewProps {

@@ -7,10 +7,9 @@ import {path} from '../core/route';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
 import type {Game} from '../library/games';
-import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Export, ExportProgress} from './capture-export';
-import {Captures, isListDamaged} from './captures';
+import {Captures} from './captures';
 import {FilmCutter} from './film-cutter';
 
 interface Recordings {
@@ -53,23 +52,7 @@ export const hasRecordings = ({game}: {game: Game}) => {
 
 export function GameRecordings({game}: {game: Game}) {
     const {items, refusal} = known.value, changed = () => look(game.id);
-    if (refusal) {
-        return (
-            <Empty title={refusal}>
-                {isListDamaged(refusal) && (
-                    <>
-                        <p>
-                            Only the list of your captures is damaged. A new one begins with all that is still known of
-                            them, and the damaged one is kept.
-                        </p>
-                        <Button kind="primary" act={() => invoke('repair_capture_index').then(changed)}>
-                            Begin a new list
-                        </Button>
-                    </>
-                )}
-            </Empty>
-        );
-    }
+    if (refusal) return <Empty title={refusal} />;
     if (!items.length) {
         return (
             <Empty title="Nothing captured yet">

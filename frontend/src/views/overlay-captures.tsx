@@ -7,7 +7,7 @@ import {watch} from '../core/watch';
 import {position} from '../core/words';
 import {Button} from '../parts/button';
 import {Choice, Empty, Row, Switch} from '../parts/controls';
-import {Captures, isListDamaged} from './captures';
+import {Captures} from './captures';
 import {shareButton, Shared} from './overlay-share';
 import './overlay-captures.css';
 
@@ -124,9 +124,6 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
                 </section>
             )}
             {said && <p role="status" class="soft">{said}</p>}
-            {isListDamaged(refusal.value) && (
-                <p class="soft">In the library, the Recordings tab on a game’s page begins a new list of captures.</p>
-            )}
             <Shared captures={captures.value} />
             <section>
                 <h2>
