@@ -2,9 +2,9 @@
 #include "base/digest.h"
 #include <array>
 #include <atomic>
+#include <deque>
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <memory>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -14,10 +14,11 @@ namespace files {
 namespace {
 
 using Hook = std::function<Failure(Step, const Path&)>;
-std::atomic<std::shared_ptr<const Hook>> hook;                // set while other threads write
+std::deque<Hook> hooks;                                       // all so far: other threads may still ask an old one
+std::atomic<const Hook*> hook = nullptr;
 
 Failure before(Step step, const Path& path) {
-    const auto now = hook.load();
+    const Hook* now = hook;
     return now ? (*now)(step, path) : Failure();
 }
 Failure last_failure() { return {errno, std::system_category()}; }
@@ -48,7 +49,7 @@ Path without_slash(const Path& path) {
 
 std::string describe(Failure failure) { return fmt::format("{} (os error {})", failure.message(), failure.value()); }
 
-void interfere(Hook with) { hook = with ? std::make_shared<const Hook>(std::move(with)) : nullptr; }
+void interfere(Hook with) { hook = with ? &hooks.emplace_back(std::move(with)) : nullptr; }
 
 File& File::operator=(File&& other) noexcept {
     std::swap(descriptor, other.descriptor);
