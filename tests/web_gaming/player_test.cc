@@ -141,18 +141,21 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
                 () => history.back(),
             ];
             for (const way of ways) way(), await wait(400);
+            await fetch('/look');
             const {{version}} = TolvuNeural;
             await fetch('/told?' + [!!opened, location.pathname, version, __TOLVU_RENDER_SCALE, devicePixelRatio]);
-            await fetch('/look');
             window.close();
         }};)js", elsewhere));
     auto& service = game.player.service;
     std::vector<std::string> windows;
-    service.script("GET /look", [&](auto&) { return windows = game.windows(), support::Reply{}; });
+    const std::string frame = fmt::format("GET {}/frame", elsewhere);
+    service.script("GET /look", [&](auto&) {
+        soon([&] { return !service.asked(frame).empty(); });
+        return windows = game.windows(), support::Reply{};
+    });
     service.script("GET /redirect", {302, "", {{"Location", std::string(elsewhere) + "/redirected"}}});
-    service.script(fmt::format("GET {}/frame", elsewhere),
-                   {200, fmt::format("<script>top.location = '{}/top'</script>", elsewhere),
-                    {{"Content-Type", "text/html"}}});
+    service.script(frame, {200, fmt::format("<script>top.location = '{}/top'</script>", elsewhere),
+                           {{"Content-Type", "text/html"}}});
     game.player("web_gaming_save_profile", plain_profile);
     game.start();
     CHECK(game.told() == "true,/game,1,0.58,0.58");
