@@ -330,13 +330,13 @@ Result<> start_capture_session(State& state, CaptureTarget target, Kind kind, co
     if (*session) return fail("Stop the current recording or replay buffer first.");
     session->emplace(Session{.kind = kind, .options = options});
     const auto film = std::make_shared<Film>(state, std::move(target), std::move(program), **session);
-    session.release();
+    // Still under the lock, so that no other session can take the thread meanwhile. The one before needs neither.
     const bool has_begun = state.filming.start("tolvu-capture", [&state, film](std::stop_token) {
         const Ending ending{state};
         if (const auto done = film->run(); !done) set_capture_notice(state, done.error().text);
     });
     if (has_begun) return {};
-    const Ending ending{state};
+    session->reset();
     return fail("Replay start interrupted.");
 }
 
