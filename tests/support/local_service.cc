@@ -395,13 +395,13 @@ LocalService::LocalService(Options options)
     auto& memory = state->memory;
     Authority authority = memory.key.empty() ? Authority() : Authority(memory.certificate, memory.key);
     auto handler = [this](const Asked& asked) { return answer(asked); };
+    std::lock_guard lock(state->mutex);                       // who knows the port from before may ask at once
     try {
         server = std::make_unique<WebServer>(authority, memory.port, handler);
     } catch (const std::system_error&) {
         if (!memory.port) throw;
         server = std::make_unique<WebServer>(authority, 0, handler);
     }
-    std::lock_guard lock(state->mutex);
     memory.port = server->port();
     memory.certificate = authority.certificate();
     memory.key = authority.key();
@@ -458,10 +458,10 @@ std::vector<Asked> LocalService::asked(std::string_view what) const {
 }
 
 Reply LocalService::answer(const Asked& asked) {
-    const auto name = name_of(asked, *own_endpoints);
     if (const auto pace = state->options.pace)
         std::this_thread::sleep_for(std::chrono::milliseconds(asked.body.size() * 1'000 / pace));
     std::unique_lock lock(state->mutex);
+    const auto name = name_of(asked, *own_endpoints);
     if (state->options.keeps_log) state->log.push_back(asked);
     if (auto script = state->scripts.find(name); script != state->scripts.end()) {
         auto handler = script->second;
