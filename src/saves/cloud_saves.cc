@@ -232,6 +232,18 @@ Result<json::Value> resume(Call& call) {
 
 // --- In the cloud alone
 
+// A page that will put the save into this computer's slot tells what it saw there. Then the cloud stays as it is until
+// that can be done.
+Result<> check_slot_here(Call& call) {
+    if (!call.data.find("localDigest")) return {};
+    const Slot slot = TRY(read_slot(call.data));
+    const auto digest = TRY(read_local_digest(call.data));
+    read_install_ahead(call.store, freedoom_phase_1);
+    const auto core = TRY(call.lock());
+    TRY(inspect_expected_slot(slot_file_path(TRY(locate_freedoom_save_folder(*core, Verify::content)), slot), digest));
+    return {};
+}
+
 struct CloudChange {
     std::string_view action;
     const char* given;                                        // fields that are passed on as they are
@@ -260,6 +272,7 @@ Result<json::Value> change_cloud(Call& call) {
     }
     for (auto field : community::words(change.given)) fields[std::string(field)] = as_given(call.data, field);
 
+    if (call.action == "promote-history") TRY(check_slot_here(call));
     auto answer = TRY(call.ask(call.action, std::move(fields)));
     if (change.moves_saves) bump_sync_generation(TRY(call.lock())->data_folder, call.account.key);
     return answer;

@@ -8,9 +8,12 @@ namespace saves {
 // Said when the saves are no longer as the player saw them.
 inline constexpr const char* save_changed = "The local save changed. Refresh to compare the current versions.";
 
-// `expected` is the SHA-256 of what the player saw in the slot; none: no save. Another save that is there now stays,
-// and so does everything else; a damaged one gets another name. Answers whether the slot's save became its previous
-// copy.
+// The slot's save, if it is the one that the player saw: `expected` is its SHA-256; none: no save, perhaps a damaged one.
+Result<std::optional<std::string>> inspect_expected_slot(const Path& slot_file,
+                                                         const std::optional<std::string>& expected);
+
+// Another save than the expected one stays, and so does everything else; a damaged one gets another name. Answers
+// whether the slot's save became its previous copy.
 Result<bool> write_slot_with_retention(const Path& slot_file, std::string_view save,
                                        const std::optional<std::string>& expected);
 

@@ -30,8 +30,8 @@ std::optional<std::string> save_label(std::string_view head);
 
 std::optional<std::uint64_t> written_at(const Path& file);    // Unix ms
 
-// Reads the save in a file of one of these kinds; nothing when there is no such file. The refusal of a file that is
-// damaged, or no save at all, has that code.
+// Reads the save in a file of one of these kinds; nothing when there is no such file. The refusal of something that
+// lies there but is no save that can be used (damaged, too long, a link) has that code.
 inline constexpr const char* no_save = "no-save";
 Result<std::optional<std::string>> inspect_save_slot(const Path& file);
 

@@ -55,7 +55,12 @@ TEST_CASE("the cloud keeps older versions and what was set aside") {
     const auto older = [&] {
         return json::Object{{"slot", 3}, {"revision", now()}, {"previousRevision", player.listed("history", "revision")}};
     };
-    player.answer("promote-history", older());
+    auto to_here = older();
+    to_here["localDigest"] = nullptr;                         // the page saw no save here
+    CHECK(player.ask("promote-history", to_here) == changed);
+    CHECK(player.listed("saves", "digest") == sha256_hex(two));
+    to_here["localDigest"] = sha256_hex(two);
+    player.answer("promote-history", to_here);
     CHECK(player.listed("saves", "digest") == sha256_hex(one));
     player.answer("delete-history", older());
     CHECK(player.listed("history", "digest") == "none");

@@ -1,14 +1,14 @@
 // Looks after the saves that the account keeps, so that the player learns in time what is left to do with them.
 import {computed, effect} from '@preact/signals';
 import {go, page} from '../core/route';
-import {account, entryOf, runningOf} from '../core/state';
+import {account, entryOf} from '../core/state';
 import {watch} from '../core/watch';
 import {gameOf} from '../library/games';
-import {gameWithSaves, lookAtSaves, saves, unsettled} from '../library/saves';
+import {gameWithSaves, isPlaying, lookAtSaves, saves, unsettled} from '../library/saves';
 import {tell} from '../parts/toast';
 
 const isAtRest = computed(() => account.value?.phase === 'signed-in' && entryOf.value.has(gameWithSaves)
-    && !runningOf.value.has(gameWithSaves));
+    && !isPlaying.value);
 
 /// Looks at the start and when the game has ended; then now and then, as long as saves are synced.
 export function followSaves() {

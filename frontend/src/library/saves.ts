@@ -156,14 +156,13 @@ const inCloud = list(record<CloudSave>({
     slot: number, digest: text, bytes: number, revision: text, updatedAt: orNone(time),
 }));
 
+/// Its files are then the game's alone, and nobody compares them with the cloud.
+export const isPlaying = computed(() => runningOf.value.has(gameWithSaves));
+
 export async function lookAtSaves() {
     const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)};
-    const answer = received<Saves>(await ask('status'), parts), before = saves.value;
-    if (before && runningOf.value.has(gameWithSaves)) {       // nobody reads its files then
-        const {localSaves, previousLocalSaves, localHistory} = before;
-        Object.assign(answer, {localSaves, previousLocalSaves, localHistory});
-    }
-    latest.value = keepEqual(latest.value, answer);
+    const answer = received<Saves>(await ask('status'), parts), before = saves.value, {enabled, deviceSync} = answer;
+    latest.value = keepEqual(latest.value, before && isPlaying.value ? {...before, enabled, deviceSync} : answer);
 }
 
 /// Whatever comes of it, the player then sees how things stand. A refusal shows before that: the service may be silent.
@@ -193,9 +192,10 @@ export async function playFrom(slot: Slot) {
     await changeSaves('resume', {...seen(slot), digest: slot.cloud!.digest});
 }
 
-/// Into the slot on this PC. An older copy of the cloud becomes its newest one on the way.
-export async function putBack(slot: number, {action, data}: Older) {
-    await changeSaves(action, {slot, ...data});
-    const now = slots.value.find(one => one.slot === slot);
-    if (action === 'promote-history' && now?.cloud && canTransfer(saves.value!)) await download(now);
+/// Into the slot on this PC. An older copy of the cloud becomes its newest one on the way, unless this PC cannot take it.
+export async function putBack(slot: number, {action, digest, data}: Older) {
+    const now = () => slots.value.find(one => one.slot === slot)!;
+    const comesHere = action === 'promote-history' && canTransfer(saves.value!);
+    await changeSaves(action, {slot, ...data, ...comesHere && {localDigest: now().here?.digest ?? null}});
+    if (comesHere && now().cloud?.digest === digest) await download(now());
 }

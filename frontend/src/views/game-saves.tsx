@@ -1,13 +1,12 @@
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {runningOf} from '../core/state';
 import {watch} from '../core/watch';
 import {ago, count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
 import {exportFromCloud} from '../library/save-archives';
 import {
-    canTransfer, changeSaves, download, freeSlot, gameWithSaves, lookAtSaves, nameOf, placeOf, playFrom, putBack, saves,
-    slots, upload, type CloudSave, type Older, type Saves, type Slot,
+    canTransfer, changeSaves, download, freeSlot, gameWithSaves, isPlaying, lookAtSaves, nameOf, placeOf, playFrom,
+    putBack, saves, slots, upload, type CloudSave, type Older, type Saves, type Slot,
 } from '../library/saves';
 import {Button} from '../parts/button';
 import {Row, Setting, Switch} from '../parts/controls';
@@ -19,8 +18,8 @@ const change = (action: string, data: object) => () => changeSaves(action, data)
 
 /// Where the slot's save lies, and whether that is one save or two.
 function standing({here, cloud, next, problem}: Slot): string {
-    if (problem) return cloud ? `${problem} Another one is in the cloud` : problem;
-    if (next === 'upload') return 'Goes to the cloud when you next leave the game yourself';
+    if (problem) return cloud ? `${problem} The cloud has a good one` : problem;
+    if (next === 'upload') return 'Goes to the cloud when you next quit in the game’s own menu';
     if (next === 'download') return 'The cloud has a newer one, which comes when you play';
     const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
     if (here && cloud)
@@ -59,7 +58,7 @@ function lastSync({last, error}: Saves['deviceSync']): string {
     if (!last || last.manual) return 'New ones go up while you play, and newer ones are here before the game starts.';
     return `${joined(', ', `Synced ${ago(last.at)}`, last.uploaded > 0 && `${last.uploaded} went up`,
         last.restored > 0 && `${last.restored} came here`,
-        last.pending && 'the rest follows when you next leave the game yourself')}.`;
+        last.pending && 'the rest follows when you next quit in the game’s own menu')}.`;
 }
 
 /// As they stand now: what the core refuses because something changed can then be tried again.
@@ -129,7 +128,7 @@ function TakenOut({save}: {save: CloudSave}) {
         change('purge-recovery', {id}));
     return (
         <Row label={nameOf(digest)} hint={joined(' · ', placeOf(slot), updatedAt && ago(updatedAt) || '', size(bytes))}>
-            <span class="buttons">
+            <span class="buttons" inert={isPlaying.value}>
                 {enabled && <Button kind="quiet" icon="trash" aria-label="Delete…" onClick={remove} />}
                 <Button kind="quiet" icon="downloads" aria-label="Save as a file…"
                     act={() => exportFromCloud('export-recovery', save)} />
@@ -145,11 +144,10 @@ export const hasSaves = ({id, entry}: Game) => id === gameWithSaves && !!entry;
 
 export function GameSaves() {
     const {refusal, look} = useAnswer(lookAtSaves);
-    const isPlaying = runningOf.value.has(gameWithSaves);     // its files are then the game's alone
-    useEffect(() => watch(30, look), [isPlaying]);
+    useEffect(() => watch(30, look), [isPlaying.value]);
     if (!saves.value) return refusal.value ? <section><h2>Saves</h2><p role="alert">{refusal}</p></section> : null;
     const {enabled, deviceSync, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
-    const obstacle = refusal.value || (isPlaying ? 'While you play, only the game changes its saves.'
+    const obstacle = refusal.value || (isPlaying.value ? 'What you save in the game shows here when you have stopped playing.'
         : localUnavailable || localTransferUnavailable || localHistoryError);
     return (
         <section class="settings saves">
@@ -164,8 +162,9 @@ export function GameSaves() {
             )}
             {obstacle && <p role="status" class="soft">{obstacle}</p>}
             {slots.value.map(slot => (
-                <Row key={slot.slot} label={slot.name} hint={`${placeOf(slot.slot)} · ${standing(slot)}`}>
-                    <span class="buttons">
+                <Row key={slot.slot} label={slot.name} hint={joined(' · ', placeOf(slot.slot),
+                    !isPlaying.value && standing(slot))}>
+                    <span class="buttons" inert={isPlaying.value}>
                         <Transfer slot={slot} />
                         <PlayFrom slot={slot} />
                         <More slot={slot} />
