@@ -36,6 +36,20 @@ Result<> prepare_repair(const LockedSubscriptions& state, Store& store, const st
     return back_up_for_repair(slot);
 }
 
+bool has_installed(LockedSubscriptions& state, const std::string& listing_id, const std::string& publication_id) {
+    const Subscription* followed = state.find(listing_id);
+    return followed && followed->current && followed->current->publication_id == publication_id;
+}
+
+// Nothing when that one is not offered: as the newest, or else as an earlier one.
+Result<std::optional<PublicationPlan>> find_publication(net::Client& client, const std::string& listing_id,
+                                                        const std::string& publication_id, bool is_earlier) {
+    auto plan = TRY(fetch_current_publication(client, listing_id,
+                                              is_earlier ? std::optional(publication_id) : std::nullopt));
+    if (plan && plan->pack.publication_id != publication_id) plan.reset();
+    return plan;
+}
+
 std::unexpected<Error> not_installed() {
     return fail("Install the current reviewed Workshop pack before confirming it.");
 }
@@ -89,16 +103,20 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
     TRY(restores ? ensure_installed_unchanged(state, listing_id, game.mods, *restore_from, publication_id)
                  : ensure_version_not_held(state, listing_id, publication_id));
     const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
-    const auto restored = restores ? std::optional(publication_id) : std::nullopt;
-    auto plan = TRY(fetch_current_publication(client, listing_id, restored));
-    if (!plan || plan->pack.publication_id != publication_id) return publication_changed();
+    bool is_earlier = restores;
+    auto plan = TRY(find_publication(client, listing_id, publication_id, is_earlier));
+    if (!plan && !restores && has_installed(state, listing_id, publication_id)) {
+        is_earlier = true;                                    // what the player has can be repaired beside a newer one
+        plan = TRY(find_publication(client, listing_id, publication_id, is_earlier));
+    }
+    if (!plan) return publication_changed();
     if (repairs) TRY(prepare_repair(state, store, listing_id, game));
     TRY(make_mods_folder(store, game));
     TRY(follow_listing(state, listing_id, game.mods, title.value_or(""),
                        is_pinned || restores ? std::optional(publication_id) : std::nullopt));
 
     auto installed = install_pack_under_lock({store, client, operation->stop, game, listing_id, std::move(*plan),
-                                              std::move(accepted_overlap), restores});
+                                              std::move(accepted_overlap), is_earlier});
     if (!installed) {
         TRY(record_install_failure(state, store, client, listing_id, installed.error()));
         return installed;

@@ -68,6 +68,10 @@ TEST_CASE("the player follows a pack, gets its next version by itself, goes back
     }
     CHECK(pack_in(home.mods) == first);
     CHECK(home.install(two).contains("holding the installed Workshop version"));
+    write_text(home.mods / fmt::format("tolvu-{}.rtz", Sails::listing), "damaged");
+    CHECK(home.install(one, R"(,"repair":true)") == json::compact(one));
+    CHECK(pack_in(home.mods) == first);
+    CHECK(home.subscription().version_held);
 
     CHECK(home.unsubscribe() == R"("removed")");
     CHECK(home.unsubscribe() == R"("alreadyAbsent")");

@@ -36,7 +36,7 @@ function ModRow({mod, game}: {mod: ReviewedMod; game: Game}) {
     const others = reviewedMods.value.filter(one => needs.includes(one.id)).map(one => one.title);
     const act = (what: string, action: Action, canStop = false) => () =>
         change(id, {what, canStop}, () => invoke('source_mod_action', {modId: id, action}));
-    const get = (what: string, action: Action) => act(`${what}. Offline mode pauses it`, action, true);
+    const get = (what: string, action: Action) => act(what, action, true);
     return (
         <li>
             <div>

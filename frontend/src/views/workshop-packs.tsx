@@ -168,7 +168,7 @@ function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription;
     const {current, versionHeld, removing, pendingPublicationId, status} = mine, [newest] = versions;
     const isSettled = !removing && !pendingPublicationId && status !== 'locationChanged';
     const at = versions.findIndex(one => one.publicationId === current?.publicationId);
-    const earlier = at < 0 ? [] : versions.slice(at + 1);
+    const earlier = at < 0 ? [] : versions.slice(at + 1), repaired = versionHeld ? versions[at] : newest;
     return (
         <Menu label={`More for ${pack.title}`} icon="more">
             {isSettled && current && (
@@ -184,8 +184,8 @@ function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription;
                     ))}
                 </>
             )}
-            {isSettled && newest && (at === 0 || !versionHeld) && (
-                <Button act={() => install(pack, newest, {repair: true})}>Repair its file</Button>
+            {isSettled && repaired && (
+                <Button act={() => install(pack, repaired, {repair: true})}>Repair its file</Button>
             )}
             <Button act={() => leave(pack)}>Unsubscribe</Button>
         </Menu>
@@ -219,7 +219,7 @@ function PackRow({pack}: {pack: ListedPack}) {
                         <Progress label={what || 'Download'} share={arrived ? arrived / total : undefined} />
                     )}
                     <small class={what ? '' : isHeld ? 'reason' : mine?.status === 'installed' ? 'good' : ''}>
-                        {what ? `${what}${arrived ? `: ${size(arrived)} are here. Offline mode pauses it.` : '…'}`
+                        {what ? `${what}${arrived ? `: ${size(arrived)} are here.` : '…'}`
                             : mine ? standing(mine, newest)
                             : newest ? `Version ${newest.version}, ${size(newest.archiveBytes)}` : refusal}
                     </small>
