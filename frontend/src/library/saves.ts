@@ -178,8 +178,8 @@ export async function changeSaves(action: string, data: object) {
     }
 }
 
-export const canTransfer = ({enabled, localSaves, localTransferUnavailable}: Saves) =>
-    enabled && localSaves !== null && !localTransferUnavailable;
+export const canTransfer = ({enabled, localUnavailable, localTransferUnavailable}: Saves) =>
+    enabled && !localUnavailable && !localTransferUnavailable;
 
 /// By this, the core knows that the player saw just these saves.
 const seen = ({slot, here, cloud}: Slot) =>

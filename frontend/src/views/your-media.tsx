@@ -157,6 +157,7 @@ export function YourMedia() {
     const bound = new Set(operations.map(({selectionId}) => selectionId));
     const waiting = now.selections.filter(({id}) => !bound.has(id)), owned = drafts.answer.value ?? [];
     const refusal = spaces.refusal.value || drafts.refusal.value;
+    const isLooking = !refusal && !(spaces.answer.value && drafts.answer.value);
     return (
         <div class="your-media">
             <section>
@@ -178,6 +179,7 @@ export function YourMedia() {
                 </ul>
             </section>
             {refusal && <Row label={<span role="alert">{refusal}</span>}>{lookAgain}</Row>}
+            {isLooking && <p class="looking" role="status">Looking for what you have sent…</p>}
             {now.sessionTag && spaces.answer.value?.filter(({id}) => owned.some(one => one.spaceId === id))
                 .map(({id, title}) => (
                     <section key={id}>
