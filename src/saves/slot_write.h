@@ -8,7 +8,7 @@ namespace saves {
 // Said when the saves are no longer as the player saw them.
 inline constexpr const char* save_changed = "The local save changed. Refresh to compare the current versions.";
 
-// The slot's save, if it is the one that the player saw: `expected` is its SHA-256; none: no save, perhaps a damaged one.
+// The slot's save, if it is the one that the player saw: `expected` is its SHA-256; none: no save, or a damaged one.
 Result<std::optional<std::string>> inspect_expected_slot(const Path& slot_file,
                                                          const std::optional<std::string>& expected);
 

@@ -192,7 +192,7 @@ export async function playFrom(slot: Slot) {
     await changeSaves('resume', {...seen(slot), digest: slot.cloud!.digest});
 }
 
-/// Into the slot on this PC. An older copy of the cloud becomes its newest one on the way, unless this PC cannot take it.
+/// Into the slot on this PC. An older copy of the cloud becomes its newest one on the way, if this PC can take it.
 export async function putBack(slot: number, {action, digest, data}: Older) {
     const now = () => slots.value.find(one => one.slot === slot)!;
     const comesHere = action === 'promote-history' && canTransfer(saves.value!);
