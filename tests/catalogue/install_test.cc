@@ -50,7 +50,7 @@ struct Catalogue {
     TemporaryFolder releases, documents;
 
     Catalogue() {
-        const auto root = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+        const std::filesystem::path root = PROJECT;
         copy_folder(root / "data", documents.path);
         std::string index = text_in(documents / "projects.json");
         for (const Published& one : published) publish(one, index);

@@ -32,15 +32,13 @@ template <class T> T read(const std::filesystem::path& path) { return json::read
 }
 
 TEST_CASE("a reviewed project gets what the launcher needs to install it") {
-    const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     TemporaryFolder folder;
-    std::filesystem::copy(build.parent_path() / "data", folder.path);
+    std::filesystem::copy(PROJECT "/data", folder.path);
     support::WebServer host({}, 0, answer);
     auto review = [&](std::string_view ids) {
         const auto command = fmt::format("DATA='{}' GITHUB_API=http://127.0.0.1:{} node '{}' {} > '{}' 2>&1",
                                          folder.path.native(), host.port(),
-                                         (build.parent_path() / "tools/review.mjs").native(), ids,
-                                         (folder / "said").native());
+                                         PROJECT "/tools/review.mjs", ids, (folder / "said").native());
         return std::system(command.c_str());
     };
     CHECK(review("freedoom-1") == 0);
