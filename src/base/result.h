@@ -29,6 +29,9 @@ template <class R> decltype(auto) unwrap(R&& result) {
 }
 
 // The value of a result, or an early return with its error:  auto text = TRY(read(path));
+//
+// Never in braces behind a member that owns something: g++ forgets to destroy that member at the early return, so that
+// memory leaks and locks stay taken. TRY first, into a variable. Arguments in parentheses are safe.
 #define TRY(...)                                                                                                       \
     __extension__({                                                                                                    \
         auto&& tried_ = (__VA_ARGS__);                                                                                 \

@@ -130,7 +130,8 @@ Result<StagedInstall> stage_program(const Recipe& recipe, const Job& job, const 
                                   "Could not stage the portable executable.",
                                   "Could not flush the portable executable."};
     const std::uint64_t bytes = TRY(copy_file(packages.at(0), target, wording, progress));
-    staged.push_back({recipe.executable, TRY(files::sha256_file(target)), bytes});
+    std::string sha256 = TRY(files::sha256_file(target));
+    staged.push_back({recipe.executable, std::move(sha256), bytes});
     TRY(complete(progress));
     return StagedInstall{target, std::move(staged)};
 }

@@ -96,7 +96,8 @@ Result<Executable> validate_windows_executable(const Path& given) {
     if (offset > 1'048'576 || file->read_at(offset, std::as_writable_bytes(std::span(signature))) != signature.size())
         return fail("Invalid executable header.");
     if (signature != std::array{'P', 'E', '\0', '\0'}) return fail("This is not a Windows PE executable.");
-    return Executable{path, TRY(sha256_of_program(path))};
+    std::string sha256 = TRY(sha256_of_program(path));
+    return Executable{path, std::move(sha256)};
 }
 
 Result<std::vector<std::string>> parse_launch_arguments(std::string_view text) {

@@ -72,8 +72,8 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
         return fail("This executable changed since import. Use Review executable to inspect and accept this version.");
 
     const Path program_folder = program.path.parent_path();
-    platform::Command command{program.path, {},
-                              TRY(files::validate_local_folder(entry.working_directory.value_or(program_folder)))};
+    platform::Command command{program.path};
+    command.folder = TRY(files::validate_local_folder(entry.working_directory.value_or(program_folder)));
     if (recipe && !entry.working_directory && same_ignoring_ascii_case(recipe->executable, "pythonw.exe"))
         command.folder = TRY(setup_package_folder(command.folder));
 

@@ -108,7 +108,8 @@ Result<> apply(GameProfiles& game, const library::Entry& entry, const SaveProfil
     if (!save.id && game.profiles.size() >= most_profiles)
         return fail(fmt::format("Save up to {} launch profiles per game.", most_profiles));
 
-    Profile profile{std::move(name), TRY(files::parse_launch_arguments(save.arguments)), {}, binding_of(entry)};
+    std::vector<std::string> arguments = TRY(files::parse_launch_arguments(save.arguments));
+    Profile profile{std::move(name), std::move(arguments), {}, binding_of(entry)};
     if (save.working_directory) profile.working_directory = TRY(files::validate_local_folder(*save.working_directory));
     if (TRY(files::validate_windows_executable(entry.executable)).sha256 != entry.sha256)
         return fail("The executable changed on disk. Review it in Manage files before saving this launch profile.");
@@ -158,14 +159,16 @@ Result<Profiles> read_launch_profiles(const Path& data_folder) {
 }
 
 Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const library::Entry& entry) {
-    ProfilesView view{.binding = binding_of(entry), .default_arguments = TRY(quote_arguments(entry.arguments)),
-                      .default_working_directory = entry.working_directory};
+    ProfilesView view{.binding = binding_of(entry), .default_working_directory = entry.working_directory};
+    view.default_arguments = TRY(quote_arguments(entry.arguments));
     const auto game = profiles.find(entry.game_id);
     if (game == profiles.end()) return view;
     view.selected = game->second.selected;
-    for (auto& [id, profile] : game->second.profiles)
-        view.profiles.push_back({id, profile.name, TRY(quote_arguments(rebase(profile.arguments, entry))),
-                                 rebase(profile.working_directory, entry), !is_bound(profile, entry)});
+    for (auto& [id, profile] : game->second.profiles) {
+        std::string arguments = TRY(quote_arguments(rebase(profile.arguments, entry)));
+        view.profiles.push_back({id, profile.name, std::move(arguments), rebase(profile.working_directory, entry),
+                                 !is_bound(profile, entry)});
+    }
     std::ranges::stable_sort(view.profiles, {}, [](const ProfileView& profile) { return lower_case(profile.name); });
     return view;
 }

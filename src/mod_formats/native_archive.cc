@@ -76,8 +76,9 @@ Result<ReviewedBundle> verify_native_archive(const Policy& policy, std::string_v
     const auto zip = archive::Zip::open(archive::Input(archive));
     if (!zip) return fail("Invalid native mod archive.");
     TRY(check_entries(*zip, rules));
-    ReviewedBundle bundle{TRY(read_reviewed_member(*zip, policy.payload)),
-                          TRY(read_reviewed_member(*zip, policy.library))};
+    ReviewedBundle bundle;
+    bundle.payload = TRY(read_reviewed_member(*zip, policy.payload));
+    bundle.library = TRY(read_reviewed_member(*zip, policy.library));
     if (!agrees(TRY(validate_n64_mod_package(bundle.payload)), policy))
         return fail("Native mod game, identity, requirements or exports changed.");
     return bundle;

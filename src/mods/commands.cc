@@ -64,7 +64,8 @@ Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, 
     if (!alone) return fail(ChangeLock::busy);
     const auto turn = TRY(take_turn(lock));
     const files::Path folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
-    ModChange change{store, client, reviewed, std::move(stop), folder, TRY(load_present_registry(store, reviewed))};
+    Registry registry = TRY(load_present_registry(store, reviewed));
+    ModChange change{store, client, reviewed, std::move(stop), folder, std::move(registry)};
     const auto done = run_source_mod_action(change, mod, action);
     if (!done) return fail(workshop::held_message(done.error()));
     return {};

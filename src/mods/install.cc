@@ -55,13 +55,15 @@ Result<> activate(Store& store, const PackSlot& slot, const Mod& mod, const Veri
     const auto guard = TRY(guard_game(store, mod, install));
     TRY(ensure_same_program(install, "The managed game executable changed before mod activation. Repair it first."));
     const Pack pack = pack_of(mod);
+    const bool is_repair = TRY(slot.is_repaired_by(pack));
+    const auto* adapter = TRY(catalogue::adapter_for_game(mod.game_id));
     const auto judged = TRY(workshop::check_pack_compatibility(
         {.staged = slot.incoming(),
          .pack_file = slot.pack_file(),
          .overlap_scope = "source-mod-v1",
          .pack = pack,
-         .is_repair = TRY(slot.is_repaired_by(pack)),
-         .game_id = TRY(catalogue::adapter_for_game(mod.game_id))->mod_game_id,
+         .is_repair = is_repair,
+         .game_id = adapter->mod_game_id,
          .installed_version = [&] { return std::optional(install.version); }}));
     TRY(judged.ensure_unchanged());
     TRY(slot.complete_change(pack));

@@ -68,6 +68,12 @@ Result<> provide(const Path& path, const Stamp& wanted, const Path& aside, std::
 
 using Stamps = std::array<std::optional<Stamp>, 2>;
 
+Result<Stamps> stamp_files(const std::array<Path, 2>& paths) {
+    Stamps stamps;
+    for (std::size_t i = 0; i < paths.size(); ++i) stamps[i] = TRY(stamp_file(paths[i]));
+    return stamps;
+}
+
 NativeFiles::Live compare(const Stamps& found, const Generation& installed) {
     for (std::size_t i = 0; i < found.size(); ++i)
         if (found[i] && found[i] != installed.files[i]) return NativeFiles::Live::changed;
@@ -170,7 +176,7 @@ Result<> NativeFiles::save_receipt(const NativeReceipt& receipt) const {
 }
 
 Result<NativeFiles::Live> NativeFiles::compare_live(const Generation& installed) const {
-    return compare({TRY(stamp_file(live[0])), TRY(stamp_file(live[1]))}, installed);
+    return compare(TRY(stamp_files(live)), installed);
 }
 
 // ---- changes
@@ -179,7 +185,7 @@ Result<> NativeFiles::stage_change(const std::optional<Generation>& next, bool r
     constexpr std::size_t full = 32;
     NativeReceipt receipt = TRY(load_receipt());
     if (receipt.pending) return fail(native_change_staged);
-    const Stamps there = {TRY(stamp_file(live[0])), TRY(stamp_file(live[1]))};
+    const Stamps there = TRY(stamp_files(live));
     const bool is_own = receipt.current && (repair || compare(there, *receipt.current) != Live::changed);
     if (!is_own && there != Stamps()) return fail(native_files_conflict);
     const auto entries = entries_in(state);

@@ -68,7 +68,8 @@ Result<Layout> read_backup(const files::Path& path) {
 
 Result<> export_layout_backup(Store& store, const files::Path& path) {
     auto core = TRY(store.lock());
-    const LayoutBackup backup{std::string(format), 1, TRY(build_portable_layout(core->preferences->document()))};
+    Layout layout = TRY(build_portable_layout(core->preferences->document()));
+    const LayoutBackup backup{std::string(format), 1, std::move(layout)};
     core.release();
     return store::write_state_file(path, backup, most_bytes);
 }
@@ -77,7 +78,8 @@ Result<LayoutPreview> preview_layout_backup(Store& store, const files::Path& pat
     Layout layout = TRY(read_backup(path));
     auto core = TRY(store.lock());
     TRY(document_with(*core, layout));
-    return LayoutPreview{std::move(layout), TRY(library_fingerprint(*core))};
+    std::string fingerprint = TRY(library_fingerprint(*core));
+    return LayoutPreview{std::move(layout), std::move(fingerprint)};
 }
 
 Result<> restore_layout_backup(Store& store, SyncLock& sync, const Layout& layout, std::string_view expected) {

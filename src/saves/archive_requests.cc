@@ -173,8 +173,8 @@ Result<json::Value> review_archive(const Call& call) {
     auto copies = TRY(read_save_archive_file(*path, call.game));
 
     auto core = TRY(call.go_on(owner));
-    auto review = std::make_shared<PendingArchive>(
-        PendingArchive{owner, call.game, TRY(call.locate(*core, Verify::content)), {}});
+    Path folder = TRY(call.locate(*core, Verify::content));
+    auto review = std::make_shared<PendingArchive>(PendingArchive{owner, call.game, std::move(folder), {}});
     core.release();
     Review answer{.id = review->id};
     for (auto& copy : copies) answer.copies.push_back(review_copy(copy, *review));

@@ -226,8 +226,8 @@ Result<json::Value> resume(Call& call) {
     if (TRY(inspect_save_slot(file)) != chosen.save) return fail(save_changed);
     auto pid = launch::start_entry(*core, entry, std::move(launch));
     if (!pid && restored) pid.error().text.insert(0, "The save is on this PC. ");
-    return json::Object{{"slot", slot}, {"pid", std::uint64_t(TRY(std::move(pid)))}, {"restored", restored},
-                        {"previousLocalCopy", is_kept}};
+    const std::uint64_t number = TRY(std::move(pid));
+    return json::Object{{"slot", slot}, {"pid", number}, {"restored", restored}, {"previousLocalCopy", is_kept}};
 }
 
 // --- In the cloud alone

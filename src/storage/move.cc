@@ -117,7 +117,8 @@ Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Mo
     std::vector<Copy> copies;
     std::uint64_t total = 0;
     for (auto& [source, name] : plan.versions) {
-        copies.push_back({source, folder / name, TRY(files::scan_installed_files(source, until_cancelled(move)))});
+        auto found = TRY(files::scan_installed_files(source, until_cancelled(move)));
+        copies.push_back({source, folder / name, std::move(found)});
         for (auto& file : copies.back().found.files)
             if (__builtin_add_overflow(total, file.bytes, &total))
                 return fail("Could not total the installation size.");

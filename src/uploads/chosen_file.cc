@@ -196,8 +196,9 @@ Result<ZipPackage> inspect_zip_package(const files::Path& path, const files::Pat
     if (!count || std::string_view(start.data(), *count) != "PK\x03\x04") return fail(zip_wording.wrong_size);
     auto copy = TRY(copy_privately(file, size, folder, check));
     TRY(check());
+    std::string name = TRY(display_name(path));
     return ZipPackage{Uuid::random().text(),
-                      {TRY(display_name(path)), "zip", "application/zip", size, std::move(copy.sha256)},
+                      {std::move(name), "zip", "application/zip", size, std::move(copy.sha256)},
                       std::move(copy.file)};
 }
 

@@ -74,9 +74,10 @@ Result<> clear_web_gaming_history(State& state) {
 
 Result<PinnedGame> pin_web_game(State& state, const Pin& pin) {
     const Address address = TRY(check_web_address(pin.url));
-    PinnedGame game{.id = {}, .title = TRY(title_for(address, pin.title)), .url = address.text(),
-                    .origin = address.origin(), .category = TRY(check_web_game_category(pin.category)),
-                    .allow_cross_origin = pin.allow_cross_origin, .added_at = now_unix_ms()};
+    PinnedGame game{.url = address.text(), .origin = address.origin(), .allow_cross_origin = pin.allow_cross_origin,
+                    .added_at = now_unix_ms()};
+    game.title = TRY(title_for(address, pin.title));
+    game.category = TRY(check_web_game_category(pin.category));
     game.id = pin.id ? *pin.id : "web-game-" + sha256_hex(game.url).substr(0, 16);
     if (const PinnedGame* old = state.pinned(game.id)) game.added_at = old->added_at;
     else if (pin.id) return fail("That pinned web game is no longer in your library.");
@@ -92,7 +93,8 @@ Result<> remove_pinned_web_game(State& state, std::string_view id) {
 }
 
 Result<> record_browser_visit(State& state, const Address& address, std::string_view given) {
-    Visit visit{address.text(), address.origin(), TRY(title_for(address, given)), now_unix_ms()};
+    std::string title = TRY(title_for(address, given));
+    Visit visit{address.text(), address.origin(), std::move(title), now_unix_ms()};
     return change(state, [&](Settings& next) {
         std::erase_if(next.history, [&](const Visit& old) { return old.url == visit.url; });
         next.history.insert(next.history.begin(), std::move(visit));

@@ -96,13 +96,14 @@ Result<Pack> activate(const PackSlot& slot, const PackInstall& install) {
     const auto plan = TRY(fetch_current_publication(install.client, install.listing_id, restored(install)));
     if (!plan) return fail("There is no downloadable Workshop version right now.");
     if (*plan != install.plan) return publication_changed();
+    const bool is_repair = TRY(slot.is_repaired_by(plan->pack));
     const Judged judged = TRY(check_pack_compatibility(
         {.staged = slot.incoming(),
          .pack_file = slot.pack_file(),
          .overlap_scope = plan->storefront_publication_id,
          .pack = plan->pack,
          .accepted_overlap = install.accepted_overlap,
-         .is_repair = TRY(slot.is_repaired_by(plan->pack)),
+         .is_repair = is_repair,
          .game_id = std::string(workshop_mod_game),
          .installed_version = [&] { return verified_game_version(install.game); }}));
     const auto guard = TRY(acquire_workshop_download_guard(install.store, install.game));
@@ -122,7 +123,8 @@ Result<std::optional<PublicationPlan>> fetch_current_publication(net::Client& cl
     if (!listing || listing->listing_id != listing_id || !is_canonical_uuid(listing->storefront_publication_id))
         return publication_changed();
     if (!listing->current) return std::nullopt;
-    return PublicationPlan{listing->storefront_publication_id, TRY(accept_manifest(*listing->current, listing_id))};
+    Pack pack = TRY(accept_manifest(*listing->current, listing_id));
+    return PublicationPlan{listing->storefront_publication_id, std::move(pack)};
 }
 
 Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install) {

@@ -147,7 +147,8 @@ bool is_repair_backup(const Path& file) {
 Result<> PackSlot::announce(const Pack& next) const {
     Receipt receipt = TRY(this->receipt());
     if (receipt.pending) return fail(files_conflict);
-    receipt.pending = Change{.next = next, .retire_owned = TRY(has_own_file(receipt))};
+    const bool retires_own = TRY(has_own_file(receipt));
+    receipt.pending = Change{.next = next, .retire_owned = retires_own};
     return write(receipt);
 }
 

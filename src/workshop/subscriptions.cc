@@ -92,8 +92,9 @@ Result<LockedSubscriptions> open_subscriptions(const Path& data_folder) {
     if (!lock && lock.error() == std::errc::operation_would_block)
         return fail("A Workshop change is in progress. Retry shortly.");
     if (!lock) return fail("Could not open the Workshop subscriptions file.");
-    LockedSubscriptions state{data_folder, std::move(*lock), TRY(read_subscriptions(data_folder)),
-                              TRY(read_version_holds(data_folder))};
+    auto subscriptions = TRY(read_subscriptions(data_folder));
+    auto holds = TRY(read_version_holds(data_folder));
+    LockedSubscriptions state{data_folder, std::move(*lock), std::move(subscriptions), std::move(holds)};
     std::erase_if(state.holds, [&](const auto& hold) { return !state.subscriptions.contains(hold.first); });
     return state;
 }

@@ -92,6 +92,9 @@ TEST_CASE("a subscriptions file that cannot be trusted is refused, and stays as 
         const auto opened = open_subscriptions(folder.path);
         CHECK((opened ? "" : opened.error().text) == refusal);
         CHECK(text_in(folder / "workshop-subscriptions-v1.json") == content);
+        if (opened) continue;
+        std::filesystem::remove(folder / "workshop-subscriptions-v1.json");
+        CHECK(open_subscriptions(folder.path));               // the refusal keeps nobody out
     }
     TemporaryFolder folder;
     std::filesystem::create_symlink(folder / "other", folder / "workshop-subscriptions-v1.json");

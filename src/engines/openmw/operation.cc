@@ -8,7 +8,8 @@ Result<Operation> begin_operation(Store& store, ModOperationsLock& operations) {
     if (!alone) return fail("Another mod operation is in progress.");
     auto core = TRY(store.lock());
     TRY(storage::ensure_game_not_busy(*core, "openmw"));
-    return Operation{std::move(*alone), TRY(mod_storage_folder(core->data_folder))};
+    Path storage = TRY(mod_storage_folder(core->data_folder));
+    return Operation{std::move(*alone), std::move(storage)};
 }
 
 Result<LongWork> begin_long_work(Store& store, shell::Shell& shell, std::stop_token ending, std::string_view stopped) {

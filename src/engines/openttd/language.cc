@@ -170,7 +170,8 @@ Result<Context> find_context(const library::Entry& entry, const Documents& docum
     TRY(reviewed_package(entry));
     const Path path = TRY(active_settings(entry, documents));
     Settings settings = TRY(read_settings(path));
-    return Context{path, std::move(settings), TRY(installed_packs(entry)), is_shared(path, documents), entry.sha256};
+    std::vector<LanguagePack> packs = TRY(installed_packs(entry));
+    return Context{path, std::move(settings), std::move(packs), is_shared(path, documents), entry.sha256};
 }
 
 std::string revision_of(const Context& context) {

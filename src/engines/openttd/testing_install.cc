@@ -30,7 +30,8 @@ struct Standing {
 Result<Standing> look(const Core& core) {
     TRY(storage::ensure_game_not_busy(core, game_id));
     auto entry = TRY(reviewed_entry(core));
-    return Standing{std::move(entry), TRY(managed_folder(core)), core.preferences->is_offline()};
+    Path folder = TRY(managed_folder(core));
+    return Standing{std::move(entry), std::move(folder), core.preferences->is_offline()};
 }
 
 // The same steps as for every package, though in no queue.

@@ -86,6 +86,15 @@ TEST_CASE("pages see profiles with what keeps them from being played") {
         CHECK(modder(command, R"({"profileId":"evening"})") == "! Another mod operation is in progress.");
 }
 
+TEST_CASE("a mod folder that cannot be used is told each time, and serves again once it is in order") {
+    Modder modder;
+    std::filesystem::remove_all(modder.storage);
+    write_text(modder.storage, "");
+    for (int i = 0; i < 2; ++i) CHECK(modder.save(evening, 0) == "! The mod storage folder could not be created.");
+    std::filesystem::remove(modder.storage);
+    CHECK(modder.save(evening, 0).contains(R"("revision":1)"));
+}
+
 TEST_CASE("the engine starts with the profile's configuration in place of the player's own") {
     Modder modder;
     modder.save(evening, 0);
