@@ -80,3 +80,54 @@ test('every way to quit asks first when a download runs or a text is not sent, a
         markSent();
     }
 });
+
+/// What the pages know of the core from now on.
+async function learn(news: object) {
+    const {refresh} = await import('../src/core/state');
+    const snapshot = {
+        preferences: {settings: {}, games: {}, activity: {}}, entries: [], running: [], downloads: [], preparations: [],
+        notifications: {items: [], enabled: {downloads: true}}, webGaming: {pinnedGames: []}, releases: null, ...news,
+    };
+    Object.assign(globalThis, {fetch: async () => new Response(JSON.stringify(snapshot))});
+    await refresh();
+}
+
+test('a download that play interrupted is offered again when nothing played holds it any more', async () => {
+    const {watchNews} = await import('../src/frame/news');
+    const {told} = await import('../src/parts/toast');
+    const {waitsForPlay} = await import('../src/library/play');
+    const paused =
+        {id: '1', gameId: 'openttd', status: 'paused', error: 'Paused while a tracked game is running.'};
+    const byPlayer = {...paused, id: '2', gameId: 'doom', error: ''};
+    const queued = {gameId: 'openttd', status: 'queued'} as Parameters<typeof waitsForPlay>[0];
+    const look = async (duringPlay: string, pauseDownloadsWhilePlaying: boolean, ...running: string[]) => {
+        await learn({
+            preferences: {settings: {pauseDownloadsWhilePlaying}, games: {}, activity: {}},
+            entries: [{gameId: 'boats', updates: {duringPlay}}], running: running.map(gameId => ({gameId})),
+            downloads: [paused, byPlayer],
+        });
+        return [waitsForPlay(queued), told.value.splice(0).map(({text}) => text)];
+    };
+    await learn({});
+    watchNews();
+    const offer = ['openttd waits to be downloaded.'];
+    deepEqual(await look('inherit', true, 'boats'), [true, []]);
+    deepEqual(await look('inherit', true), [false, offer]);
+    deepEqual(await look('pause', false, 'boats'), [true, []]);
+    deepEqual(await look('pause', false, 'boats', 'other'), [true, []]);
+    deepEqual(await look('allow', true, 'boats'), [false, offer]);
+    deepEqual(await look('allow', true, 'openttd'), [true, []]);
+});
+
+test('whatever leaves the shelf of the day moves no other game there', async () => {
+    const {shelves} = await import('../src/views/library');
+    const {releases} = await import('../src/core/state');
+    const {projects} = await import('../src/library/catalogue');
+    await learn({});
+    const names = Array.from({length: 40}, (_, at) => `game ${at}`);
+    projects.value = names.map(id =>
+        ({id, title: id, category: 'Games', status: 'available', mode: 'engine', reviewed: true}));
+    const shown = () => shelves.featured.games().map(({id}) => id), before = shown();
+    releases.value = Object.fromEntries([names[0], before[0]].map(id => [id, {assets: []} as never]));
+    deepEqual(shown(), before.slice(1));
+});

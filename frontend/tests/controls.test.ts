@@ -87,3 +87,23 @@ test('after a refusal a control shows what the page has learnt meanwhile', async
     await new Promise(done => setTimeout(done, 50));
     deepEqual(control.value, 'french');
 });
+
+test('a time is read as players type it, and anything else leaves the one that holds', async () => {
+    const {Time} = await import('../src/parts/controls');
+    const body = new Element('body'), asked: number[] = [];
+    render(h(Time, {value: 1380, label: 'From', change: async minutes => asked.push(minutes)}),
+        body as unknown as HTMLElement);
+    const field = body.firstChild!;
+    const type = async (text: string) => {
+        field.value = text;
+        field.dispatchEvent(new Event('change'));
+        await new Promise(done => setTimeout(done));
+        return field.value;
+    };
+    const cases: [texts: string[], shown: string, asked?: number][] = [
+        [['5:30', '0530', '530', '05.30'], '05:30', 330], [['7', '07'], '07:00', 420], [['22'], '22:00', 1320],
+        [['', '24:00', '5:60', '5:3', 'noon'], '23:00'],
+    ];
+    for (const [texts, ...expected] of cases)
+        for (const text of texts) deepEqual([await type(text), asked.pop()], [expected[0], expected[1]], text);
+});

@@ -6,7 +6,7 @@ import {SearchField} from '../parts/search-field';
 import type {Person} from './answers';
 import {Avatar} from './avatar';
 import {Steps} from './relation';
-import {chosen, conversationOf, drafts, find, open, outgoing, people, personOf} from './talk';
+import {chosen, conversationOf, drafts, find, open, outgoing, people, personOf, refusal} from './talk';
 import './people.css';
 
 const isOnline = ({status}: Person) => status !== 'offline';
@@ -114,7 +114,8 @@ export function People({children}: {children?: ComponentChildren}) {
             <div class="scroller">
                 {groups.map(([title, belongs]) => <Group key={title} title={title} of={shown.filter(belongs)} />)}
                 {text && <Found hasOthers={shown.length > 0} />}
-                {!text && !shown.length && <p>{people.value ? 'Nobody here yet.' : 'Looking for your friends…'}</p>}
+                {!text && !shown.length && (people.value ? <p>Nobody here yet.</p>
+                    : !refusal.value && <p>Looking for your friends…</p>)}
             </div>
             {children}
         </nav>

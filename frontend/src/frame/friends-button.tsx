@@ -13,11 +13,15 @@ const open = () => invoke('open_friends_chat', {});
 /// Opens Friends & Chat, and tells how many messages wait there.
 export function FriendsButton() {
     const unread = useSignal(0);
-    useEffect(() => watch(15, async () => {
-        const before = unread.value;
-        unread.value = await countUnread().catch(() => 0);    // offline there is no news, and the chat window tells why
-        if (unread.value > before && alerts.value.messages) tell('Somebody wrote to you.', {word: 'Show', act: open});
-    }), []);
+    useEffect(() => {
+        let known = Infinity;                                 // what waited before the first answer is no news
+        return watch(15, async () => {
+            const latest = await countUnread().catch(() => null);     // the chat window tells why
+            if (latest === null) return;
+            if (latest > known && alerts.value.messages) tell('Somebody wrote to you.', {word: 'Show', act: open});
+            known = unread.value = latest;
+        });
+    }, []);
     const label = unread.value ? `Friends & Chat: ${count(unread.value, 'unread message')}` : 'Friends & Chat';
     return (
         <Button kind="quiet" icon="chat" aria-label={label} title="Friends & Chat"

@@ -1,21 +1,34 @@
 // Tells at once what has happened while the player looked at something else, as far as they want to be told.
 import {effect} from '@preact/signals';
+import {invoke} from '../core/api';
 import type {Job, Notice, Preparation} from '../core/records';
 import {go, page, path} from '../core/route';
 import {alerts, downloads, isLoaded, notices, preparations} from '../core/state';
 import {gameOf} from '../library/games';
-import {play} from '../library/play';
+import {isLeftByPlay, play} from '../library/play';
 import {tell} from '../parts/toast';
 
 const pageOf = ({gameId}: {gameId: string}) => `/game/${gameId}`;
 
+/// The player looks at a page that shows where the download stands.
+const isSeen = (job: Job) => page.peek() === '/downloads' || page.peek() === pageOf(job);
+
 /// A download's notice comes with its end, which can offer more.
 function tellOfEnd(job: Job) {
-    const {gameId, title, status, error, origin} = job;
-    if (!alerts.peek().downloads || page.peek() === '/downloads' || page.peek() === pageOf(job)) return;
+    const {gameId, status, error, origin} = job, {title} = gameOf(gameId);
+    if (!alerts.peek().downloads || isSeen(job)) return;
     if (status === 'failed') tell(`${title}: ${error}`, {word: 'Show', act: () => go('/downloads')});
     if (status === 'complete' && origin === 'manual')
         tell(`${title} is installed.`, {word: 'Play', act: () => play(gameId)});
+}
+
+/// Those that wait since the player played are told together.
+function tellOfLeft(job: Job, news: Job[]) {
+    const left = news.filter(one => isLeftByPlay(one) && !isSeen(one));
+    if (!alerts.peek().downloads || job !== left[0]) return;
+    const resume = () => Promise.all(left.map(({id}) => invoke('control_download', {id, action: 'resume'})));
+    tell(left.length > 1 ? `${left.length} downloads wait for you.`
+        : `${gameOf(job.gameId).title} waits to be downloaded.`, {word: 'Resume', act: resume});
 }
 
 /// Where the player sees what a notice tells of.
@@ -52,6 +65,7 @@ function tellChanges<Item>(
 
 export function watchNews() {
     tellChanges(() => downloads.value, job => job.id, job => job.status, tellOfEnd);
+    tellChanges(() => downloads.value, job => job.id, isLeftByPlay, tellOfLeft);
     tellChanges(() => notices.value, notice => notice.id, () => true, tellOfNotice);
     tellChanges(() => preparations.value, one => one.gameId, one => one.status, tellOfPreparation);
 }

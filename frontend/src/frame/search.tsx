@@ -1,7 +1,8 @@
-import {go, place, place2} from '../core/route';
+import {place, place2} from '../core/route';
 import {queries} from '../library/catalogue';
 import {library} from '../library/games';
 import {SearchField} from '../parts/search-field';
+import {searchCatalogue} from '../views/catalogue';
 
 /// Searches the library on its page, when there is one, mods on theirs, and else the catalogue.
 export function Search() {
@@ -11,8 +12,8 @@ export function Search() {
     const [query, label] = isLibrary ? [queries.library, 'Search your library'] as const
         : isMods ? [queries.mods, 'Search mods'] as const : [queries.catalogue, 'Search the catalogue'] as const;
     const look = (text: string) => {
-        query.value = text;
-        if (text && !hasList) go('/catalogue');
+        if (text && !hasList) searchCatalogue(text);
+        else query.value = text;
         document.querySelector('.scroller')?.scrollTo(0, 0);
     };
     return (

@@ -1,7 +1,7 @@
-import {signal} from '@preact/signals';
+import {computed, signal} from '@preact/signals';
 import {invoke, Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
-import {checkRelease, entryOf, inTurn, releases} from '../core/state';
+import {checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
 import type {Game} from './games';
 import {installable, updateFor} from './jobs';
 
@@ -36,6 +36,19 @@ export async function tryAgain({id, gameId, release, asset}: Job) {
     const action = isReplaced && await install(gameId) ? 'cancel' : 'resume';
     await invoke('control_download', {id, action});
 }
+
+/// Whether what is played now keeps downloads waiting, by the game's own rule or as the settings have it.
+const holdsDownloads = computed(() => running.value.some(({gameId}) => {
+    const rule = entryOf.value.get(gameId)?.updates.duringPlay ?? 'inherit';
+    return rule === 'pause' || rule === 'inherit' && !!settings.value?.pauseDownloadsWhilePlaying;
+}));
+
+export const waitsForPlay = ({status, gameId}: Job) =>
+    status === 'queued' && (holdsDownloads.value || runningOf.value.has(gameId));
+
+/// Play interrupted it, and is over. It goes on when the player says so.
+export const isLeftByPlay = ({status, error}: Job) =>
+    status === 'paused' && error === 'Paused while a tracked game is running.' && !holdsDownloads.value;
 
 export interface LaunchOptions {
     arguments?: string;

@@ -24,6 +24,8 @@ type Place = 'game' | 'captures' | 'friends' | 'notes';
 const place = signal((localStorage.getItem('overlay place') ?? 'game') as Place);
 effect(() => localStorage.setItem('overlay place', place.value));
 const context = signal<OverlayContext | null>(null);
+/// Without a game there are no notes.
+const shown = computed(() => (place.value === 'notes' && !context.value?.playing ? 'game' : place.value));
 const accountKey = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
 const close = () => invoke('overlay_close');
@@ -37,7 +39,7 @@ function Head() {
             <h1>{playing?.title ?? 'Tolvu'}</h1>
             {playing && <small>{duration(playing.seconds)} played</small>}
             {accountKey.value && (
-                <Choice label="Show" value={place.value} options={places} change={next => (place.value = next)} />
+                <Choice label="Show" value={shown.value} options={places} change={next => (place.value = next)} />
             )}
             <Button kind="primary" onClick={close}>
                 {playing ? 'Back to the game' : 'Close'}
@@ -49,9 +51,9 @@ function Head() {
 
 function Room() {
     const playing = context.value?.playing;
-    if (place.value === 'friends') return <TalkRoom />;
-    if (place.value === 'captures') return <OverlayCaptures playing={playing} />;
-    return place.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} />
+    if (shown.value === 'friends') return <TalkRoom />;
+    if (shown.value === 'captures') return <OverlayCaptures playing={playing} />;
+    return shown.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} />
         : <OverlayGame key={playing?.gameId} />;
 }
 

@@ -73,7 +73,7 @@ export function Tick({children, ...one}: SwitchProps & {children: ComponentChild
     );
 }
 
-/// Minutes after midnight, as a clock field shows them.
+/// Minutes after midnight, as a clock shows them.
 const clock = (minutes: number) =>
     `${String(Math.floor(minutes / 60)).padStart(2, '0')}:${String(minutes % 60).padStart(2, '0')}`;
 
@@ -83,14 +83,25 @@ interface TimeProps {
     label: string;
 }
 
+/// The same as players type them: "5:30", "0530", "530" and "5".
+function minutesOf(text: string): number {
+    const [, hours, minutes = 0] = /^(\d\d??)[:. ]?(\d\d)?$/.exec(text.trim()) ?? [];
+    if (!(Number(hours) < 24 && Number(minutes) < 60)) throw new Error('Type a time like 22:30.');
+    return Number(hours) * 60 + Number(minutes);
+}
+
+/// Not the web view's own time field: typing in that one does not go on from the hour to the minutes.
 export function Time({value, change, label}: TimeProps) {
     const newest = useNewest(value);
-    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => {
-        const [hours, minutes] = field.value.split(':').map(Number);
-        const restore = () => (field.value = clock(newest.current));
-        if (field.value) void save(field, () => change(hours * 60 + minutes), restore);
-    };
-    return <input type="time" aria-label={label} value={clock(value)} onChange={keep} />;
+    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => save(field, () => {
+        const minutes = minutesOf(field.value);
+        field.value = clock(minutes);
+        return change(minutes);
+    }, () => (field.value = clock(newest.current)));
+    return (
+        <input type="text" class="time" aria-label={label} value={clock(value)} maxLength={5} onChange={keep}
+            onClick={event => event.currentTarget.select()} />
+    );
 }
 
 interface SelectProps<Value extends string> {

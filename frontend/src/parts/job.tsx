@@ -1,9 +1,10 @@
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
-import {entryOf} from '../core/state';
+import {entryOf, settings} from '../core/state';
 import {count, duration, joined, size} from '../core/words';
+import {gameOf} from '../library/games';
 import {isFinished, isGoing, isHeld, isStopped, isWaiting, secondsLeft, share, statusWords} from '../library/jobs';
-import {tryAgain} from '../library/play';
+import {isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
 import {Button} from './button';
 import {Progress} from './controls';
 import './job.css';
@@ -37,14 +38,24 @@ export function JobButtons({job}: {job: Job}) {
     );
 }
 
+/// Why it does not go on: in the core's words, unless it has none or they are no longer true.
+function reasonOf(job: Job): string {
+    if (isFinished(job)) return '';
+    if (isLeftByPlay(job)) return 'Paused while you played.';
+    if (job.error) return job.error;
+    if (isHeldBack(job)) return 'The installed version is held.';
+    if (job.status === 'queued' && settings.value?.offline) return 'Waits until offline mode is off.';
+    return waitsForPlay(job) ? 'Waits while you play.' : '';
+}
+
 /// Where a download stands, or the reason why it does not go on. That takes the same room, so that nothing moves.
 export function JobProgress({job}: {job: Job}) {
-    const reason = !isFinished(job) && (job.error || isHeldBack(job) && 'The installed version is held.');
+    const reason = reasonOf(job), word = statusWords[job.status], isSaid = isWaiting(job) || reason.startsWith(word);
     return (
         <div class={`job-progress ${job.status}`}>
-            {!isFinished(job) && <Progress share={share(job)} label={`${job.title}: ${statusWords[job.status]}`} />}
+            {!isFinished(job) && <Progress share={share(job)} label={`${gameOf(job.gameId).title}: ${word}`} />}
             <small>
-                {!(reason && isWaiting(job)) && <strong>{statusWords[job.status]} </strong>}
+                {!(reason && isSaid) && <strong>{word} </strong>}
                 {reason ? <span class={job.status === 'failed' ? 'reason' : ''}>{reason}</span> : progressText(job)}
                 {job.retry.attempts > 0 && isGoing(job) && ` · ${count(job.retry.attempts, 'retry', 'retries')}`}
             </small>

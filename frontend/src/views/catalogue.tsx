@@ -1,5 +1,5 @@
 import {computed, signal} from '@preact/signals';
-import {place2} from '../core/route';
+import {go, place2} from '../core/route';
 import {releases} from '../core/state';
 import {count} from '../core/words';
 import {projects, queries, search, valuesOf, type Project} from '../library/catalogue';
@@ -22,6 +22,13 @@ const isFiltered = computed(() => isReady.value || [category, system, kind, genr
 function clear() {
     for (const filter of [category, system, kind, genre]) filter.value = '';
     isReady.value = false;
+}
+
+/// A search that begins on another page goes through the whole catalogue, whatever was chosen there before.
+export function searchCatalogue(query: string) {
+    clear();
+    queries.catalogue.value = query;
+    go('/catalogue');
 }
 
 const found = computed(() => {

@@ -27,8 +27,8 @@ function Rules({rules, change}: {rules: CollectionRules; change: (rules: Partial
             options={[['', any], ...valuesOf(projects.value, read).map(value => [value, value] as const)]} />
     );
     return (
-        <fieldset class="rules">
-            <legend>Games of your library that are</legend>
+        <div class="rules" role="group" aria-labelledby="rules">
+            <span id="rules">Games of your library that are</span>
             <div class="ticks">
                 {flags.map(([name, text]) => (
                     <Tick key={name} isOn={rules[name]} change={isOn => change({[name]: isOn})}>{text}</Tick>
@@ -39,7 +39,7 @@ function Rules({rules, change}: {rules: CollectionRules; change: (rules: Partial
             <Select label="State" value={rules.backlog} options={backlogNames} change={backlog => change({backlog})} />
             <input type="text" placeholder="Any tag" aria-label="Tag" maxLength={24} value={rules.tag}
                 onInput={event => change({tag: event.currentTarget.value})} />
-        </fieldset>
+        </div>
     );
 }
 

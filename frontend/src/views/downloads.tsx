@@ -40,7 +40,7 @@ function JobRow({job}: {job: Job}) {
                 <Cover id={job.gameId} title={title} category={category} />
             </a>
             <div>
-                <a href={`#/game/${job.gameId}`}>{job.title}</a> <small>{job.release.tag}</small>
+                <a href={`#/game/${job.gameId}`}>{title}</a> <small>{job.release.tag}</small>
                 <JobProgress job={job} />
             </div>
             {isWaiting(job) && (

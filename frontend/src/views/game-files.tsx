@@ -3,15 +3,17 @@ import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Entry, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
-import {entryOf, inTurn, releases} from '../core/state';
+import {downloads, entryOf, inTurn, releases} from '../core/state';
 import {watch} from '../core/watch';
 import {count, joined, path, size} from '../core/words';
 import type {Game} from '../library/games';
+import {isFinished} from '../library/jobs';
 import {importProgram} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
 import {confirm, prepareQuestion} from '../parts/dialog';
+import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
 import {Backups} from './backups';
 import {hasCaptures} from './game-recordings';
@@ -50,12 +52,13 @@ function Updates({game}: {game: Game}) {
 
 /// Whether the files are still as they were installed.
 function Check({gameId, isManaged}: {gameId: string; isManaged: boolean}) {
-    const found = useSignal<Integrity | null>(null);
+    const found = useSignal<Integrity | null>(null), repairing = useSignal('');
+    const job = downloads.value.find(({id}) => id === repairing.value);
     const verify = async () => {
         found.value = await invoke('verify_game', {gameId});
     };
     const repair = async () => {
-        await invoke('repair_game', {gameId});
+        repairing.value = await invoke('repair_game', {gameId});
         found.value = null;
     };
     return (
@@ -63,10 +66,12 @@ function Check({gameId, isManaged}: {gameId: string; isManaged: boolean}) {
             <Row label="Condition" hint={isManaged ? 'Repairing installs this version again.'
                 : 'Tells whether its program is still the one that you added.'}>
                 <span class="buttons">
-                    {isManaged && <Button icon="refresh" act={repair}>Repair</Button>}
+                    {job && !isFinished(job) ? <JobButtons job={job} />
+                        : isManaged && <Button icon="refresh" act={repair}>Repair</Button>}
                     <Button icon="check" act={verify}>Check the files</Button>
                 </span>
             </Row>
+            {job && <div class="movement"><JobProgress job={job} /></div>}
             {found.value && <Findings found={found.value} />}
         </>
     );

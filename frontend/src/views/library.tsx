@@ -1,6 +1,6 @@
 import {computed, signal} from '@preact/signals';
+import {useRef} from 'preact/hooks';
 import type {Settings} from '../core/records';
-import {go} from '../core/route';
 import {collections, releases, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {projects, queries, search, type Project} from '../library/catalogue';
@@ -10,6 +10,7 @@ import {Button} from '../parts/button';
 import {Choice, Empty, Select} from '../parts/controls';
 import {tell} from '../parts/toast';
 import {addGame} from './add-game';
+import {searchCatalogue} from './catalogue';
 import {lookForUpdates} from './downloads';
 import {Covers, GameList, ViewChoice} from './game-list';
 import './library.css';
@@ -68,12 +69,13 @@ function ofToday(list: Project[]): Project[] {
     return list.filter((_, at) => at % step === today);
 }
 
-/// Some projects that can be installed at once and are not in the library yet, games first.
+/// Some projects that can be installed at once and are not in the library yet, games first. What is installed or looked
+/// up meanwhile only leaves: the others stay until tomorrow.
 function featured(): Game[] {
-    const own = new Set(library.value.map(({id}) => id));
-    const ready = projects.value.filter(one => canInstall(one, releases.value[one.id]) && !own.has(one.id));
+    const own = new Set(library.value.map(({id}) => id)), all = projects.value.filter(one => canInstall(one));
     const isGame = ({category}: Project) => category === 'Games';
-    return [...ofToday(ready.filter(isGame)), ...ofToday(ready.filter(one => !isGame(one)))].map(({id}) => gameOf(id));
+    return [...ofToday(all.filter(isGame)), ...ofToday(all.filter(one => !isGame(one)))]
+        .filter(one => !own.has(one.id) && canInstall(one, releases.value[one.id])).map(({id}) => gameOf(id));
 }
 
 /// The built-in shelves; any other name is a collection's.
@@ -90,10 +92,18 @@ export const shelves: Record<string, {title: string; games: () => Game[]}> = {
     },
 };
 
+/// The games in the order that they had when the page opened, new ones last: the next press meets the game that it is
+/// meant for.
+function useSteady(games: Game[]): Game[] {
+    const places = useRef(new Map(games.map(({id}, at) => [id, at]))).current;
+    const placeOf = ({id}: Game) => places.get(id) ?? places.size;
+    return games.toSorted((a, b) => placeOf(a) - placeOf(b));
+}
+
 function Shelf({name}: {name: string}) {
     const collection = collections.value.find(({id}) => id === name);
     const title = collection?.name ?? shelves[name]?.title;
-    const games = collection ? gamesIn(collection) : shelves[name]?.games() ?? [];
+    const games = useSteady(collection ? gamesIn(collection) : shelves[name]?.games() ?? []);
     const before = settings.value!.homeShelves;
     const takeAway = async () => {
         await saveSettings(({homeShelves}) => ({homeShelves: homeShelves.filter(one => one !== name)}));
@@ -146,11 +156,7 @@ function Games() {
 /// What a search finds in the library, and the way to the same search in the catalogue.
 function Found() {
     const query = queries.library.value;
-    const lookFurther = () => {
-        queries.catalogue.value = query;
-        go('/catalogue');
-    };
-    const further = <Button icon="catalogue" onClick={lookFurther}>Search the catalogue</Button>;
+    const further = <Button icon="catalogue" onClick={() => searchCatalogue(query)}>Search the catalogue</Button>;
     return (
         <>
             <header class="page-head">

@@ -23,7 +23,8 @@ function WebsiteInstalls() {
     const canStay = account.value!.remembered;
     return (
         <Row label="Installs from the website"
-            hint={refusal.value || (canStay ? 'Choose a game there, and this PC installs it.'
+            hint={refusal.value || (canStay
+                ? 'Choose a game there, and this PC installs it. Ends two hours after Tolvu is closed.'
                 : 'For this, Tolvu has to remember you: see Account.')}>
             {now && canStay && (
                 <span class="buttons">

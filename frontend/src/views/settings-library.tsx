@@ -13,7 +13,8 @@ import {chooseLayout} from './choose-layout';
 async function openLayout() {
     const found = await invoke('library_layout_backup', {action: 'preview'});
     if (!found || found === true) return;
-    const names = found.layout.collections.map(({name, games}) => `${name} (${games.length})`);
+    const names = found.layout.collections.map(
+        ({name, rules, games}) => `${name} (${rules ? 'fills by itself' : games.length})`);
     confirm(
         'Use this arrangement?',
         `${names.length ? `Your collections will be: ${names.join(', ')}.` : 'It has no collections.'} `

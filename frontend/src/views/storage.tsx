@@ -6,6 +6,7 @@ import {path, size} from '../core/words';
 import {Button} from '../parts/button';
 import {Empty, Row} from '../parts/controls';
 import {confirm} from '../parts/dialog';
+import {gameOf} from '../library/games';
 import {mediaCache} from '../library/media';
 import {BackupProgress, RestoreButton} from './backups';
 import './storage.css';
@@ -97,10 +98,10 @@ export function Storage() {
                 <section>
                     <h2>Installed games by size</h2>
                     <ol class="sizes">
-                        {largest.map(({gameId, title, recordedBytes}) => (
+                        {largest.map(({gameId, recordedBytes}) => (
                             <li key={gameId}>
                                 <a href={`#/game/${gameId}/files`}>
-                                    <span>{title}</span>
+                                    <span>{gameOf(gameId).title}</span>
                                     <i style={{width: `${(recordedBytes / largest[0].recordedBytes) * 100}%`}} />
                                     <small>{size(recordedBytes)}</small>
                                 </a>
