@@ -40,6 +40,15 @@ struct Mods {
         }
         return slot.complete_change(pack);
     }
+    // The old pack is installed, and the new one waits.
+    PackSlot stage_update() const {
+        REQUIRE(install(first, old_pack));
+        PackSlot slot = this->slot();
+        REQUIRE(slot.announce(second));
+        write_text(slot.incoming(), new_pack);
+        REQUIRE(slot.mark_ready());
+        return slot;
+    }
     std::string content() const { return std::filesystem::exists(file) ? text_in(file) : ""; }
     bool has_leftovers() const {
         using std::filesystem::exists;
@@ -197,11 +206,7 @@ TEST_CASE("slots have strict names, lie in plain folders and serve one at a time
 
 TEST_CASE("an install that waits can be cancelled for the version that is there") {
     Mods mods;
-    REQUIRE(mods.install(mods.first, mods.old_pack));
-    const PackSlot slot = mods.slot();
-    REQUIRE(slot.announce(mods.second));
-    write_text(slot.incoming(), mods.new_pack);
-    REQUIRE(slot.mark_ready());
+    const PackSlot slot = mods.stage_update();
     CHECK(slot.cancel_pending_install(mods.first, listing) == false);
     CHECK(slot.cancel_pending_install(mods.second, mods.second.publication_id) == false);
     CHECK(slot.cancel_pending_install(mods.first, mods.second.publication_id) == true);
@@ -211,11 +216,7 @@ TEST_CASE("an install that waits can be cancelled for the version that is there"
 
 TEST_CASE("a change that waits also goes on when the player took the old pack's file away") {
     Mods mods;
-    REQUIRE(mods.install(mods.first, mods.old_pack));
-    const PackSlot slot = mods.slot();
-    REQUIRE(slot.announce(mods.second));
-    write_text(slot.incoming(), mods.new_pack);
-    REQUIRE(slot.mark_ready());
+    const PackSlot slot = mods.stage_update();
     std::filesystem::remove(mods.file);
     CHECK(slot.complete_change(mods.second) == mods.second);
     CHECK(mods.content() == mods.new_pack);
