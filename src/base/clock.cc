@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <atomic>
 #include <ctime>
+#include <fmt/chrono.h>
 
 namespace {
 std::atomic<std::int64_t> ahead_ms = 0, asleep_ms = 0;
@@ -72,6 +73,10 @@ std::optional<std::uint64_t> parse_date_time(std::string_view text) {
         sys_days(date).time_since_epoch() + hours(hour) + minutes(minute - offset) + seconds(second) + milliseconds(ms);
     if (!text.empty() || since_1970.count() < 0) return std::nullopt;
     return std::uint64_t(since_1970.count());
+}
+
+std::string date_time(std::uint64_t unix_ms) {
+    return fmt::format("{:%FT%T}.{:03}Z", fmt::gmtime(std::time_t(unix_ms / 1000)), unix_ms % 1000);
 }
 
 ClocksAhead::ClocksAhead(std::chrono::milliseconds by, bool asleep) : by(by), asleep(asleep) {

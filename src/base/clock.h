@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <ctime>
 #include <optional>
+#include <string>
 #include <string_view>
 
 // The only clocks of the program; tests can move them.
@@ -24,6 +25,7 @@ bool is_credible_time(std::uint64_t unix_ms);
 
 // Unix ms of a date like "2026-01-31T12:00:00.5+01:00"; nothing for other texts and times before 1970.
 std::optional<std::uint64_t> parse_date_time(std::string_view text);
+std::string date_time(std::uint64_t unix_ms);                 // "2026-01-31T11:00:00.500Z", whatever the time zone
 
 // For tests: all clocks run ahead by this much until the value is destroyed.
 class ClocksAhead {

@@ -6,8 +6,7 @@
 #include "base/text.h"
 #include "files/ordinary_file.h"
 #include "json/read.h"
-#include <chrono>
-#include <fmt/chrono.h>
+#include <fmt/format.h>
 #include <set>
 
 namespace saves {
@@ -39,10 +38,6 @@ constinit const json::Record Manifest::table = {"Manifest", json::strict, {
     json::required("gameId", &Manifest::game_id),
     json::required("exportedAt", &Manifest::exported_at),
     json::required("saves", &Manifest::saves)}};
-
-std::string date_time(std::uint64_t unix_ms) {
-    return fmt::format("{:%FT%T}.{:03}Z", fmt::gmtime(std::time_t(unix_ms / 1000)), unix_ms % 1000);
-}
 
 // Takes the next line off the text; nothing when it has no end.
 std::optional<std::string_view> take_line(std::string_view& text) {

@@ -10,4 +10,5 @@ TEST_CASE("dates are read as the web writes them") {
                      "2026-01-31T12:00:00.Z", "2026-01-31T12:00:00Z ", "2026-01-31T12:00:00+0100",
                      "1969-12-31T23:59:59Z", "2026-1-31T12:00:00Z"})
         CHECK_FALSE(parse_date_time(odd));
+    CHECK(date_time(1'769'855'400'500) == "2026-01-31T10:30:00.500Z");
 }

@@ -2,7 +2,7 @@
 #include "base/clock.h"
 #include "support/local_service.h"
 #include <doctest/doctest.h>
-#include <fmt/chrono.h>
+#include <fmt/format.h>
 
 using namespace downloads;
 
@@ -16,8 +16,7 @@ TEST_CASE("only fresh links for exactly the announced file are used") {
         std::string url = fmt::format("{}/builds/1?signature={}&expires={}&bytes=100&sha256={}", endpoints.packages,
                                       signature, expires, sha256);
         change(url);
-        const auto expiry = fmt::format("{:%FT%T}.{:03}Z", fmt::gmtime(std::time_t(expires / 1000)), expires % 1000);
-        return std::pair(url, expiry);
+        return std::pair(url, date_time(expires));
     };
     auto same = [](std::string&) {};
     auto replaced = [](std::string what, std::string by) {

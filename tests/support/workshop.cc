@@ -1,9 +1,9 @@
 #include "support/workshop.h"
+#include "base/clock.h"
 #include "base/text.h"
 #include "json/read.h"
 #include "support/folder.h"
 #include <algorithm>
-#include <fmt/chrono.h>
 
 namespace support {
 namespace {
@@ -11,11 +11,6 @@ namespace {
 using json::Array, json::Object, json::Value;
 
 const std::string& text(const Value& object, std::string_view key) { return *object.find<std::string>(key); }
-
-std::string date_time(std::uint64_t unix_ms) {
-    const std::chrono::sys_time<std::chrono::milliseconds> moment{std::chrono::milliseconds(unix_ms)};
-    return fmt::format("{:%FT%T}.{:03}Z", std::chrono::floor<std::chrono::seconds>(moment), unix_ms % 1000);
-}
 
 Value subscription(const Value& pack, const Value& version) {
     const Value& listing = *pack.find("listing");
