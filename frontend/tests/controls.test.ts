@@ -29,6 +29,9 @@ class Element extends EventTarget {
     removeChild(child: Element) {
         this.childNodes.splice(this.childNodes.indexOf(child), 1);
     }
+    remove() {
+        this.parentNode?.removeChild(this);
+    }
     setAttribute() {}
     removeAttribute() {}
     closest() {
@@ -41,6 +44,7 @@ const window = Object.assign(new EventTarget(), {
         documentElement: {classList: new Set()}, querySelector: () => null,
         createElementNS: (_: string, name: string) => new Element(name),
         createTextNode: () => new Element('#text'),
+        addEventListener() {},
     },
 });
 Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
@@ -106,4 +110,27 @@ test('a time is read as players type it, and anything else leaves the one that h
     ];
     for (const [texts, ...expected] of cases)
         for (const text of texts) deepEqual([await type(text), asked.pop()], [expected[0], expected[1]], text);
+});
+
+test('old messages are no news, and neither are they after the service was away', async () => {
+    const {FriendsButton} = await import('../src/frame/friends-button');
+    const {refresh} = await import('../src/core/state');
+    const {told} = await import('../src/parts/toast');
+    const snapshot = {notifications: {enabled: {}, messageAlerts: true}, preferences: {}, releases: null};
+    let unread: number | null = null;
+    const fetch = async (address: string) => (address.endsWith('snapshot') ? Response.json(snapshot)
+        : unread === null ? Response.json('The service is away.', {status: 400}) : Response.json({unread}));
+    Object.assign(globalThis, {fetch});
+    await refresh();
+    told.value = [];
+    const body = new Element('body') as unknown as HTMLElement;
+    render(h(FriendsButton, {}), body);
+    for (const [now, news] of [[null, 0], [2, 0], [null, 0], [2, 0], [3, 1]] as const) {
+        unread = now;
+        await new Promise(done => setTimeout(done, 60));
+        window.dispatchEvent(new Event('focus'));             // looks again
+        await new Promise(done => setTimeout(done, 20));
+        deepEqual(told.value.length, news, `${now} unread`);
+    }
+    render(null, body);
 });
