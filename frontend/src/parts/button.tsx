@@ -2,6 +2,7 @@ import type {ButtonHTMLAttributes, ComponentChildren, TargetedMouseEvent} from '
 import {useSignal} from '@preact/signals';
 import {placeOf} from '../core/keyboard';
 import {refresh} from '../core/state';
+import './double-click';
 import {Icon, type IconName} from './icon';
 import {attempt} from './refusal';
 import './button.css';

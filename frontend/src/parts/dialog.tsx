@@ -43,7 +43,7 @@ export function closeDialog() {
 
 /// Also shows what was refused. While a dialog is open nothing outside can be clicked, so that appears in it.
 export function Dialog() {
-    const frame = useRef<HTMLDialogElement>(null);
+    const frame = useRef<HTMLDialogElement>(null), filledIn = useRef<Open>(null);
     const now = open.value;
     useLayoutEffect(() => {
         if (!now) return;
@@ -62,18 +62,19 @@ export function Dialog() {
         event.preventDefault();
         floating.hidePopover();
     };
-    /// Only a press that begins outside leaves it: one that marks text may end there.
+    /// Only a press that begins outside leaves it: one that marks text may end there. Nor does it once something was
+    /// filled in, which a stray click would throw away.
     const pressed = (event: MouseEvent) => {
         const {left, right, top, bottom} = frame.current!.getBoundingClientRect(), {clientX: x, clientY: y} = event;
         if (event.target !== frame.current || x >= left && x < right && y >= top && y < bottom) return;
         event.preventDefault();
-        closeDialog();
+        if (filledIn.current !== now) closeDialog();
     };
     if (!now) return <Refusal />;
     return (
         <dialog key={now.number} ref={frame} class="dialog" aria-label={now.title} onKeyDown={entered}
             onClose={() => open.value === now && closeDialog()}
-            onMouseDown={pressed}>
+            onInput={() => (filledIn.current = now)} onMouseDown={pressed}>
             <header>
                 <h2>{now.title}</h2>
                 <Button kind="quiet" icon="close" aria-label="Close" onClick={closeDialog} />

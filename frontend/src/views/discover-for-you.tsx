@@ -71,7 +71,8 @@ function Stage({game, side}: {game: Game; side: string}) {
             <div class="buttons">
                 {verdicts.map(verdict => (
                     <Button key={verdict.key} kind={verdict.action === 'wishlist' ? 'primary' : 'plain'}
-                        icon={verdict.icon} aria-pressed={game.choices[verdict.field]} aria-keyshortcuts={verdict.key}
+                        icon={verdict.icon} aria-label={`${verdict.text}: ${title}`}
+                        aria-pressed={game.choices[verdict.field]} aria-keyshortcuts={verdict.key}
                         act={decide(verdict, game)}>{verdict.text} <kbd>{verdict.key}</kbd></Button>
                 ))}
             </div>
