@@ -1,58 +1,82 @@
-// The player's notes on a game, which the community service keeps for all their computers.
+// The player's notes on a game, which the community service keeps for all their computers. This one has a copy, so that
+// they can be read and written at once, whatever the service does.
 import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {queue} from '../core/queue';
 import {received, text} from '../core/received';
 import {account} from '../core/state';
 
-/// Null until the service has answered.
-export const notes = signal<string | null>(null);
+export const notes = signal('');
+/// The game whose notes the service has told since they were opened here, and since it last refused.
+export const heard = signal('');
 /// Why they are not saved, in the core's words.
 export const refusal = signal('');
+
+let opened = '';
 
 const ask = async (action: 'get' | 'put', data: {gameId: string; text?: string}) =>
     received<{text: string}>(await invoke('overlay_notes_request', {action, data}), {text}).text;
 
-/// The window may go in the middle of a sentence. What the service does not have yet is kept on this computer.
-const unsaved = (gameId: string) => `notes of ${account.value?.accountKey} on ${gameId}`;
+/// The copy: what was written here, until the service has it, and what the service had last.
+function copyOf(gameId: string) {
+    const written = `notes of ${account.value?.accountKey} on ${gameId}`;
+    return {written, known: `${written}, as last known`};
+}
+
+const read = (name: string) => localStorage.getItem(name);
+
+/// Another computer may have written meanwhile. Nothing is lost that either has.
+function unite(found: string, known: string | null, written: string) {
+    if (found === known || written.includes(found)) return written;
+    return found.includes(written) ? found : `${found}\n\n${written}`;
+}
+
+async function hear(gameId: string) {
+    const {written, known} = copyOf(gameId), found = await ask('get', {gameId}), here = read(written);
+    if (here !== null) localStorage.setItem(written, unite(found, read(known), here));
+    localStorage.setItem(known, found);
+    if (opened !== gameId) return;                            // the overlay lies over another game by now
+    notes.value = read(written) ?? found;
+    heard.value = gameId;
+}
+
+async function save(gameId: string) {
+    const {written, known} = copyOf(gameId), text = read(written);
+    if (text === null) return;
+    await ask('put', {gameId, text});
+    localStorage.setItem(known, text);
+    if (read(written) === text) localStorage.removeItem(written);
+}
 
 const inTurn = queue();
 
-async function save(gameId: string) {
-    const text = localStorage.getItem(unsaved(gameId));
-    if (text === null) return;
+/// Brings this computer and the service to the same text.
+export const agree = (gameId: string) => inTurn(async () => {
+    let problem = '';
     try {
-        await ask('put', {gameId, text});
-        if (localStorage.getItem(unsaved(gameId)) === text) localStorage.removeItem(unsaved(gameId));
-        refusal.value = '';
+        if (heard.value !== gameId) await hear(gameId);
+        await save(gameId);
     } catch (refused) {
-        refusal.value = (refused as Error).message;
+        problem = (refused as Error).message;
     }
-}
-
-const saveInTurn = (gameId: string) => inTurn(() => save(gameId));
+    if (opened !== gameId) return;
+    refusal.value = problem;
+    if (problem) heard.value = '';
+});
 
 let pause: ReturnType<typeof setTimeout>;
 
 export function write(gameId: string, text: string) {
     notes.value = text;
-    localStorage.setItem(unsaved(gameId), text);
+    localStorage.setItem(copyOf(gameId).written, text);
     clearTimeout(pause);
-    pause = setTimeout(() => saveInTurn(gameId), 500);
+    pause = setTimeout(() => agree(gameId), 500);
 }
 
-let opened = '';
-
-export async function open(gameId: string) {
+export function open(gameId: string) {
+    const {written, known} = copyOf(gameId);
     opened = gameId;
-    notes.value = localStorage.getItem(unsaved(gameId));
-    if (notes.value !== null) return saveInTurn(gameId);
-    try {
-        const found = await ask('get', {gameId});
-        if (opened !== gameId) return;                        // the overlay lies over another game by now
-        notes.value ??= found;
-        refusal.value = '';
-    } catch (refused) {
-        refusal.value = (refused as Error).message;
-    }
+    heard.value = refusal.value = '';
+    notes.value = read(written) ?? read(known) ?? '';
+    return agree(gameId);
 }

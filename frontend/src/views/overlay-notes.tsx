@@ -1,19 +1,16 @@
-import {useEffect, useRef} from 'preact/hooks';
-import {notes, open, refusal, write} from '../library/notebook';
+import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
+import {watch} from '../core/watch';
+import {agree, heard, notes, open, refusal, write} from '../library/notebook';
 import {look, pin} from '../library/pinned-note';
 import {OverlayPin} from './overlay-pin';
 import './overlay-notes.css';
 
 export function OverlayNotes({gameId}: {gameId: string}) {
-    const field = useRef<HTMLTextAreaElement>(null), isThere = notes.value !== null;
-    useEffect(() => {
-        // Perhaps the player was elsewhere to end what kept them from being saved.
-        const again = () => void (refusal.value && open(gameId));
-        void open(gameId);
-        addEventListener('focus', again);
-        return () => removeEventListener('focus', again);
-    }, [gameId]);
-    useEffect(() => field.current?.focus(), [isThere]);
+    const field = useRef<HTMLTextAreaElement>(null);
+    useLayoutEffect(() => void open(gameId), [gameId]);
+    // Perhaps the service answers again, or the player was elsewhere to end what kept them from being saved.
+    useEffect(() => watch(5, async () => void (refusal.value && await agree(gameId))), [gameId]);
+    useEffect(() => field.current!.focus(), []);
     const change = (text: string) => {
         write(gameId, text);
         if (look.value) pin(text, look.value).catch(() => (look.value = null));
@@ -21,12 +18,11 @@ export function OverlayNotes({gameId}: {gameId: string}) {
     return (
         <div class="notebook">
             {refusal.value && <p class="warning" role="status">{refusal}</p>}
-            {isThere && (
-                <textarea ref={field} value={notes.value!} maxLength={12_000} aria-label="Notes"
-                    placeholder="Where you are going, what the door’s code was …"
-                    onInput={event => change(event.currentTarget.value)} />
-            )}
-            {isThere && <OverlayPin gameId={gameId} text={notes.value!} />}
+            <textarea ref={field} value={notes.value} maxLength={12_000} aria-label="Notes"
+                placeholder={heard.value || refusal.value ? 'Where you are going, what the door’s code was …'
+                    : 'Looking for your notes … You can write already.'}
+                onInput={event => change(event.currentTarget.value)} />
+            <OverlayPin gameId={gameId} text={notes.value} />
         </div>
     );
 }
