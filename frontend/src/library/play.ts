@@ -77,7 +77,7 @@ export const wantsDisc = ({entry, project}: Game) => !!project?.disc && !!entry?
 const discRemedy = (gameId: string): Remedy =>
     ({label: 'Choose your disc image…', act: () => play(gameId, 'prepare_original_data')});
 
-/// For a game whose program is not the one that was added or installed.
+/// For a game whose program is gone, or not the one that was added or installed.
 const programRemedy = (gameId: string): Remedy => (entryOf.value.get(gameId)?.managed
     ? {label: 'Repair', act: () => invoke('repair_game', {gameId})}
     : {label: 'Review executable', act: () => importProgram(gameId)});
@@ -116,7 +116,7 @@ export async function started(gameId: string, start: Promise<unknown>) {
         await start;
     } catch (error) {
         const refusal = error as Refusal, {message} = refusal;
-        if (message.includes('Review executable')) refusal.remedy = programRemedy(gameId);
+        if (/Review executable|^The executable cannot be found/.test(message)) refusal.remedy = programRemedy(gameId);
         if (message.startsWith('Prepare your original')) refusal.remedy = discRemedy(gameId);
         throw refusal.code !== 'no_runner' ? refusal : new Refusal(`${message} ${runnerAdvice}`);
     }

@@ -107,11 +107,18 @@ function Measure({gameId, installedBytes, recordedBytes}: Entry) {
     );
 }
 
-/// Which library folder holds the game, and its way into another.
+/// The games of whose last move the player has read how it ended.
+const readEnds = new Set<string>();
+
+/// Which library folder holds the game, and its way into another. How a move ended is told until the player goes on.
 function Place({gameId}: {gameId: string}) {
     const {answer: storage, refusal, look} = useAnswer(() => invoke('game_library_storage', {gameId}));
     const isMoving = storage.value?.movement?.state === 'moving';
     useEffect(() => (isMoving ? watch(0.7, look) : void look()), [gameId, isMoving]);
+    useEffect(() => () => {
+        const last = storage.peek()?.movement;
+        if (last && last.state !== 'moving') readEnds.add(gameId);
+    }, [gameId]);
     if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
     const {location, locations, movement} = storage.value;
     const {bytesCopied, totalBytes} = movement ?? {bytesCopied: 0, totalBytes: 0};
@@ -119,6 +126,7 @@ function Place({gameId}: {gameId: string}) {
         id === location ? 'Move to…' : available ? path : `${path} (not connected)`;
     const move = async (location: string) => {
         await invoke('move_library_game', {gameId, location});
+        readEnds.delete(gameId);
         await look();
     };
     const here = locations.find(({id}) => id === location);
@@ -137,7 +145,7 @@ function Place({gameId}: {gameId: string}) {
                         options={locations.map(one => [one.id, nameOf(one)] as const)} />
                 )}
             </Setting>
-            {movement && (
+            {movement && !readEnds.has(gameId) && (
                 <div class="movement">
                     <div class="job-progress">
                         {isMoving && <Progress label="Moving" share={bytesCopied / (totalBytes || 1)} />}

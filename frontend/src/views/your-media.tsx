@@ -1,3 +1,4 @@
+import type {TargetedFocusEvent} from 'preact';
 import {useSignal, type Signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
@@ -5,7 +6,7 @@ import {invoke, listen, mediaSource} from '../core/api';
 import type {Draft, Upload, UploadSelection, Workspace} from '../core/records';
 import {account} from '../core/state';
 import {size} from '../core/words';
-import {projectOf, projects, search} from '../library/catalogue';
+import {plain, projectOf, projects, search} from '../library/catalogue';
 import * as media from '../library/uploads';
 import {Button} from '../parts/button';
 import {Empty, Progress, Row, Select} from '../parts/controls';
@@ -20,13 +21,17 @@ const titleOf = (projectId: string) => projectOf.value.get(projectId)?.title ?? 
 /// Where the last file went: the next one mostly goes there too.
 let target = {space: '', project: ''};
 
-/// Finds a project by its title. While something else is typed none is chosen; Escape brings the last one back.
+/// Finds a project by its title. One that is typed in full is chosen, and so is the only one left when the player goes
+/// on. While something else is typed none is; Escape brings the last one back.
 function ProjectField({chosen}: {chosen: Signal<string>}) {
     const query = useSignal<string | null>(null), last = useRef(chosen.value), input = useRef<HTMLInputElement>(null);
     const found = query.value ? search(projects.value, query.value).slice(0, 5) : [];
-    const choose = (id: string) => {
+    const take = (id: string) => {
         chosen.value = last.current = id;
         query.value = null;
+    };
+    const choose = (id: string) => {
+        take(id);
         input.current!.focus();
     };
     const pressed = (event: KeyboardEvent) => {
@@ -34,11 +39,17 @@ function ProjectField({chosen}: {chosen: Signal<string>}) {
         if (event.key === 'Escape') choose(last.current);
     };
     const typed = (text: string) => {
+        const wanted = plain(text);
         query.value = text;
-        chosen.value = '';
+        chosen.value = projects.value.find(({title}) => plain(title) === wanted)?.id ?? '';
+    };
+    const left = ({currentTarget, relatedTarget}: TargetedFocusEvent<HTMLDivElement>) => {
+        if (currentTarget.contains(relatedTarget as Node | null)) return;
+        const id = chosen.value || found.length === 1 && found[0].id;
+        if (id) take(id);
     };
     return (
-        <div class="project-field">
+        <div class="project-field" onFocusOut={left}>
             <input ref={input} type="text" aria-label="Project" placeholder="Project" spellcheck={false}
                 value={query.value ?? (chosen.value && titleOf(chosen.value))} onKeyDown={pressed}
                 onInput={event => typed(event.currentTarget.value)} />
