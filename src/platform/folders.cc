@@ -1,8 +1,7 @@
 #include "platform/folders.h"
 #include "base/text.h"
+#include "platform/user.h"
 #include <cstdlib>
-#include <pwd.h>
-#include <unistd.h>
 
 namespace platform {
 namespace {
@@ -25,11 +24,6 @@ constexpr Place places[] = {
     {"XDG_TEMPLATES_DIR", "Templates"},
     {"XDG_VIDEOS_DIR", "Videos"},
 };
-
-Path home() {
-    const passwd* user = getpwuid(getuid());
-    return user ? user->pw_dir : "/";
-}
 
 // Lines like  XDG_MUSIC_DIR="$HOME/Music"
 std::optional<Path> listed(std::string_view name) {
@@ -54,7 +48,7 @@ Path folder(Folder which) {
     if (which <= Folder::cache) {
         if (const char* named = std::getenv(name); named && *named == '/') return named;
     } else if (auto found = listed(name)) return *found;
-    return which == Folder::home ? home() : folder(Folder::home) / otherwise;
+    return which == Folder::home ? user().home : folder(Folder::home) / otherwise;
 }
 
 }

@@ -1,10 +1,9 @@
 #include "platform/runner.h"
 #include "json/read.h"
 #include "platform/folders.h"
+#include "platform/user.h"
 #include <algorithm>
 #include <cstdlib>
-#include <pwd.h>
-#include <unistd.h>
 
 namespace platform {
 
@@ -59,9 +58,9 @@ files::Path windows_folder(WindowsFolder which) {
     const auto [variable, below_profile] = places[std::size_t(which)];
     if (const char* named = std::getenv(variable); named && *named) return native_path(named);
     if (which != WindowsFolder::profile) return windows_folder(WindowsFolder::profile) / below_profile;
-    const char* user = std::getenv("USER");                   // asked first by Wine too
-    const passwd* known = user ? nullptr : getpwuid(getuid());
-    return windows_folder().parent_path() / "users" / (user ? user : known ? known->pw_name : "wine");
+    const char* told = std::getenv("USER");                   // asked first by Wine too
+    const std::string name = told ? told : user().name;
+    return windows_folder().parent_path() / "users" / (name.empty() ? "wine" : name);
 }
 
 }
