@@ -44,7 +44,7 @@ export function withAdvice(sentence: string): string {
     if (sentence === "The game's local folder is unavailable.")
         return `${sentence} Start the game once, or reset its working folder in its launch options.`;
     if (/ check tolvu-[\da-f-]{36}\./.test(sentence))
-        return `${sentence} “Repair its file” in its menu brings it back.`;
+        return `${sentence} While you subscribe to it, its menu has “Repair its file”.`;
     const isPaused = sentence.endsWith('downloads are paused by your launcher settings.');
     return isPaused && comesAfterPlay('') ? `${sentence} They go on when you have stopped playing.` : sentence;
 }
