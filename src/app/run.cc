@@ -10,17 +10,24 @@
 namespace app {
 namespace {
 
+std::string not_started(const Error& why) { return "Could not start Tolvu: " + why.text; }
+
 Result<int> launch(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
     const Folders folders = TRY(Folders::find());
-    Instance instance;
-    if (TRY(instance.claim(folders.data, arguments)) == Instance::Role::handed_over) return 0;
+    std::optional<Instance> instance(std::in_place);
+    if (TRY(instance->claim(folders.data, arguments)) == Instance::Role::handed_over) return 0;
 
     const auto shell = make_shell();
     if (!shell) return fail("there is no screen to open a window on.");
-    const auto program = TRY(start(*shell, folders, arguments));
-    instance.listen([&](const Arguments& arguments) { program->started_again(arguments); });
+    const auto program = start(*shell, folders, arguments);
+    if (!program) {
+        instance.reset();                                     // the player may mend it and start anew
+        shell->say_last(not_started(program.error()));
+        return std::unexpected(program.error());
+    }
+    instance->listen([&](const Arguments& arguments) { (*program)->started_again(arguments); });
     const int status = shell->run();
-    instance.stop_listening();
+    instance->stop_listening();
     return status;
 }
 
@@ -45,7 +52,7 @@ int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::S
     }
     const auto status = launch(arguments, make_shell);
     if (status) return *status;
-    fmt::print(stderr, "Could not start Tolvu: {}\n", status.error().text);
+    fmt::print(stderr, "{}\n", not_started(status.error()));
     return 101;
 } catch (const std::exception& broken) {
     fmt::print(stderr, "Tolvu ended early: {}\n", broken.what());

@@ -96,6 +96,7 @@ public:
     virtual void serve(std::string scheme, MediaHandler handler) = 0;      // or a folder beside the pages; before `run`
     virtual int run() = 0;                                    // the window thread's loop, until `quit`
     virtual void quit(int code = 0) = 0;
+    virtual void say_last(const std::string& /*text*/) {}     // in place of `run`: waits until the player has read it
     virtual void post(std::function<void()> job) = 0;         // runs it on the window thread
 
     virtual Result<> open_window(const WindowOptions& options) = 0;

@@ -153,6 +153,11 @@ public:
         promised.reset();
         try { return picked.get(); } catch (const std::future_error&) { return {}; }     // the window went first
     }
+    void say_last(const std::string& text) override {
+        GtkWidget* box = gtk_message_dialog_new(nullptr, {}, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, "%s", text.c_str());
+        gtk_dialog_run(GTK_DIALOG(box));
+        gtk_widget_destroy(box);
+    }
     bool open(const std::string& link_or_path) override { return open_outside(link_or_path); }
     void show_tray(std::string tooltip) override {
         thread.tell([this, tooltip = std::move(tooltip)] {
