@@ -1,18 +1,20 @@
 import {place, place2} from '../core/route';
-import {queries} from '../library/catalogue';
+import {queries, searchLibrary} from '../library/catalogue';
 import {library} from '../library/games';
 import {SearchField} from '../parts/search-field';
 import {searchCatalogue} from '../views/catalogue';
 
-/// Searches the library on its page, when there is one, mods on theirs, and else the catalogue.
+const ofTheLibrary = ['', 'collections', 'collection'];
+
+/// Searches the library on its pages, when there is one, mods on theirs, and else the catalogue.
 export function Search() {
-    const isLibrary = place.value === '' && library.value.length > 0;
-    const hasList = isLibrary || place.value === 'catalogue';
+    const isLibrary = ofTheLibrary.includes(place.value) && library.value.length > 0;
+    const hasList = isLibrary ? !place.value : place.value === 'catalogue';
     const isMods = place.value === 'catalogue' && place2.value === 'mods';
     const [query, label] = isLibrary ? [queries.library, 'Search your library'] as const
         : isMods ? [queries.mods, 'Search mods'] as const : [queries.catalogue, 'Search the catalogue'] as const;
     const look = (text: string) => {
-        if (text && !hasList) searchCatalogue(text);
+        if (text && !hasList) (isLibrary ? searchLibrary : searchCatalogue)(text);
         else query.value = text;
         document.querySelector('.scroller')?.scrollTo(0, 0);
     };

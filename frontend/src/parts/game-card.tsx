@@ -1,4 +1,4 @@
-import {jobOf, releases, runningOf} from '../core/state';
+import {jobOf, releases, runningOf, settings} from '../core/state';
 import {ago, duration, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import type {Game} from '../library/games';
@@ -67,9 +67,15 @@ export function GameCard(props: Props) {
     );
 }
 
+/// The day that the list is ordered by.
+function dayOf({game: {entry, activity}, isOwn}: Props): string {
+    if (isOwn && entry && settings.value?.sort === 'added') return `Added ${ago(entry.addedAt)}`;
+    return activity?.lastPlayed ? ago(activity.lastPlayed) : '';
+}
+
 /// The same as one row of a list.
 export function GameRow(props: Props) {
-    const {game} = props, {id, title, category, project, activity} = game, [text, tone] = standing(props);
+    const {game} = props, {id, title, category, project} = game, [text, tone] = standing(props);
     return (
         <div class={`row ${missing(props)}`}>
             <a href={`#/game/${id}`}>
@@ -79,7 +85,7 @@ export function GameRow(props: Props) {
                 {text ? (
                     <>
                         <small class={tone}>{text}</small>
-                        <small>{activity?.lastPlayed ? ago(activity.lastPlayed) : ''}</small>
+                        <small>{dayOf(props)}</small>
                     </>
                 ) : <small class="about">{project?.text}</small>}
             </a>

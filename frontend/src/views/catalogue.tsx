@@ -2,8 +2,8 @@ import {computed, signal} from '@preact/signals';
 import {go, place2} from '../core/route';
 import {releases} from '../core/state';
 import {count} from '../core/words';
-import {projects, queries, search, valuesOf, type Project} from '../library/catalogue';
-import {gameOf} from '../library/games';
+import {projects, queries, search, searchLibrary, valuesOf, type Project} from '../library/catalogue';
+import {gameOf, library} from '../library/games';
 import {canInstall} from '../library/jobs';
 import {Button} from '../parts/button';
 import {Choice, Empty, Select, Tick} from '../parts/controls';
@@ -60,7 +60,7 @@ function Filter({of, all, values}: {of: typeof system; all: string; values: type
 }
 
 function Projects() {
-    const query = queries.catalogue;
+    const query = queries.catalogue, own = search(library.value, query.value).length;
     return (
         <>
             <div class="filters">
@@ -77,6 +77,11 @@ function Projects() {
             ) : projects.value.length > 0 && (
                 <Empty title={query.value ? `No “${query.value.trim()}” here` : 'Nothing fits these filters'}>
                     <div class="buttons">
+                        {query.value && own > 0 && (
+                            <Button kind="primary" icon="library" onClick={() => searchLibrary(query.value)}>
+                                Show {count(own, 'game')} in your library
+                            </Button>
+                        )}
                         {query.value && <Button onClick={() => (query.value = '')}>Clear the search</Button>}
                         {isFiltered.value && <Button onClick={clear}>Clear the filters</Button>}
                     </div>

@@ -13,7 +13,7 @@ import {Empty, Tick} from '../parts/controls';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {editCollection, newCollection} from './collection-form';
-import {GameList, ViewChoice} from './game-list';
+import {GameList, OrderChoice, ViewChoice} from './game-list';
 import './collections.css';
 
 const ids = computed(() => collections.value.map(({id}) => id));
@@ -129,6 +129,7 @@ export function CollectionPage() {
                 <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
                 <div class="tools">
                     {!rules && games.length > 0 && <Button icon="plus" onClick={chooseGames}>Choose games</Button>}
+                    {games.length > 1 && <OrderChoice />}
                     <ViewChoice />
                     <Menu label="More" icon="more" kind="plain">
                         <Button onClick={() => editCollection(collection)}>Edit…</Button>

@@ -1,7 +1,8 @@
 import {computed} from '@preact/signals';
+import type {Settings} from '../core/records';
 import {saveSettings, settings} from '../core/state';
 import type {Game} from '../library/games';
-import {Choice} from '../parts/controls';
+import {Choice, Select} from '../parts/controls';
 import {GameCard, GameRow} from '../parts/game-card';
 import {Window} from '../parts/window';
 
@@ -13,6 +14,15 @@ export function ViewChoice() {
             change={view => saveSettings({view})} />
     );
 }
+
+const orderNames: [Settings['sort'], string][] = [
+    ['title', 'By title'], ['recent', 'Last played'], ['added', 'Last added'], ['playtime', 'Most played'],
+];
+
+/// Of the player's own games, on all pages that list them.
+export const OrderChoice = () => (
+    <Select label="Order" value={settings.value!.sort} options={orderNames} change={sort => saveSettings({sort})} />
+);
 
 interface Props<Item> {
     items: readonly Item[];

@@ -1,18 +1,17 @@
 import {computed, signal} from '@preact/signals';
 import {useRef} from 'preact/hooks';
-import type {Settings} from '../core/records';
 import {collections, releases, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {projects, queries, search, type Project} from '../library/catalogue';
 import {gameOf, gamesIn, library, orders, type Game} from '../library/games';
 import {canInstall, updateFor} from '../library/jobs';
 import {Button} from '../parts/button';
-import {Choice, Empty, Select} from '../parts/controls';
+import {Choice, Empty} from '../parts/controls';
 import {tell} from '../parts/toast';
 import {addGame} from './add-game';
 import {searchCatalogue} from './catalogue';
 import {lookForUpdates} from './downloads';
-import {Covers, GameList, ViewChoice} from './game-list';
+import {Covers, GameList, OrderChoice, ViewChoice} from './game-list';
 import './library.css';
 
 type Part = 'all' | 'installed' | 'favourites' | 'updates' | 'hidden';
@@ -48,10 +47,6 @@ const parts: Record<Part, {holds: (game: Game) => boolean; nothing: string; way:
 
 const shownPart = signal<Part>('all');
 export const showPart = (part: Part) => void (shownPart.value = part);
-
-export const sortNames: [Settings['sort'], string][] = [
-    ['title', 'By title'], ['recent', 'Last played'], ['added', 'Last added'], ['playtime', 'Most played'],
-];
 
 const visible = computed(() => library.value.filter(parts.all.holds));
 /// Few games are seen at a glance; shelves of our own would only repeat them.
@@ -137,8 +132,7 @@ function Games() {
             <header class="page-head">
                 {isWhole && <h2>All games</h2>}
                 <small>{count(shown.value.length, 'game')}</small>
-                <Select label="Order" value={settings.value!.sort} options={sortNames}
-                    change={sort => saveSettings({sort})} />
+                <OrderChoice />
                 <ViewChoice />
             </header>
             {shown.value.length ? <GameList isOwn items={shown.value} read={game => game} label="Games" />

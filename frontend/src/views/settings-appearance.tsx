@@ -1,7 +1,8 @@
 import {collections, saveSettings, settings} from '../core/state';
 import {Button} from '../parts/button';
 import {Choice, Row, Select, Setting} from '../parts/controls';
-import {shelves, sortNames} from './library';
+import {OrderChoice} from './game-list';
+import {shelves} from './library';
 import './settings-appearance.css';
 
 function Shelves() {
@@ -52,7 +53,7 @@ export function AppearanceSettings() {
                     options={[['comfortable', 'Comfortable'], ['compact', 'Compact']]} />
             </Row>
             <Setting label="Order" hint="Of the games in your library">
-                <Select value={now.sort} options={sortNames} change={sort => saveSettings({sort})} />
+                <OrderChoice />
             </Setting>
             <Shelves />
         </section>

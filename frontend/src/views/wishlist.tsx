@@ -20,7 +20,7 @@ const wished = computed(() => {
     return [...ranked.filter(id => games[id]?.wishlist), ...others].map(gameOf);
 });
 
-async function take({id, title, choices}: Game, rank: number) {
+async function takeOff({id, title, choices}: Game, rank: number) {
     await choose(id, {wishlist: false});
     const putBack = () => invoke('restore_wishlist', {gameId: id, rank, addedAt: choices.wishlistAddedAt});
     tell(`${title} is off your wishlist.`, {word: 'Undo', act: putBack});
@@ -30,13 +30,29 @@ const move = (gameId: string, rank: number) => invoke('rank_wishlist', {gameId, 
 
 /// The game that the player drags, and the one over which it is.
 const dragged = signal(''), over = signal('');
+let pointerAt = 0;
+
+/// What is dragged to an edge of the page brings further rows into sight.
+function scrollAtEdges(page: Element) {
+    if (!dragged.peek()) return;
+    const {top, bottom} = page.getBoundingClientRect();
+    page.scrollBy(0, pointerAt < top + 60 ? -12 : pointerAt > bottom - 60 ? 12 : 0);
+    requestAnimationFrame(() => scrollAtEdges(page));
+}
 
 function Wish({game, at}: {game: Game; at: number}) {
     const {id, title, category, choices} = game;
     const isFromAbove = wished.value.findIndex(one => one.id === dragged.value) < at;
+    const take = ({currentTarget: row, dataTransfer, clientY}: TargetedDragEvent<Element>) => {
+        dataTransfer?.setDragImage(row, 20, 20);
+        dragged.value = id;
+        pointerAt = clientY;
+        scrollAtEdges(row.closest('.scroller')!);
+    };
     const enter = (event: DragEvent) => {
         if (!dragged.value) return;                           // something from elsewhere
         event.preventDefault();
+        pointerAt = event.clientY;
         over.value = id;
     };
     const drop = (event: TargetedDragEvent<Element>) => {
@@ -46,7 +62,7 @@ function Wish({game, at}: {game: Game; at: number}) {
     };
     return (
         <li draggable class={over.value !== id ? '' : isFromAbove ? 'drop-below' : 'drop-above'}
-            onDragStart={() => (dragged.value = id)} onDragOver={enter} onDrop={drop}
+            onDragStart={take} onDragOver={enter} onDrop={drop}
             onDragEnd={() => (dragged.value = over.value = '')}>
             <Icon name="drag" />
             <b>{at + 1}</b>
@@ -60,7 +76,7 @@ function Wish({game, at}: {game: Game; at: number}) {
             <small>Added {ago(choices.wishlistAddedAt)}</small>
             <MoveButtons title={title} at={at} last={wished.value.length - 1} move={to => move(id, to + 1)} />
             <Button kind="quiet" icon="close" aria-label={`Take ${title} off`} title="Take off"
-                act={() => take(game, at + 1)} />
+                act={() => takeOff(game, at + 1)} />
         </li>
     );
 }
