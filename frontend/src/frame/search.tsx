@@ -1,5 +1,5 @@
-import {place, place2} from '../core/route';
-import {queries, searchLibrary} from '../library/catalogue';
+import {go, place, place2} from '../core/route';
+import {queries} from '../library/catalogue';
 import {library} from '../library/games';
 import {SearchField} from '../parts/search-field';
 import {searchCatalogue} from '../views/catalogue';
@@ -14,8 +14,9 @@ export function Search() {
     const [query, label] = isLibrary ? [queries.library, 'Search your library'] as const
         : isMods ? [queries.mods, 'Search mods'] as const : [queries.catalogue, 'Search the catalogue'] as const;
     const look = (text: string) => {
-        if (text && !hasList) (isLibrary ? searchLibrary : searchCatalogue)(text);
-        else query.value = text;
+        if (hasList || isLibrary) query.value = text;
+        else searchCatalogue(text);
+        if (isLibrary) go('/');
         document.querySelector('.scroller')?.scrollTo(0, 0);
     };
     return (

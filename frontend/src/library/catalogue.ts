@@ -1,6 +1,5 @@
 // The catalogue of all projects, as the program carries it for the pages.
 import {computed, signal} from '@preact/signals';
-import {go} from '../core/route';
 import {joined} from '../core/words';
 
 export interface Project {
@@ -41,11 +40,6 @@ export interface Project {
 
 /// What the player looks for in the catalogue, among mods, and in the library.
 export const queries = {catalogue: signal(''), mods: signal(''), library: signal('')};
-
-export function searchLibrary(query: string) {
-    queries.library.value = query;
-    go('/');
-}
 
 export const projects = signal<Project[]>([]);
 export const projectOf = computed(() => new Map(projects.value.map(project => [project.id, project])));

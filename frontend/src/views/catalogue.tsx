@@ -2,7 +2,7 @@ import {computed, signal} from '@preact/signals';
 import {go, place2} from '../core/route';
 import {releases} from '../core/state';
 import {count} from '../core/words';
-import {projects, queries, search, searchLibrary, valuesOf, type Project} from '../library/catalogue';
+import {projects, queries, search, valuesOf, type Project} from '../library/catalogue';
 import {gameOf, library} from '../library/games';
 import {canInstall} from '../library/jobs';
 import {Button} from '../parts/button';
@@ -78,9 +78,9 @@ function Projects() {
                 <Empty title={query.value ? `No “${query.value.trim()}” here` : 'Nothing fits these filters'}>
                     <div class="buttons">
                         {query.value && own > 0 && (
-                            <Button kind="primary" icon="library" onClick={() => searchLibrary(query.value)}>
+                            <a class="button primary" href="#/" onClick={() => (queries.library.value = query.value)}>
                                 Show {count(own, 'game')} in your library
-                            </Button>
+                            </a>
                         )}
                         {query.value && <Button onClick={() => (query.value = '')}>Clear the search</Button>}
                         {isFiltered.value && <Button onClick={clear}>Clear the filters</Button>}
