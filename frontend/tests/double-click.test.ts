@@ -6,30 +6,35 @@ test('the second click of a double click does nothing but what the first one did
     Object.assign(globalThis, {addEventListener: page.addEventListener.bind(page)});
     await import('../src/parts/double-click');
 
-    let counted: string[] = [];
     const control = (textContent: string) => ({textContent, ariaLabel: null, closest() { return this; }});
-    type Control = ReturnType<typeof control>;
-    const press = (target: Control, detail: number) => {
+    let now = 0, counted: string[] = [];
+    const press = (target: ReturnType<typeof control>, {after = 300, clientX = 0, detail = 1} = {}) => {
+        now += after;
         for (const type of ['mousedown', 'click']) {
-            const event = Object.assign(new Event(type, {cancelable: true}), {detail});
-            Object.defineProperty(event, 'target', {value: target});
+            const event = Object.assign(new Event(type, {cancelable: true}), {detail, clientX, clientY: 0});
+            Object.defineProperties(event, {target: {value: target}, timeStamp: {value: now}});
             if (page.dispatchEvent(event) && type === 'click') counted.push(target.textContent);
         }
     };
-    const pressed = (...targets: Control[]) => {
+    const counts = (...texts: string[]) => {
+        deepEqual(counted, texts);
         counted = [];
-        targets.forEach((target, at) => press(target, at + 1));
-        return counted;
+        now += 1000;
     };
 
-    const next = control('Next'), play = control('Play'), cross = control('Remove'), dialog = control('New collection');
-    deepEqual(pressed(next, next, next), ['Next', 'Next', 'Next']);
-    deepEqual(pressed(cross, control('Remove'), dialog), ['Remove']);
-    press(play, 1);
+    const next = control('Next'), cross = control('Remove'), play = control('Play'), dialog = control('New collection');
+    for (let i = 0; i < 4; ++i) press(next);
+    counts('Next', 'Next', 'Next', 'Next');
+    press(cross);
+    press(dialog);
+    counts('Remove');
+    press(play);
     play.textContent = 'Stop';
-    press(play, 2);
-    deepEqual(counted, ['Remove', 'Play']);
-    press(play, 1);
-    press(cross, 0);                                                         // by the keyboard
-    deepEqual(counted, ['Remove', 'Play', 'Stop', 'Remove']);
+    press(play);
+    press(play);
+    counts('Play', 'Stop');
+    press(cross);
+    press(next, {clientX: 40});
+    press(dialog, {detail: 0});
+    counts('Remove', 'Next', 'New collection');
 });

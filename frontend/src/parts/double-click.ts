@@ -1,24 +1,36 @@
 // Many people double-click everything. The second click counts only where it does what the first one did: neither on
 // the button that has come to its place ("Stop" where "Play" was) nor beside the dialog that the first one opened.
-// Quick clicks on one arrow all count, and so does every key: those are no second clicks.
-interface Pressed {
+// Quick clicks on one arrow all count.
+
+/// What systems take for a double click. Ours counts itself: some desktops end it sooner than many people click.
+const span = 500, distance = 5;
+
+interface Press {
     control: Element;
     does: string;
+    event: MouseEvent;
 }
 
-function pressedBy({target}: Event): Pressed | null {
-    const control = (target as Element).closest?.<HTMLButtonElement>('button, a, label, dialog');
+function pressBy(event: MouseEvent): Press | null {
+    const control = (event.target as Element).closest?.<HTMLButtonElement>('button, a, label, dialog');
     if (!control) return null;
-    const opened = control.popoverTargetElement?.matches(':popover-open');
-    return {control, does: `${control.ariaLabel} ${control.textContent} ${opened}`};
+    const isOpen = control.popoverTargetElement?.matches(':popover-open');
+    return {control, does: `${control.ariaLabel} ${control.textContent} ${isOpen}`, event};
 }
 
-let first: Pressed | null = null;
+const isSoonAfter = (one: MouseEvent, next: MouseEvent) => next.timeStamp - one.timeStamp < span
+    && Math.hypot(next.clientX - one.clientX, next.clientY - one.clientY) < distance;
+
+let first: Press | null = null, isSecond = false;
 
 function judge(event: MouseEvent) {
-    const now = pressedBy(event);
-    if (event.type === 'mousedown' && (event.detail < 2 || !first)) first = now;
-    if (event.detail < 2 || !first || now?.control === first.control && now.does === first.does) return;
+    if (event.detail === 0) return;                           // pressed by a key
+    const now = pressBy(event);
+    if (event.type === 'mousedown') {
+        isSecond = !!first && isSoonAfter(first.event, event);
+        if (!isSecond) first = now;
+    }
+    if (!isSecond || now?.control === first!.control && now.does === first!.does) return;
     event.preventDefault();                                   // the focus stays where the first click has led it
     event.stopPropagation();
 }
