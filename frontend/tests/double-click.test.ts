@@ -6,7 +6,8 @@ test('the second click of a double click does nothing but what the first one did
     Object.assign(globalThis, {addEventListener: page.addEventListener.bind(page)});
     await import('../src/parts/double-click');
 
-    const control = (textContent: string) => ({textContent, ariaLabel: null, closest() { return this; }});
+    const control = (textContent: string) =>
+        ({textContent, ariaLabel: null, closest() { return this; }, matches: () => true});
     let now = 0, counted: string[] = [];
     const press = (target: ReturnType<typeof control>, {after = 300, clientX = 0, detail = 1} = {}) => {
         now += after;

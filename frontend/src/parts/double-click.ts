@@ -30,9 +30,11 @@ function judge(event: MouseEvent) {
         isSecond = !!first && isSoonAfter(first.event, event);
         if (!isSecond) first = now;
     }
-    if (!isSecond || now?.control === first!.control && now.does === first!.does) return;
-    event.preventDefault();                                   // the focus stays where the first click has led it
-    event.stopPropagation();
+    if (!isSecond) return;
+    const isSame = now?.control === first!.control && now.does === first!.does;
+    // The focus stays where the first click has led it.
+    if (!isSame || event.type === 'mousedown' && now.control.matches('button, a')) event.preventDefault();
+    if (!isSame) event.stopPropagation();
 }
 
 addEventListener('mousedown', judge, true);
