@@ -13,16 +13,19 @@ const openers = new WeakMap<Element, Element>();
 
 export const rememberOpener = (dialog: Element) => void openers.set(dialog, document.activeElement!);
 
-/// For a button that may be gone or closed once its work is done: the next Tab then leads to what took its place.
+/// For a button that may be gone or closed once its work is done: the next Tab then leads to what took its place, such
+/// as the next row of a list.
 export function placeOf(button: Element) {
     const around: HTMLElement[] = [];
     for (let at = button.parentElement; at; at = (openers.get(at) ?? at).parentElement) around.push(at);
+    const places = around.map((one, at) => [...one.children].indexOf(around[at - 1]));
     return async () => {
         await nextFrame();
         const isUsable = button.isConnected && !button.matches(':disabled');
         if (isUsable || ![document.body, button].includes(document.activeElement!)) return;
-        const left = around.find(one => one.isConnected)!;
-        left.tabIndex = -1;
-        left.focus({preventScroll: true});
+        const at = around.findIndex(one => one.isConnected), left = around[at];
+        const next = left.children[places[at]] as HTMLElement | undefined ?? left;
+        next.tabIndex = -1;
+        next.focus({preventScroll: true});
     };
 }

@@ -1,4 +1,5 @@
 import type {ComponentType} from 'preact';
+import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
@@ -85,8 +86,11 @@ function Rows({rows}: {rows: Row[]}) {
 }
 
 export function Side() {
+    const list = useRef<HTMLElement>(null);
+    useEffect(() => list.current!.querySelector('.side-collections [aria-current]')?.scrollIntoView({block: 'nearest'}),
+        [path.value, collections.value]);
     return (
-        <nav class="side" aria-label="Main">
+        <nav ref={list} class="side" aria-label="Main">
             <Rows rows={library} />
             <Rows rows={community} />
             <div class="side-collections">

@@ -47,11 +47,14 @@ export function meets(game: Game, rules: CollectionRules): boolean {
         && (!rules.tag.trim() || choices.tags.some(tag => same(rules.tag, tag)));
 }
 
+/// A game of the player's own that was removed leaves only his choices.
+const isThere = ({entry, web, project}: Game) => !!(entry || web || project);
+
 export function gamesIn(collection: Collection): Game[] {
     const {rules} = collection;
     if (rules) return library.value.filter(game => !game.choices.hidden && meets(game, rules));
     return Object.entries(preferences.value?.games ?? {})
-        .filter(([, choices]) => choices.collections.includes(collection.id)).map(([id]) => gameOf(id));
+        .filter(([, choices]) => choices.collections.includes(collection.id)).map(([id]) => gameOf(id)).filter(isThere);
 }
 
 const titles = new Intl.Collator('en', {numeric: true});

@@ -1,5 +1,5 @@
 import {render, type ComponentType} from 'preact';
-import {useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
+import {useEffect, useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
 import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
 import {leaveAt, page, place, returnTo} from '../core/route';
 import {account, follow, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
@@ -27,7 +27,7 @@ import {Library} from '../views/library';
 import {Marketplace} from '../views/marketplace';
 import {Offline} from '../views/offline';
 import {SettingsPage} from '../views/settings';
-import {SignIn} from '../views/sign-in';
+import {noteSignIn, SignIn} from '../views/sign-in';
 import {Storage} from '../views/storage';
 import {WebGames} from '../views/web-games';
 import {Wishlist} from '../views/wishlist';
@@ -97,6 +97,7 @@ function View() {
 
 function App() {
     const phase = account.value?.phase, isSignedIn = phase === 'signed-in';
+    useEffect(() => void (isSignedIn && noteSignIn()), [isSignedIn]);
     return (
         <>
             <TitleBar hasLibrary={isSignedIn} />

@@ -3,6 +3,7 @@ import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Entry, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
+import {go} from '../core/route';
 import {downloads, entryOf, inTurn, releases} from '../core/state';
 import {watch} from '../core/watch';
 import {count, joined, path, size} from '../core/words';
@@ -168,19 +169,27 @@ function onlyHere(id: string): string {
     return unsettled ? ` ${unsettled.text}: see to that first, in Progress.` : '';
 }
 
-/// The page of a game that the launcher does not know goes with it, and the list of its captures with the page.
-const whereCapturesStay = (id: string) => (hasCaptures(id) ? ' Its captures stay on the overlay’s Captures tab.' : '');
+/// The page of a game that the launcher does not know goes with it, and what was noted and captured there with the page.
+const whatGoesWith = (id: string) => ' Its play time, notes and tags go with it.'
+    + (hasCaptures(id) ? ' Its captures stay on the overlay’s Captures tab.' : '');
+
+async function remove({id, title, entry}: Game) {
+    await invoke('remove_game', {gameId: id});
+    if (!entry!.custom) return;
+    go('/');
+    tell(`${title} left your library.`, {word: 'Add it again…', act: () => invoke('import_executable', {gameId: id, title})});
+}
 
 /// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
-export const leave = ({id, title, entry}: Game) => (entry!.managed ? confirm(
-    `Uninstall ${title}?`,
+export const leave = (game: Game) => (game.entry!.managed ? confirm(
+    `Uninstall ${game.title}?`,
     'Its program files go. Saves, and files that you changed or added, stay for when you install it again.'
-        + onlyHere(id),
-    'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: id})),
+        + onlyHere(game.id),
+    'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: game.id})),
 ) : confirm(
-    `Remove ${title}?`,
-    `It leaves the library. Nothing on the disk is deleted.${entry!.custom ? whereCapturesStay(id) : ''}`, 'Remove',
-    () => invoke('remove_game', {gameId: id}),
+    `Remove ${game.title}?`,
+    `It leaves the library. Nothing on the disk is deleted.${game.entry!.custom ? whatGoesWith(game.id) : ''}`, 'Remove',
+    () => remove(game),
 ));
 
 /// The ways back: to an earlier version, or out of the library.

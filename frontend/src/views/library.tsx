@@ -98,7 +98,8 @@ function useSteady(games: Game[]): Game[] {
 function Shelf({name}: {name: string}) {
     const collection = collections.value.find(({id}) => id === name);
     const title = collection?.name ?? shelves[name]?.title;
-    const games = useSteady(collection ? gamesIn(collection) : shelves[name]?.games() ?? []);
+    const inCollection = () => gamesIn(collection!).filter(parts.all.holds).sort(orders[settings.value!.sort]);
+    const games = useSteady(collection ? inCollection() : shelves[name]?.games() ?? []);
     const before = settings.value!.homeShelves;
     const takeAway = async () => {
         await saveSettings(({homeShelves}) => ({homeShelves: homeShelves.filter(one => one !== name)}));

@@ -1,20 +1,23 @@
+import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
 import {Cover} from '../cover/cover';
+import {search} from '../library/catalogue';
 import {gameOf} from '../library/games';
 import {play} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
+import {SearchField} from '../parts/search-field';
 import {Window} from '../parts/window';
 import {SignInForm, signOut} from './sign-in';
 
 /// What a remembered player can do without a connection: start the games that are here.
 export function Offline() {
     const {answer: games, refusal, look} = useAnswer(() => invoke('native_offline_library'));
-    const who = account.value;
+    const who = account.value, query = useSignal(''), found = search(games.value ?? [], query.value);
     useEffect(() => watch(3, look), []);
     return (
         <main class="scroller">
@@ -33,8 +36,12 @@ export function Offline() {
                     <SignInForm word="Go online" />
                 </section>
                 {refusal.value && <p role="alert" class="reason">{refusal}</p>}
-                {games.value?.length ? (
-                    <Window items={games.value} least={140} gap={20} label="Installed games"
+                {(games.value?.length ?? 0) > 12 && (
+                    <SearchField label="Search your games" text={query.value} look={text => (query.value = text)}
+                        enter={() => document.querySelector<HTMLElement>('.window button')?.focus()} />
+                )}
+                {found.length ? (
+                    <Window items={found} least={140} gap={20} label="Installed games"
                         heightOf={width => (width * 4) / 3 + 50}
                         draw={({gameId, title, running}) => (
                             <div class="card">
@@ -46,7 +53,9 @@ export function Offline() {
                                 </Button>
                             </div>
                         )} />
-                ) : games.value && <Empty title="No game is installed" />}
+                ) : games.value && (
+                    <Empty title={games.value.length ? `No “${query.value.trim()}” here` : 'No game is installed'} />
+                )}
             </div>
         </main>
     );

@@ -56,9 +56,11 @@ export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean
     );
 }
 
-/// What the core says when offline mode is on and nobody is remembered. The box below the button says it too, and to a
-/// newcomer it would sound like a fault.
+/// What the core says when offline mode is on and nobody is remembered. To a newcomer it would sound like a fault.
 const known = 'Sign in online with Remember me to use your installed games after restarting offline.';
+
+const hasBeenHere = () => !!localStorage.getItem('has signed in');
+export const noteSignIn = () => localStorage.setItem('has signed in', 'yes');
 
 function Phase({now}: {now: Account | null}) {
     switch (now?.phase) {
@@ -68,7 +70,7 @@ function Phase({now}: {now: Account | null}) {
                 <>
                     <h1>Your games, in&nbsp;one&nbsp;place</h1>
                     <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
-                    {now.error && now.error !== known && <p role="alert">{now.error}</p>}
+                    {now.error && (now.error !== known || hasBeenHere()) && <p role="alert">{now.error}</p>}
                     <SignInForm word="Sign in with your browser" autofocus />
                 </>
             );
