@@ -54,7 +54,7 @@ export function GameMenu({game}: {game: Game}) {
                 <Button onClick={() => chooseCollections(game)}>Collections…</Button>
                 {game.entry && <Button act={() => invoke('open_folder', {gameId: id})}>Browse files</Button>}
                 <Button act={pin}>{choices.pinned ? 'Unpin' : 'Pin to the library’s top'}</Button>
-                {!web && (
+                {(project || choices.followed) && (
                     <Button act={toggle('followed')}>
                         {choices.followed ? 'Stop following its releases' : 'Follow its releases'}
                     </Button>
