@@ -27,7 +27,7 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
     return TRY(run.store.lock())->library->share(run.job.game_id);
 }
 
-// The game as the player uninstalled it, when its folder is there.
+// The game as it left the library last, when its folder is there and nothing else needs that.
 Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& run) {
     const auto core = TRY(run.store.lock());
     const auto& entries = core->library->uninstalled->entries;
@@ -35,6 +35,7 @@ Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& ru
     if (found == entries.end()) return nullptr;
     const auto* last = library::version_to_replace(*found->second);
     const bool is_there = last && files::kind_of(last->root) == files::Kind::folder &&
+                          !library::is_named(*core->library, last->root) &&
                           storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last);
     return is_there ? found->second : nullptr;
 }
@@ -57,12 +58,20 @@ std::vector<GameFiles> replaced_copies(const library::Entry& entry, const Instal
     return copies;
 }
 
-// What the player has in the game moves into the next version, which is still being staged.
-Result<> carry_over(const library::Entry& game, const GameFiles& staged, InstalledVersion& next,
+// What the player has in the game moves into the next version, which is still being staged: from the one that it
+// replaces, and from where the game was before it left the library.
+Result<> carry_over(std::initializer_list<const library::Entry*> games, const GameFiles& staged, InstalledVersion& next,
                     const archive::Progress& progress) {
-    TRY(carry_user_files(replaced_copies(game, next), staged, progress));
-    const InstalledVersion& replaced = *library::version_to_replace(game);
-    next.data_prepared = replaced.data_prepared && replaced.digest == next.digest;
+    std::vector<GameFiles> copies;
+    const InstalledVersion* replaced = nullptr;
+    for (const library::Entry* game : games) {
+        if (!game) continue;
+        std::ranges::move(replaced_copies(*game, next), std::back_inserter(copies));
+        if (!replaced) replaced = library::version_to_replace(*game);
+    }
+    if (!replaced) return {};
+    TRY(carry_user_files(copies, staged, progress));
+    next.data_prepared = replaced->data_prepared && replaced->digest == next.digest;
     return {};
 }
 
@@ -74,7 +83,8 @@ Error without_old_version(Error failure, const library::Entry& uninstalled) {
 }
 
 // Under the library lock, so that nobody sees the game between the rename and the record.
-Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version) {
+Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
+                  bool has_uninstalled_files) {
     auto core = TRY(run.store.lock());
     TRY(run.tell(*core, {Status::activating, run.done, 0, 100}));
     if (TRY(game_install_folder(*core, run.job.game_id)) != folder)
@@ -90,6 +100,7 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
             return fail("Could not restore the staged package after saving failed.");
         return recorded;
     }
+    if (has_uninstalled_files) library::forget_uninstalled_game(*core->library, run.job.game_id);
     core->downloads->stored.touch([&](Document& queue) {
         Job& job = *std::ranges::find(queue.jobs, run.job.id, &Job::id);
         job.status = Status::complete;
@@ -121,22 +132,22 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     TRY(files::validate_windows_executable(staged.executable));
     InstalledVersion version = installed_version(run.job, root, payload, staged);
     const GameFiles next{payload, staged.executable, staged.files};
-    const auto entry = TRY(library_entry(run));
+    const auto& adopted = run.job.adoption_source;
+    const auto entry = TRY(library_entry(run)), uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
-    if (const auto& adopted = run.job.adoption_source) {
+    if (adopted) {
         TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
-    } else if (entry && library::version_to_replace(*entry)) {
-        TRY(carry_over(*entry, next, version, tell(Status::activating)));
-    } else if (const auto uninstalled = entry ? nullptr : TRY(uninstalled_entry(run))) {
-        if (auto carried = carry_over(*uninstalled, next, version, tell(Status::activating)); !carried)
-            return std::unexpected(without_old_version(std::move(carried.error()), *uninstalled));
+    } else if (auto carried = carry_over({entry.get(), uninstalled.get()}, next, version, tell(Status::activating));
+               !carried) {
+        return uninstalled ? std::unexpected(without_old_version(std::move(carried.error()), *uninstalled)) : carried;
+    }
+    if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
             leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
-    }
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
     const auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
-    TRY(activate(run, folder, payload, std::move(version)));
+    TRY(activate(run, folder, payload, std::move(version), uninstalled != nullptr));
     keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);
     return {};

@@ -125,6 +125,14 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
                        total.removed, total.kept);
 }
 
+// Its files stay, also those that the launcher installed: the next install needs them.
+Result<> take_out(Core& core, string game) {
+    TRY(ensure_game_not_busy(core, game));
+    if (const Entry* entry = core.library->find(game); entry && installation(*entry))
+        remember_uninstalled_game(*core.library, *entry);
+    return remove_game(*core.library, game);
+}
+
 Result<> roll_back(Core& core, string game) {
     TRY(ensure_game_not_busy(core, game));
     if (const Entry* entry = core.library->find(game)) TRY(installed_versions(core, *entry));
@@ -155,7 +163,7 @@ constexpr Command rows[] = {
     command<import_backup>("import_backup", Run::task),
     command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx"),
     command<open_folder>("open_folder", Run::task, "gameId"),
-    command<when_idle<remove_game>>("remove_game", Run::at_once, "gameId"),
+    command<take_out>("remove_game", Run::at_once, "gameId"),
     command<roll_back>("rollback_game", Run::at_once, "gameId"),
     command<when_idle<save_launch_options, string, string>>("save_launch_options", Run::at_once, "gameId", "arguments",
                                                             "version"),

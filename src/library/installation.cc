@@ -83,10 +83,7 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
             retained.push_back(*version);
     entry.managed = {std::move(installed), std::move(retained)};
     if (plays_built_game) TRY(swap_setup_targets(entry));
-    TRY(put_library_entry(state, std::move(entry)));
-    if (state.uninstalled->entries.contains(game))
-        (void)state.uninstalled.change([&](Document& next) { next.entries.erase(game); });
-    return {};
+    return put_library_entry(state, std::move(entry));
 }
 
 const InstalledVersion* version_to_go_back_to(const ManagedInstallation& installed) {
@@ -128,11 +125,16 @@ Result<> rollback_game(State& state, std::string_view game) {
 }
 
 void remember_uninstalled_game(State& state, Entry entry) {
-    // The game can be uninstalled without this too: then its folders keep what the player has.
+    // The game can leave without this too: then its folders keep what the player has.
     (void)state.uninstalled.change([&](Document& next) {
         std::string game = entry.game_id;
         next.entries[std::move(game)] = std::make_shared<const Entry>(std::move(entry));
     });
+}
+
+void forget_uninstalled_game(State& state, const std::string& game) {
+    if (state.uninstalled->entries.contains(game))
+        (void)state.uninstalled.change([&](Document& next) { next.entries.erase(game); });
 }
 
 Result<> release_managed_installation(State& state, std::string_view game) {

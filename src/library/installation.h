@@ -13,9 +13,10 @@ std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const Insta
 // The newest retained version that is another one, or has other files of the player's.
 const InstalledVersion* version_to_go_back_to(const ManagedInstallation& installed);
 Result<> rollback_game(State& state, std::string_view game);
-// Remembers a game whose files were just removed. What the player has in its folders stays there, and a new install
-// takes it over.
+// Remembers an installed game that leaves the library. What the player has in its folders stays there, and the next
+// install takes it over, or a later one when its disk is away.
 void remember_uninstalled_game(State& state, Entry entry);
+void forget_uninstalled_game(State& state, const std::string& game);
 // After that: of a game with a setup wizard, what the wizard built stays in the library.
 Result<> release_managed_installation(State& state, std::string_view game);
 

@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/recipes.h"
+#include "library/installation.h"
 #include <algorithm>
 #include <tuple>
 
@@ -55,13 +56,14 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
         const bool replaces_wizard = is_setup && old->managed;           // which then waits on the other side
         if (!replaces_wizard) {
             if (!old->cartridge_arguments_asset) entry.arguments = old->arguments;
-            entry.version_label = old->version_label;
+            if (!old->managed) entry.version_label = old->version_label;
         }
         entry.relocated_roots = old->relocated_roots;
         if (replaces_wizard) entry.other_setup_target = setup_target_from_entry(*old);
         else if (old->other_setup_target && old->other_setup_target->managed)
             entry.other_setup_target = old->other_setup_target;
         if (is_setup && installation(*old)) entry.updates = old->updates;
+        if (old->managed && !replaces_wizard) remember_uninstalled_game(state, *old);
     }
     return put_library_entry(state, std::move(entry));
 }

@@ -5,6 +5,7 @@
 #include "downloads/queue.h"
 #include "downloads/worker.h"
 #include "library/installation.h"
+#include "library/launch_target.h"
 #include "mods/native_receipt.h"
 #include "preferences/document.h"
 #include "storage/state.h"
@@ -173,8 +174,30 @@ TEST_CASE("a game comes back from another disk, and without its files while that
         std::filesystem::rename(library, away);
         CHECK_FALSE(std::filesystem::exists(player.install("v2") / "1.sav"));
         std::filesystem::rename(away, library);
+        const Path next = player.install("v3");
+        CHECK(text_in(next / "1.sav") == "deep");
+        std::filesystem::remove(next / "1.sav");
+        CHECK_FALSE(std::filesystem::exists(player.install("v4") / "1.sav"));
     }
     CHECK(text_in(root / "1.sav") == "deep");
+}
+
+TEST_CASE("a game that left the library with all its files comes back with the player's, and one copy stays") {
+    Updating player;
+    const Path root = player.install("v1");
+    write_text(root / "1.sav", "deep");
+    const std::string named = R"({"gameId":")" + player.game + R"("})";
+    SUBCASE("taken out") {}
+    SUBCASE("for a copy of the player's own") {
+        const auto own = files::validate_windows_executable(write_program(player.folder / "own.exe", "own"));
+        const auto core = player.store.lock();
+        REQUIRE(library::import_executable(*(*core)->library, player.game, "Ares", own.value()));
+        CHECK((*core)->library->find(player.game)->version_label == "");
+    }
+    CHECK(player("remove_game", named) == "null");
+    CHECK(text_in(player.install("v2") / "1.sav") == "deep");
+    player.finish_leftovers();
+    CHECK_FALSE(std::filesystem::exists(root));
 }
 
 TEST_CASE("files that cannot come back with their game are named, and keep nobody from installing it") {
