@@ -19,6 +19,7 @@ struct GameStorage {
     std::vector<LibraryView> locations;
     std::optional<MoveProgress> movement;
     bool portable_backup = false;
+    std::optional<string> earlier_files;                      // of the player's, which the next install takes over
     static const json::Record table;
 };
 
@@ -26,7 +27,8 @@ constinit const json::Record GameStorage::table = {"GameStorage", json::strict, 
     json::required("location", &GameStorage::location),
     json::required("locations", &GameStorage::locations),
     json::required("movement", &GameStorage::movement),
-    json::required("portableBackup", &GameStorage::portable_backup)}};
+    json::required("portableBackup", &GameStorage::portable_backup),
+    json::defaulted("earlierFiles", &GameStorage::earlier_files).unless_empty()}};
 
 Result<Overview> library_storage(Core& core) { return storage_overview(core); }
 Result<> set_default_library_storage(Core& core, string id) {
@@ -53,6 +55,17 @@ std::optional<MoveProgress> movement(const State& state, std::string_view game) 
     return ended == state.ended_moves.end() ? std::nullopt : std::optional(ended->second);
 }
 
+// A game that was installed again while the disk with its old folder was away.
+std::optional<string> earlier_files(const Core& core, const string& game) {
+    const auto& left = core.library->uninstalled->entries;
+    const auto found = left.find(game);
+    const auto* last = found == left.end() ? nullptr : library::version_to_replace(*found->second);
+    if (!last || library::is_named(*core.library, last->root)) return std::nullopt;
+    const bool is_away = !resolve_installation_root(core.storage->locations, game, *last);
+    if (!is_away && files::kind_of(last->root) != files::Kind::folder) return std::nullopt;
+    return last->root.native();
+}
+
 Result<GameStorage> game_library_storage(Core& core, string game) {
     const auto* entry = core.library->find(game);
     if (!entry) return fail("Install this game first.");
@@ -62,6 +75,7 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     storage.locations = TRY(library_views(core));
     storage.movement = movement(*core.storage, game);
     storage.portable_backup = portable_reference_job(game, installed->current).has_value();
+    storage.earlier_files = earlier_files(core, game);
     return storage;
 }
 

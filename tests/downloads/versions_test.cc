@@ -173,9 +173,14 @@ TEST_CASE("a game comes back from another disk, and without its files while that
     SUBCASE("it is away") {
         std::filesystem::rename(library, away);
         CHECK_FALSE(std::filesystem::exists(player.install("v2") / "1.sav"));
+        const std::string named = R"({"gameId":")" + player.game + R"("})";
+        const std::string told = R"("earlierFiles":")" + root.native();
+        CHECK(player("game_library_storage", named).contains(told));
         std::filesystem::rename(away, library);
+        CHECK(player("game_library_storage", named).contains(told));
         const Path next = player.install("v3");
         CHECK(text_in(next / "1.sav") == "deep");
+        CHECK_FALSE(player("game_library_storage", named).contains("earlierFiles"));
         std::filesystem::remove(next / "1.sav");
         CHECK_FALSE(std::filesystem::exists(player.install("v4") / "1.sav"));
     }

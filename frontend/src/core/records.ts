@@ -419,6 +419,8 @@ export interface GameStorage {
     locations: StorageLocation[];
     movement: {state: string; bytesCopied: number; totalBytes: number; message: string; canCancel: boolean} | null;
     portableBackup: boolean;
+    /// Where the player's files from an earlier installation lie, whose disk was away when the game was installed.
+    earlierFiles?: string;
 }
 
 export interface MeasuredVersion {

@@ -20,13 +20,22 @@ export async function newestRelease(gameId: string): Promise<Release> {
     return Date.now() < known.checkedAt + 300_000 ? known : lookAgain(known);
 }
 
+/// For a new game, where the disk that is to have those is away.
+const otherFolder: Remedy = {label: 'Choose another folder', act: async () => void (location.hash = '/storage')};
+
 /// Installs a game's newest release, or updates to it. Answers whether there is a file for that; when there is none,
 /// the game's page says so from then on.
 export async function install(gameId: string) {
     const release = await newestRelease(gameId), entry = entryOf.value.get(gameId);
     const file = entry ? updateFor(entry, release) : installable(release)[0];
-    if (file) await invoke('queue_install', {gameId, assetId: file.id});
-    return !!file;
+    if (!file) return false;
+    try {
+        await invoke('queue_install', {gameId, assetId: file.id});
+    } catch (refusal) {
+        const isAway = !entry && (refusal as Error).message.startsWith('This Tolvu library folder is unavailable.');
+        throw isAway ? Object.assign(refusal as Refusal, {remedy: otherFolder}) : refusal;
+    }
+    return true;
 }
 
 /// Goes on with a download that failed, or installs what lies in the place of its file by now.

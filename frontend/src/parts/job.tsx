@@ -1,3 +1,5 @@
+import {useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
 import {entryOf, settings} from '../core/state';
@@ -9,13 +11,27 @@ import {Button} from './button';
 import {Progress} from './controls';
 import './job.css';
 
+const patience = 3000;
+
+/// Whether nothing has come for a while of what a job downloads.
+function useSilence({status, downloaded}: Job): boolean {
+    const isSilent = useSignal(false);
+    useEffect(() => {
+        isSilent.value = false;
+        const timer = status === 'downloading' && setTimeout(() => (isSilent.value = true), patience);
+        return () => clearTimeout(timer || undefined);
+    }, [status, downloaded]);
+    return isSilent.value;
+}
+
 /// How far a download is: "120 MB of 412 MB · 14 MB/s · 21 s left".
-function progressText(job: Job): string {
+function progressText(job: Job, isSilent: boolean): string {
     const left = secondsLeft(job);
+    const pace = isSilent ? ['Waiting for the server …']
+        : [job.speed > 0 && `${size(job.speed)}/s`, left !== undefined && `${duration(left)} left`];
     return joined(
         ' · ', job.downloaded < job.total ? `${size(job.downloaded)} of ${size(job.total)}` : size(job.total),
-        job.speed > 0 && `${size(job.speed)}/s`, left !== undefined && `${duration(left)} left`,
-        !!job.reused && `${size(job.reused)} reused`);
+        ...pace, !!job.reused && `${size(job.reused)} reused`);
 }
 
 /// It would replace a version with which the player stays, so that nothing can resume it.
@@ -51,12 +67,13 @@ function reasonOf(job: Job): string {
 /// Where a download stands, or the reason why it does not go on. That takes the same room, so that nothing moves.
 export function JobProgress({job}: {job: Job}) {
     const reason = reasonOf(job), word = statusWords[job.status], isSaid = isWaiting(job) || reason.startsWith(word);
+    const progress = progressText(job, useSilence(job));
     return (
         <div class={`job-progress ${job.status}`}>
             {!isFinished(job) && <Progress share={share(job)} label={`${gameOf(job.gameId).title}: ${word}`} />}
             <small>
                 {!(reason && isSaid) && <strong>{word} </strong>}
-                {reason ? <span class={job.status === 'failed' ? 'reason' : ''}>{reason}</span> : progressText(job)}
+                {reason ? <span class={job.status === 'failed' ? 'reason' : ''}>{reason}</span> : progress}
                 {job.retry.attempts > 0 && isGoing(job) && ` · ${count(job.retry.attempts, 'retry', 'retries')}`}
             </small>
         </div>

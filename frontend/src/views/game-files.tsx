@@ -112,16 +112,16 @@ function Measure({gameId, installedBytes, recordedBytes}: Entry) {
 const readEnds = new Set<string>();
 
 /// Which library folder holds the game, and its way into another. How a move ended is told until the player goes on.
-function Place({gameId}: {gameId: string}) {
+function Place({game: {id: gameId, title, entry}}: {game: Game}) {
     const {answer: storage, refusal, look} = useAnswer(() => invoke('game_library_storage', {gameId}));
     const isMoving = storage.value?.movement?.state === 'moving';
-    useEffect(() => (isMoving ? watch(0.7, look) : void look()), [gameId, isMoving]);
+    useEffect(() => (isMoving ? watch(0.7, look) : void look()), [gameId, isMoving, entry!.executable]);
     useEffect(() => () => {
         const last = storage.peek()?.movement;
         if (last && last.state !== 'moving') readEnds.add(gameId);
     }, [gameId]);
     if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
-    const {location, locations, movement} = storage.value;
+    const {location, locations, movement, earlierFiles} = storage.value;
     const {bytesCopied, totalBytes} = movement ?? {bytesCopied: 0, totalBytes: 0};
     const nameOf = ({id, path, available}: StorageLocation) =>
         id === location ? 'Move to…' : available ? path : `${path} (not connected)`;
@@ -131,14 +131,21 @@ function Place({gameId}: {gameId: string}) {
         await look();
     };
     const here = locations.find(({id}) => id === location);
+    const takeOut = () => confirm(`Take ${title} out of the library?`,
+        'Its files stay on that disk. Your saves come back when you install it again and the disk is connected.',
+        'Take it out', () => invoke('remove_game', {gameId}));
     return (
         <>
             {here?.available === false && (
                 <Row label="Its disk is not connected"
                     hint={'Connect it again, or take the game out of the library: '
                         + 'then a backup can bring it back elsewhere.'}>
-                    <Button act={() => invoke('remove_game', {gameId})}>Take it out of the library</Button>
+                    <Button onClick={takeOut}>Take it out of the library…</Button>
                 </Row>
+            )}
+            {earlierFiles && (
+                <Row label="Your saves from before"
+                    hint={`In ${path(earlierFiles)}. Once that disk is connected, “Repair” brings them back.`} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && locations.length > 1 && (
@@ -249,7 +256,7 @@ export function GameFiles({game}: {game: Game}) {
                         <a class="button plain" href={`#/game/${id}/launch`}>Edit in Launch options</a>
                     </Row>
                 )}
-                {managed && <Place gameId={id} />}
+                {managed && <Place game={game} />}
                 {managed && <Measure {...game.entry!} />}
                 <Check gameId={id} isManaged={managed} />
                 {managed && <Backups gameId={id} />}

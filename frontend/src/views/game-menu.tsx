@@ -7,6 +7,7 @@ import {step} from '../library/discovery';
 import {installable, newerRelease} from '../library/jobs';
 import {importProgram, playInBrowser} from '../library/play';
 import {Button} from '../parts/button';
+import {confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
 import {chooseCollections} from './game-collections';
@@ -23,6 +24,12 @@ async function lookForRelease(id: string) {
         : ' It holds nothing that can be installed from here.'}`);
 }
 
+/// Asks before the player's own copy takes the place of the one that the launcher installed.
+const replaceCopy = ({id, title}: Game) => confirm(`Use another copy of ${title}?`,
+    'The one that was installed from here leaves the library, with its updates, mods and earlier versions. '
+        + 'Its saves stay, and come back when you remove your own copy and install the game again.',
+    'Choose the copy…', () => importProgram(id));
+
 /// What one does often with a game, beside its main button.
 export function GameMenu({game}: {game: Game}) {
     const {id, choices, project, web} = game;
@@ -34,6 +41,8 @@ export function GameMenu({game}: {game: Game}) {
         if (!choices.pinned && !homeShelves.includes('pinned'))
             await saveSettings({homeShelves: ['pinned', ...homeShelves]});
     };
+    // What a setup program makes joins it in the library.
+    const isInstalled = game.entry?.managed && project?.mode !== 'setup';
     const isMissing = !game.entry && !web, [file] = installable(releases.value[id]);
     return (
         <>
@@ -85,7 +94,7 @@ export function GameMenu({game}: {game: Game}) {
                 {project && (
                     <>
                         <hr />
-                        <Button act={() => importProgram(id)}>
+                        <Button act={async () => (isInstalled ? replaceCopy(game) : importProgram(id))}>
                             {isMissing ? 'Add your own copy…' : 'Use another copy…'}
                         </Button>
                         {isMissing && file && (

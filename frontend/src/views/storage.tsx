@@ -76,7 +76,10 @@ export function Storage() {
                                 ? `${size(location.recordedBytes)} of games, ${size(location.freeBytes ?? 0)} free`
                                 : `Not connected; ${size(location.recordedBytes)} of games`}
                         </small>
-                        {location.id === defaultLocation ? <small class="good">New games go here</small> : (
+                        {location.id === defaultLocation ? (location.available
+                            ? <small class="good">New games go here</small>
+                            : <small class="reason">New games cannot go here: choose another folder for them</small>
+                        ) : (
                             <Button kind="quiet" disabled={!location.available}
                                 act={andLook(() => invoke('set_default_library_storage', {id: location.id}))}>
                                 Install new games here
