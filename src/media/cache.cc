@@ -255,8 +255,8 @@ Result<> Cache::store_chunk(const Asset& asset, std::uint64_t number, std::strin
     if (stored == next.chunks.end()) return fail("The public media cache is full. Remove an offline copy and retry.");
     Draft section{chunk_folder(folder) / chunk_file_name(asset.sha256, number)};
     TRY(section.open());
-    // While its digest and the index are made.
-    section.is_flushed = std::async(std::launch::async, [&] {
+    // While its digest and the index are made; after them, should the system refuse a thread.
+    section.is_flushed = std::async([&] {
         return !section.file.write(bytes_of(bytes)) && !section.file.end_here() && !section.file.flush();
     });
     stored->digest = sha256_hex(bytes);
