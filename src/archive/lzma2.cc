@@ -319,8 +319,9 @@ bool Lzma2::next_chunk() {
         if (needs_properties || needs_reset || !fill({chunk.data(), packed_size})) return false;
         begin = decoder.decode({chunk.data(), packed_size}, size);
     }
+    if (!begin) return false;
     ready = {begin, size};
-    return begin != nullptr;
+    return true;
 }
 
 }
