@@ -49,6 +49,12 @@ Result<> save(Locations& locations, Document next) {
     return locations.stored->replace(std::move(next));
 }
 
+// Which of the known libraries the folder is, that lies elsewhere than it did; empty when it is none.
+std::string moved_library(const Document& known, const Path& folder) {
+    const auto marker = files::read_whole(marker_in(folder), Uuid().text().size());
+    return marker && known.folders.contains(*marker) ? *marker : "";
+}
+
 Result<> write_marker(files::File& marker, const Path& root, std::string_view id) {
     if (marker.write(std::as_bytes(std::span(id))) || marker.flush() || files::flush_folder(root))
         return fail("Could not save the Tolvu Library folder marker.");
@@ -58,7 +64,7 @@ Result<> write_marker(files::File& marker, const Path& root, std::string_view id
 Result<> mark_and_list(Locations& locations, Document next, const Path& root, const std::string& id) {
     const Path path = marker_in(root);
     auto marker = files::create(path, true);
-    if (!marker) return fail("Could not register the new Tolvu Library folder.");
+    if (!marker) return fail("Could not register the new Tolvu Library folder.", moved_library(next, root));
     next.folders[id] = root;
     auto saved = write_marker(*marker, root, id);
     if (saved) saved = save(locations, std::move(next));
@@ -149,7 +155,9 @@ Result<> add_location(Locations& locations, const Path& chosen) {
     bool is_taken =
         files::path_inside(TRY(files::validate_local_folder(locations.main_root.parent_path())), folder).has_value();
     for (auto& [id, root] : next.folders) is_taken = is_taken || files::path_inside(root, folder);
-    if (is_taken) return fail("Choose a folder outside Tolvu's existing libraries and app storage.");
+    const std::string moved = moved_library(next, folder);
+    if (is_taken || !moved.empty())
+        return fail("Choose a folder outside Tolvu's existing libraries and app storage.", moved);
 
     const Path root = folder / "Tolvu Library";
     for (auto& [id, path] : next.folders) {

@@ -36,7 +36,8 @@ Result<Path> resolve_installation_root(const Locations& locations, std::string_v
 // Where the game's next version goes: the library that has the game, or else the default one.
 Result<Path> resolve_install_root(const Core& core, std::string_view game);
 
-// Makes a library in the folder that the player chose. One that is there already is no failure.
+// Makes a library in the folder that the player chose. One that is there already is no failure. The refusal of one that
+// has come there from elsewhere has its id as code.
 Result<> add_location(Locations& locations, const Path& chosen);
 Result<> set_default_location(Locations& locations, const std::string& id);
 

@@ -75,6 +75,21 @@ TEST_CASE("a library counts only while its marker is as it was written") {
     CHECK((*disks.locations.stored)->default_location == "app");
 }
 
+TEST_CASE("a library that lies elsewhere now is known by its marker, and makes no new one") {
+    Disks disks;
+    REQUIRE(add_location(disks.locations, disks.home / "disk"));
+    const std::string id = disks.added();
+    std::filesystem::rename(disks.home / "disk", disks.home / "renamed");
+    for (const char* chosen : {"renamed", "renamed/Tolvu Library"}) {
+        const auto added = add_location(disks.locations, disks.home / chosen);
+        REQUIRE_FALSE(added);
+        CHECK(added.error().code == id);
+    }
+    CHECK_FALSE(std::filesystem::exists(disks.home / "renamed/Tolvu Library/Tolvu Library"));
+    std::filesystem::rename(disks.home / "renamed", disks.home / "disk");
+    CHECK(resolve_location(disks.locations, id) == disks.games);
+}
+
 TEST_CASE("folders that cannot become a library are refused and left alone") {
     Disks disks;
     auto& locations = disks.locations;

@@ -14,15 +14,21 @@ async function finishWriting() {
     await settled();
 }
 
-/// Asks first when something would stop or be lost. Games go on without the launcher.
+/// What stops when the launcher ends, as it is at the moment. Games go on without it.
+const losses = (isUnsent: boolean) => joined(' ',
+    downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
+    isUnsent && 'What you wrote in Friends & Chat is not sent yet.');
+const Losses = ({isUnsent}: {isUnsent: boolean}) => <>{losses(isUnsent)}</>;
+
+const end = () => invoke('quit_launcher');
+
+/// Asks first when something would stop or be lost.
 export async function quit() {
     await finishWriting();
     await refresh();                                          // a hidden window knows only what was
-    const reasons = joined(' ',
-        downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
-        await isTextUnsent() && 'What you wrote in Friends & Chat is not sent yet.');
-    if (!reasons) return invoke('quit_launcher');
-    confirm('Quit Tolvu', reasons, 'Quit', () => invoke('quit_launcher'));
+    const isUnsent = await isTextUnsent();
+    if (!losses(isUnsent)) return end();
+    confirm('Quit Tolvu', <Losses isUnsent={isUnsent} />, 'Quit', end);
 }
 
 /// The window hides behind the tray's icon, or the launcher ends: as the player chose. Hiding may be refused, for want
@@ -33,12 +39,13 @@ export async function closeWindow() {
     try {
         await invoke('close_launcher_window');
     } catch (refusal) {
+        const isUnsent = await isTextUnsent();
         ask('Close Tolvu', (
             <>
-                <p>{(refusal as Error).message}</p>
+                <p>{(refusal as Error).message} <Losses isUnsent={isUnsent} /></p>
                 <footer>
                     <Button autofocus onClick={closeDialog}>Keep it open</Button>
-                    <Button kind="primary" act={quit}>Quit</Button>
+                    <Button kind="primary" act={end}>Quit</Button>
                 </footer>
             </>
         ));

@@ -86,7 +86,7 @@ export function Dialog() {
 }
 
 /// Asks before something that cannot be taken back.
-export function confirm(title: string, text: string, word: string, act: () => Promise<unknown>) {
+export function confirm(title: string, text: ComponentChildren, word: string, act: () => Promise<unknown>) {
     const actAndClose = async () => {
         await act();
         closeDialog();

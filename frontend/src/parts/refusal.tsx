@@ -33,6 +33,8 @@ export async function attempt(control: Element, act: () => unknown): Promise<voi
         const beside = pressed.isConnected ? pressed : page.peek() === from && mainButton();
         if (beside) said.value = {text, beside, remedy};
         else tell(joined(': ', gameId && gameOf(gameId).title, text), remedy && {word: remedy.label, act: remedy.act});
+        const asked = control.closest('dialog')?.querySelector<HTMLInputElement>('input[autofocus]');
+        if (asked?.value === '') asked.focus();               // most likely that is what was missed
     }
 }
 

@@ -1,5 +1,5 @@
 import {useAnswer} from '../core/answer';
-import {invoke} from '../core/api';
+import {invoke, Refusal} from '../core/api';
 import type {MediaCache, StorageLocation} from '../core/records';
 import {entries} from '../core/state';
 import {path, size} from '../core/words';
@@ -46,7 +46,15 @@ export function Storage() {
         const media = mediaCache('summary').catch(() => null);
         return {...await invoke('library_storage'), media: await media};
     }, [entries.value]);
-    const add = () => invoke('choose_library_storage');
+    const add = async () => {
+        try {
+            await invoke('choose_library_storage');
+        } catch (refusal) {
+            const {message, code} = refusal as Refusal, moved = locations.find(({id}) => id === code);
+            throw !moved ? refusal : new Refusal(`${message} This one is your library “${nameOf(moved)}”. `
+                + `It works again once it lies at ${path(moved.path)}.`);
+        }
+    };
     const andLook = (change: () => Promise<unknown>) => async () => {
         await change();
         await look();
