@@ -110,7 +110,7 @@ test('a download that play interrupted is offered again when nothing played hold
     };
     await learn({});
     watchNews();
-    const offer = ['openttd waits to be downloaded.'];
+    const offer = ['The download of openttd waits for you.'];
     deepEqual(await look('inherit', true, 'boats'), [true, []]);
     deepEqual(await look('inherit', true), [false, offer]);
     deepEqual(await look('pause', false, 'boats'), [true, []]);

@@ -28,7 +28,7 @@ function tellOfLeft(job: Job, news: Job[]) {
     if (!alerts.peek().downloads || job !== left[0]) return;
     const resume = () => Promise.all(left.map(({id}) => invoke('control_download', {id, action: 'resume'})));
     tell(left.length > 1 ? `${left.length} downloads wait for you.`
-        : `${gameOf(job.gameId).title} waits to be downloaded.`, {word: 'Resume', act: resume});
+        : `The download of ${gameOf(job.gameId).title} waits for you.`, {word: 'Resume', act: resume});
 }
 
 /// Where the player sees what a notice tells of.

@@ -62,9 +62,13 @@ const byTitle = (a: Game, b: Game) => titles.compare(a.title, b.title);
 const largest = (read: (game: Game) => number | undefined) => (a: Game, b: Game) =>
     (read(b) ?? 0) - (read(a) ?? 0) || byTitle(a, b);
 
+/// Whoever plays through midnight has played today.
+export const lastPlay = (activity?: Activity) =>
+    Math.max(activity?.lastPlayed ?? 0, activity?.sessions[0]?.endedAt ?? 0);
+
 export const orders: Record<Settings['sort'], (a: Game, b: Game) => number> = {
     title: byTitle,
-    recent: largest(game => game.activity?.lastPlayed),
+    recent: largest(game => lastPlay(game.activity)),
     added: largest(game => game.entry?.addedAt),
     playtime: largest(game => game.activity?.totalSeconds),
 };

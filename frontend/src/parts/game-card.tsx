@@ -1,7 +1,7 @@
 import {jobOf, releases, runningOf, settings} from '../core/state';
 import {ago, duration, joined} from '../core/words';
 import {Cover} from '../cover/cover';
-import type {Game} from '../library/games';
+import {lastPlay, type Game} from '../library/games';
 import {canInstall, share, statusWords, updateFor} from '../library/jobs';
 import {install, play, playInBrowser} from '../library/play';
 import {unsettledOf} from '../library/saves';
@@ -70,7 +70,7 @@ export function GameCard(props: Props) {
 /// The day that the list is ordered by.
 function dayOf({game: {entry, activity}, isOwn}: Props): string {
     if (isOwn && entry && settings.value?.sort === 'added') return `Added ${ago(entry.addedAt)}`;
-    return activity?.lastPlayed ? ago(activity.lastPlayed) : '';
+    return activity?.lastPlayed ? ago(lastPlay(activity)) : '';
 }
 
 /// The same as one row of a list.

@@ -27,7 +27,7 @@ function useSilence({status, downloaded}: Job): boolean {
 /// How far a download is: "120 MB of 412 MB · 14 MB/s · 21 s left".
 function progressText(job: Job, isSilent: boolean): string {
     const left = secondsLeft(job);
-    const pace = isSilent ? ['Waiting for the server …']
+    const pace = isSilent ? ['waiting for the server…']
         : [job.speed > 0 && `${size(job.speed)}/s`, left !== undefined && `${duration(left)} left`];
     return joined(
         ' · ', job.downloaded < job.total ? `${size(job.downloaded)} of ${size(job.total)}` : size(job.total),

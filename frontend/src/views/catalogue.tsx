@@ -60,7 +60,8 @@ function Filter({of, all, values}: {of: typeof system; all: string; values: type
 }
 
 function Projects() {
-    const query = queries.catalogue, own = search(library.value, query.value).length;
+    const query = queries.catalogue;
+    const own = search(library.value, query.value).filter(({choices}) => !choices.hidden).length;
     return (
         <>
             <div class="filters">

@@ -131,16 +131,16 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
         await look();
     };
     const here = locations.find(({id}) => id === location);
-    const takeOut = () => confirm(`Take ${title} out of the library?`,
+    const takeOut = () => confirm(`Remove ${title} from the library?`,
         'Its files stay on that disk. Your saves come back when you install it again and the disk is connected.',
-        'Take it out', () => invoke('remove_game', {gameId}));
+        'Remove', () => invoke('remove_game', {gameId}));
     return (
         <>
             {here?.available === false && (
                 <Row label="Its disk is not connected"
-                    hint={'Connect it again, or take the game out of the library: '
+                    hint={'Connect it again, or remove the game from the library: '
                         + 'then a backup can bring it back elsewhere.'}>
-                    <Button onClick={takeOut}>Take it out of the library…</Button>
+                    <Button onClick={takeOut}>Remove from the library…</Button>
                 </Row>
             )}
             {earlierFiles && (
@@ -176,7 +176,7 @@ function onlyHere(id: string): string {
     return unsettled ? ` ${unsettled.text}: see to that first, in Progress.` : '';
 }
 
-/// The page of a game that the launcher does not know goes with it, and what was noted and captured there with the page.
+/// The page of a game that the launcher does not know goes with it, and with it what was noted and captured there.
 const whatGoesWith = (id: string) => ' Its play time, notes and tags go with it.'
     + (hasCaptures(id) ? ' Its captures stay on the overlay’s Captures tab.' : '');
 
@@ -184,7 +184,8 @@ async function remove({id, title, entry}: Game) {
     await invoke('remove_game', {gameId: id});
     if (!entry!.custom) return;
     go('/');
-    tell(`${title} left your library.`, {word: 'Add it again…', act: () => invoke('import_executable', {gameId: id, title})});
+    const addAgain = () => invoke('import_executable', {gameId: id, title});
+    tell(`${title} left your library.`, {word: 'Add it again…', act: addAgain});
 }
 
 /// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
@@ -195,8 +196,8 @@ export const leave = (game: Game) => (game.entry!.managed ? confirm(
     'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: game.id})),
 ) : confirm(
     `Remove ${game.title}?`,
-    `It leaves the library. Nothing on the disk is deleted.${game.entry!.custom ? whatGoesWith(game.id) : ''}`, 'Remove',
-    () => remove(game),
+    `It leaves the library. Nothing on the disk is deleted.${game.entry!.custom ? whatGoesWith(game.id) : ''}`,
+    'Remove', () => remove(game),
 ));
 
 /// The ways back: to an earlier version, or out of the library.

@@ -18,7 +18,7 @@ const change = (action: string, data: object) => () => changeSaves(action, data)
 
 /// Where the slot's save lies, and whether that is one save or two.
 function standing({here, cloud, next, problem}: Slot): string {
-    if (problem) return cloud ? `${problem} The cloud has a good one` : problem;
+    if (problem) return cloud ? `${problem} The cloud has a good one.` : problem;
     if (next === 'upload') return 'Goes to the cloud when you next quit in the game’s own menu';
     if (next === 'download') return 'The cloud has a newer one, which comes when you play';
     const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
@@ -147,7 +147,7 @@ export function GameSaves() {
     useEffect(() => watch(30, look), [isPlaying.value]);
     if (!saves.value) return refusal.value ? <section><h2>Saves</h2><p role="alert">{refusal}</p></section> : null;
     const {enabled, deviceSync, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
-    const obstacle = refusal.value || (isPlaying.value ? 'What you save in the game shows here when you have stopped playing.'
+    const obstacle = refusal.value || (isPlaying.value ? 'What you save now appears here after the game.'
         : localUnavailable || localTransferUnavailable || localHistoryError);
     return (
         <section class="settings saves">

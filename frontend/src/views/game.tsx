@@ -1,13 +1,12 @@
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
-import type {Activity} from '../core/records';
 import {place2} from '../core/route';
 import {jobOf, pictureOf, preparationOf, releases, runningOf} from '../core/state';
 import {ago, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {OwnPicture} from '../cover/own-picture';
-import {gameOf, type Game} from '../library/games';
+import {gameOf, lastPlay, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, install, newestRelease, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
 import {unsettledOf} from '../library/saves';
@@ -83,9 +82,6 @@ function hint({id, entry, project, web}: Game): string {
     return release ? 'Its newest release holds nothing that can be installed from here.' : project.notes ?? '';
 }
 
-/// Whoever plays through midnight has played today.
-const lastPlay = ({lastPlayed, sessions}: Activity) => Math.max(lastPlayed, sessions[0]?.endedAt ?? 0);
-
 /// What a game does now; else how it was played, or what can be done with it.
 function Standing({game}: {game: Game}) {
     const {id, entry, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
@@ -102,7 +98,8 @@ function Standing({game}: {game: Game}) {
     const hasPlayed = (entry || game.web) && activity?.lastPlayed;
     return (
         <small>
-            {hasPlayed ? `${duration(activity.totalSeconds)} played. Last time: ${ago(lastPlay(activity))}.` : hint(game)}
+            {hasPlayed ? `${duration(activity.totalSeconds)} played. Last time: ${ago(lastPlay(activity))}.`
+                : hint(game)}
         </small>
     );
 }

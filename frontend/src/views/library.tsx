@@ -1,5 +1,5 @@
 import {computed, signal} from '@preact/signals';
-import {useRef} from 'preact/hooks';
+import {useMemo} from 'preact/hooks';
 import {collections, releases, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {projects, queries, search, type Project} from '../library/catalogue';
@@ -87,10 +87,10 @@ export const shelves: Record<string, {title: string; games: () => Game[]}> = {
     },
 };
 
-/// The games in the order that they had when the page opened, new ones last: the next press meets the game that it is
-/// meant for.
+/// The games in the order that they had when the page opened or its order was chosen, new ones last: the next press
+/// meets the game that it is meant for.
 function useSteady(games: Game[]): Game[] {
-    const places = useRef(new Map(games.map(({id}, at) => [id, at]))).current;
+    const places = useMemo(() => new Map(games.map(({id}, at) => [id, at])), [settings.value!.sort]);
     const placeOf = ({id}: Game) => places.get(id) ?? places.size;
     return games.toSorted((a, b) => placeOf(a) - placeOf(b));
 }

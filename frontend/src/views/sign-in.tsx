@@ -50,7 +50,7 @@ export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean
             </Button>
             <Tick isOn={remember.value} change={isOn => (remember.value = isOn)}>
                 Remember me
-                <small>Stay signed in. Offline mode, turned on before you leave the network, keeps your games at hand.</small>
+                <small>Stay signed in. To play without a network, turn on Offline mode while you still have one.</small>
             </Tick>
         </>
     );
