@@ -5,6 +5,8 @@
 #include "downloads/openttd_delta.h"
 #include "downloads/queue.h"
 #include "downloads/user_files.h"
+#include "files/installed_files.h"
+#include "files/look.h"
 #include "library/document.h"
 #include "library/installation.h"
 #include "storage/state.h"
@@ -75,6 +77,16 @@ Result<> carry_over(std::initializer_list<const library::Entry*> games, const Ga
     return {};
 }
 
+// Whether another file has the name of one that the player had in the old version, which then lies only there.
+bool hides_any(const Path& next, const InstalledVersion& old, std::stop_token stop) {
+    const auto all = files::scan_installed_files(old.root, files::until(stop));
+    return !all || std::ranges::any_of(all->files, [&](const files::InstalledFile& file) {
+        if (std::ranges::find(old.files, file.path, &OwnedFile::path) != old.files.end()) return false;
+        const auto here = files::look_of(next / file.path), there = files::look_of(old.root / file.path);
+        return here && there && (here->size != there->size || here->written != there->written);
+    });
+}
+
 // An update that fails leaves the player his old version. Where there is none, he is told how to get the game anyway.
 Error without_old_version(Error failure, const library::Entry& uninstalled) {
     failure.text += fmt::format(" Your files from before lie in {}. Move that folder away to install without them.",
@@ -84,7 +96,7 @@ Error without_old_version(Error failure, const library::Entry& uninstalled) {
 
 // Under the library lock, so that nobody sees the game between the rename and the record.
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
-                  bool has_uninstalled_files) {
+                  bool has_all_from_before) {
     auto core = TRY(run.store.lock());
     TRY(run.tell(*core, {Status::activating, run.done, 0, 100}));
     if (TRY(game_install_folder(*core, run.job.game_id)) != folder)
@@ -100,7 +112,7 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
             return fail("Could not restore the staged package after saving failed.");
         return recorded;
     }
-    if (has_uninstalled_files) library::forget_uninstalled_game(*core->library, run.job.game_id);
+    if (has_all_from_before) library::forget_uninstalled_game(*core->library, run.job.game_id);
     core->downloads->stored.touch([&](Document& queue) {
         Job& job = *std::ranges::find(queue.jobs, run.job.id, &Job::id);
         job.status = Status::complete;
@@ -141,13 +153,17 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
                !carried) {
         return uninstalled ? std::unexpected(without_old_version(std::move(carried.error()), *uninstalled)) : carried;
     }
+    // A game that was played meanwhile mostly has a save by the same name.
+    const bool has_all_from_before =
+        uninstalled && !(entry && library::version_to_replace(*entry) &&
+                         hides_any(payload, *library::version_to_replace(*uninstalled), run.stop));
     if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
             leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
     const auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
-    TRY(activate(run, folder, payload, std::move(version), uninstalled != nullptr));
+    TRY(activate(run, folder, payload, std::move(version), has_all_from_before));
     keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);
     return {};

@@ -184,6 +184,14 @@ TEST_CASE("a game comes back from another disk, and without its files while that
         std::filesystem::remove(next / "1.sav");
         CHECK_FALSE(std::filesystem::exists(player.install("v4") / "1.sav"));
     }
+    SUBCASE("it is away, and the game is played meanwhile") {
+        std::filesystem::rename(library, away);
+        write_text(player.install("v2") / "1.sav", "five seconds");
+        std::filesystem::rename(away, library);
+        CHECK(text_in(player.install("v3") / "1.sav") == "five seconds");
+        CHECK(player("game_library_storage", R"({"gameId":")" + player.game + R"("})")
+                  .contains(R"("earlierFiles":")" + root.native()));
+    }
     CHECK(text_in(root / "1.sav") == "deep");
 }
 

@@ -145,7 +145,8 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
             )}
             {earlierFiles && (
                 <Row label="Your saves from before"
-                    hint={`In ${path(earlierFiles)}. Once that disk is connected, “Repair” brings them back.`} />
+                    hint={`In ${path(earlierFiles)}. Once that disk is connected, “Repair” brings them back. `
+                        + 'Where the game has a newer file by the same name, the older one stays there.'} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && locations.length > 1 && (
