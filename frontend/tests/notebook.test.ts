@@ -72,6 +72,19 @@ test('notes can be read and written before the service answers, whose own are no
     }
 });
 
+test('what another computer has written since is kept when this one writes on', async () => {
+    begin();
+    await open('boats');
+    const now = Date.now;
+    Date.now = () => now() + 4000;
+    service.text = 'Left at the mill, second pier';
+    write('boats', 'Left at the mill and bring rope');
+    await agree('boats');
+    equal(service.text, 'Left at the mill, second pier\n\nLeft at the mill and bring rope');
+    equal(notes.value, service.text);
+    Date.now = now;
+});
+
 test('an answer that comes late does not bring the notes on another game', async () => {
     begin();
     const answers = new Map<string, (text: string) => void>();

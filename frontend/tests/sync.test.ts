@@ -1,4 +1,4 @@
-import {deepEqual} from 'node:assert/strict';
+import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import {refresh} from '../src/core/state';
 import {lookAtAccount} from '../src/library/layout-sync';
@@ -21,7 +21,8 @@ const fetch = async (address: string, {body}: {body: string}) => {
         : new Response(JSON.stringify(answer));
 };
 const window = Object.assign(new EventTarget(), {
-    location: {hash: ''}, document: {documentElement: {classList: new Set()}, querySelector: () => null},
+    location: {hash: ''},
+    document: Object.assign(new EventTarget(), {documentElement: {classList: new Set()}, querySelector: () => null}),
 });
 Object.assign(globalThis, {window, fetch}, window, {addEventListener: window.addEventListener.bind(window)});
 
@@ -31,10 +32,10 @@ test('a damaged record does not keep the player from turning sync on', async () 
     deepEqual(asked.splice(0), ['inspect', 'pause', 'inspect']);
 });
 
-test('sync goes on after offline mode', async () => {
+test('sync goes on after offline mode, and when the player comes back a minute later', async () => {
     const {followLayout} = await import('../src/frame/layout');
     const later = setTimeout, pause = () => new Promise(done => later(done, 20));
-    Object.assign(globalThis, {setTimeout: (run: () => void) => later(run, 0)});
+    Object.assign(globalThis, {setTimeout: (run: () => void) => later(run, 0), setInterval: () => 0});
     await refresh();
     followLayout();
     await pause();
@@ -42,4 +43,12 @@ test('sync goes on after offline mode', async () => {
     await refresh();
     await pause();
     deepEqual(asked, ['auto', 'auto']);
+
+    const now = Date.now;
+    for (const [seconds, looks] of [[50, 2], [70, 3], [80, 3], [140, 4]]) {
+        Date.now = () => now() + seconds * 1000;
+        window.dispatchEvent(new Event('focus'));
+        await pause();
+        equal(asked.length, looks, `${seconds} seconds later`);
+    }
 });

@@ -1,6 +1,7 @@
 // Keeps the library the same here and on the player's account.
 import {computed, effect} from '@preact/signals';
 import {preferences} from '../core/state';
+import {watch} from '../core/watch';
 import {ownCollections, sync, syncStatus} from '../library/layout-sync';
 import {tell} from '../parts/toast';
 import {chooseLayout} from '../views/choose-layout';
@@ -10,6 +11,7 @@ const layout = computed(() => {
     const {view, sort, density, homeShelves, offline} = preferences.value.settings;
     return JSON.stringify([view, sort, density, homeShelves, ownCollections.value, offline]);
 });
+const isThere = computed(() => layout.value !== '');
 
 async function goOn() {
     const before = syncStatus.value?.state, {state} = await sync('auto');
@@ -19,14 +21,26 @@ async function goOn() {
     if (state === 'cleared') tell('The copy of your library on your account is gone, so it is no longer synced.');
 }
 
-/// Looks at the account's side at the start, and ten seconds after the last change here or the end of offline mode.
-/// What fails is tried again with the next change.
+/// Looks at the account's side when the library is there, when the player comes back to it and every few minutes while
+/// it shows, so that only what two PCs changed within the same minutes is left to the player to choose. What changes here
+/// goes there after ten seconds of rest, and so does the end of offline mode. What fails is tried again the next time.
 export function followLayout() {
-    let isFirst = true;
+    let before = '', busyAt = 0;
+    const look = () => {
+        busyAt = Date.now();
+        return goOn().catch(() => {});
+    };
     effect(() => {
-        if (!layout.value) return void (isFirst = true);
-        const timer = setTimeout(() => goOn().catch(() => {}), isFirst ? 0 : 10_000);
-        isFirst = false;
+        if (!isThere.value) return;
+        busyAt = 0;
+        return watch(180, async () => void (Date.now() - busyAt >= 60_000 && await look()));
+    });
+    effect(() => {
+        const isChange = before && layout.value;
+        before = layout.value;
+        if (!isChange) return;
+        busyAt = Date.now();
+        const timer = setTimeout(look, 10_000);
         return () => clearTimeout(timer);
     });
 }

@@ -12,7 +12,7 @@ export const heard = signal('');
 /// Why they are not saved, in the core's words.
 export const refusal = signal('');
 
-let opened = '';
+let opened = '', heardAt = 0;
 
 const ask = async (action: 'get' | 'put', data: {gameId: string; text?: string}) =>
     received<{text: string}>(await invoke('overlay_notes_request', {action, data}), {text}).text;
@@ -33,6 +33,7 @@ function unite(found: string, known: string | null, written: string) {
 
 async function hear(gameId: string) {
     const {written, known} = copyOf(gameId), found = await ask('get', {gameId}), here = read(written);
+    heardAt = Date.now();
     if (here !== null) localStorage.setItem(written, unite(found, read(known), here));
     localStorage.setItem(known, found);
     if (opened !== gameId) return;                            // the overlay lies over another game by now
@@ -50,11 +51,12 @@ async function save(gameId: string) {
 
 const inTurn = queue();
 
-/// Brings this computer and the service to the same text.
+/// Brings this computer and the service to the same text. Another one may have written since the service told its own,
+/// but it is not asked at every pause in the player's typing.
 export const agree = (gameId: string) => inTurn(async () => {
     let problem = '';
     try {
-        if (heard.value !== gameId) await hear(gameId);
+        if (heard.value !== gameId || Date.now() - heardAt > 3000) await hear(gameId);
         await save(gameId);
     } catch (refused) {
         problem = (refused as Error).message;

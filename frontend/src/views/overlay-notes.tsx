@@ -8,8 +8,8 @@ import './overlay-notes.css';
 export function OverlayNotes({gameId}: {gameId: string}) {
     const field = useRef<HTMLTextAreaElement>(null);
     useLayoutEffect(() => void open(gameId), [gameId]);
-    // Perhaps the service answers again, or the player was elsewhere to end what kept them from being saved.
-    useEffect(() => watch(5, async () => void (refusal.value && await agree(gameId))), [gameId]);
+    // Another computer may have written, or the service answers again.
+    useEffect(() => watch(10, () => agree(gameId)), [gameId]);
     useEffect(() => field.current!.focus(), []);
     const change = (text: string) => {
         write(gameId, text);
