@@ -4,7 +4,7 @@ import {keepEqual} from '../src/core/equal';
 import type {Entry, Job, Release} from '../src/core/records';
 import {ago, duration, size} from '../src/core/words';
 import {projects, search, type Project} from '../src/library/catalogue';
-import {canInstall, isHeld, secondsLeft, share, updateFor} from '../src/library/jobs';
+import {canInstall, isHeld, isOvertaken, secondsLeft, share, updateFor} from '../src/library/jobs';
 import {unchecked} from '../src/library/unchecked';
 import {blocksOf} from '../src/parts/release-notes';
 
@@ -90,6 +90,13 @@ test('an update is a release that none of whose files is installed', () => {
     equal(updateFor({...held, releaseId: 2}, release(file)), undefined);
     deepEqual([isHeld(job(4), held), isHeld(job(3), held), isHeld(job(4), entry), isHeld(job(4))],
         [true, false, false, false]);                         // the installed version can be repaired
+
+    const failed = (releaseId: number) => ({...job(releaseId), status: 'failed'}) as Job;
+    const newest = {...release(file), releaseId: 5};
+    deepEqual([failed(4), failed(5), failed(3), job(4)].map(one => isOvertaken(one, newest, entry)),
+        [true, false, false, false]);
+    deepEqual([isOvertaken(failed(4), newest), isOvertaken(failed(4)), isOvertaken(failed(4), newest, held)],
+        [true, false, false]);
 });
 
 test('a download tells how far it is, and never more than it knows', () => {

@@ -127,8 +127,9 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
         const Path beside = below(old_folder, file.path);
         const Path target = names.spelled(beside.empty() ? below(old.root, file.path)
                                                          : (new_folder / beside).lexically_normal());
-        if (!is_packaged && files::kind_of(next.root / target) != files::Kind::missing)
-            continue;                                         // the new version's file wins
+        // What the new version brings makes way only for settings and saves.
+        const files::Kind present = files::kind_of(next.root / target);
+        if (present != files::Kind::missing && !(present == files::Kind::file && is_settings_file(file.path))) continue;
         const auto [other, is_new] = selection.files.try_emplace(target, file);
         if (!is_new && other->second.modified < file.modified) other->second = file;
     }

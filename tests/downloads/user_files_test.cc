@@ -42,9 +42,13 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
                   {"bin/data/level", "2"},
                   {"bin/Game.ini", "2"},
                   {"bin/video.INI", "2"},
-                  {"bin/Saves/readme", "2"}});
+                  {"bin/Saves/readme", "2"},
+                  {"bin/Saves/Auto.sav", "2"},
+                  {"bin/keys.cfg/default", "2"}});
     old.write("saves/1.sav", "deep");
-    old.write("saves/README", "mine");                        // the new version has such a file
+    old.write("saves/README", "mine");                        // the new version has such files
+    old.write("saves/auto.sav", "deeper");
+    old.write("keys.cfg", "mine");                            // and a folder
     old.write("data/level", "changed");
     old.write("video.INI", "dark");
     old.write("gone.cfg", "kept");
@@ -53,8 +57,11 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     old.write("tools/.quellspire-setup.log", "mine");
     old.write("mods/.tolvu-workshop-v1/a/repair-backup-1.rtz", "stays");
 
-    CHECK(carry_user_files({old.files()}, next.files()) == 5);
+    CHECK(carry_user_files({old.files()}, next.files()) == 6);
     for (auto& [path, content] : std::map<std::string, std::string>{{"bin/Saves/1.sav", "deep"},
+                                                                    {"bin/Saves/Auto.sav", "deeper"},
+                                                                    {"bin/Saves/auto.sav", "-"},
+                                                                    {"bin/keys.cfg/default", "2"},
                                                                     {"bin/Saves/readme", "2"},
                                                                     {"bin/Saves/README", "-"},
                                                                     {"bin/data/level", "2"},

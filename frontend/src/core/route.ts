@@ -10,11 +10,14 @@ export const page = computed(() => path.value.split('/', 3).join('/'));
 
 export const go = (to: string) => void (location.hash = to);
 
-/// How far each page was scrolled when the player left it.
-const scrolled = new Map<string, number>();
+/// How far each page was scrolled when the player left it, and on which of its sheets. Another one opens at the top.
+const scrolled = new Map<string, {sheet: string; top: number}>();
 
-export const leaveAt = (top: number) => void scrolled.set(page.peek(), top);
-export const returnTo = () => scrolled.get(page.peek()) ?? 0;
+export const leaveAt = (top: number) => void scrolled.set(page.peek(), {sheet: path.peek(), top});
+export function returnTo(): number {
+    const last = scrolled.get(page.peek());
+    return last?.sheet === path.peek() ? last.top : 0;
+}
 
 addEventListener('hashchange', () => (path.value = read()));
 /// What a dialog asks belongs to the page below it: "back" leaves only the dialog.

@@ -56,3 +56,12 @@ export function updateFor(entry: Entry, release?: Release): ReleaseAsset | undef
     const files = installable(release);
     return files.some(file => isInstalled(entry, release, file)) ? undefined : files[0];
 }
+
+/// What "Install" or "Update" fetches.
+export const fileFor = (release?: Release, entry?: Entry) =>
+    (entry ? updateFor(entry, release) : installable(release)[0]);
+
+/// Whether a newer release takes the place of a download that failed. A repair is about the installed one alone.
+export const isOvertaken = ({status, release, asset}: Job, newest?: Release, entry?: Entry) =>
+    status === 'failed' && newest?.releaseId !== release.releaseId && !!fileFor(newest, entry)
+    && !(entry && isInstalled(entry, release, asset));

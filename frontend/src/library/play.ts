@@ -3,7 +3,7 @@ import {invoke, Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
 import type {Game} from './games';
-import {installable, updateFor} from './jobs';
+import {fileFor} from './jobs';
 
 /// Asks for a game's newest release. What is known of it has to do when no answer comes soon.
 function lookAgain(known: Release): Promise<Release> {
@@ -27,7 +27,7 @@ const otherFolder: Remedy = {label: 'Choose another folder', act: async () => vo
 /// the game's page says so from then on.
 export async function install(gameId: string) {
     const release = await newestRelease(gameId), entry = entryOf.value.get(gameId);
-    const file = entry ? updateFor(entry, release) : installable(release)[0];
+    const file = fileFor(release, entry);
     if (!file) return false;
     try {
         await invoke('queue_install', {gameId, assetId: file.id});
@@ -42,8 +42,7 @@ export async function install(gameId: string) {
 export async function tryAgain({id, gameId, release, asset}: Job) {
     const {tag, assets} = await lookAgain(release);
     const isReplaced = tag === release.tag && !assets.some(({sha256}) => sha256 === asset.sha256);
-    const action = isReplaced && await install(gameId) ? 'cancel' : 'resume';
-    await invoke('control_download', {id, action});
+    if (!isReplaced || !await install(gameId)) await invoke('control_download', {id, action: 'resume'});
 }
 
 /// Whether what is played now keeps downloads waiting, by the game's own rule or as the settings have it.

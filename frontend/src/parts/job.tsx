@@ -2,11 +2,13 @@ import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
-import {entryOf, settings} from '../core/state';
+import {entryOf, releases, settings} from '../core/state';
 import {count, duration, joined, size} from '../core/words';
 import {gameOf} from '../library/games';
-import {isFinished, isGoing, isHeld, isStopped, isWaiting, secondsLeft, share, statusWords} from '../library/jobs';
-import {isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
+import {
+    isFinished, isGoing, isHeld, isOvertaken, isStopped, isWaiting, secondsLeft, share, statusWords,
+} from '../library/jobs';
+import {install, isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
 import {Button} from './button';
 import {Progress} from './controls';
 import './job.css';
@@ -39,9 +41,14 @@ const isHeldBack = (job: Job) => isStopped(job) && isHeld(job, entryOf.value.get
 
 export function JobButtons({job}: {job: Job}) {
     const control = (action: 'pause' | 'resume' | 'cancel') => () => invoke('control_download', {id: job.id, action});
+    const newest = releases.value[job.gameId], entry = entryOf.value.get(job.gameId);
     return (
         <>
-            {isStopped(job) && !isHeldBack(job) && (
+            {isOvertaken(job, newest, entry) ? (
+                <Button icon="downloads" act={() => install(job.gameId)}>
+                    {entry ? 'Update to' : 'Install'} {newest.tag}
+                </Button>
+            ) : isStopped(job) && !isHeldBack(job) && (
                 <Button icon="downloads" act={job.status === 'failed' ? () => tryAgain(job) : control('resume')}>
                     {job.status === 'failed' ? 'Try again' : 'Resume'}
                 </Button>

@@ -89,12 +89,12 @@ export function Downloads() {
                 {jobs.filter(job => job.status === 'paused').length > 1 && (
                     <Button icon="downloads" act={controlAll('resume_all')}>Resume all</Button>
                 )}
-                {updates.length > 0 ? (
+                <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>
+                {updates.length > 0 && (
                     <Button kind="primary" icon="downloads" act={installUpdates(updates)}>
-                        Install {count(updates.length, 'update')}
+                        {updates.length > 1 ? `Install ${count(updates.length, 'update')}`
+                            : `Update ${gameOf(updates[0].gameId).title}`}
                     </Button>
-                ) : (
-                    <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>
                 )}
             </header>
             <Jobs jobs={rows} />

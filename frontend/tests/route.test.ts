@@ -1,0 +1,15 @@
+import {deepEqual} from 'node:assert/strict';
+import {test} from 'node:test';
+
+Object.assign(globalThis, {location: {hash: ''}, addEventListener() {}});
+
+test('a page is found where it was left, and another of its sheets at the top', async () => {
+    const {leaveAt, path, returnTo} = await import('../src/core/route');
+    const openAt = (address: string) => {
+        path.value = address;
+        return returnTo();
+    };
+    openAt('/game/paper-boats/files');
+    leaveAt(500);
+    deepEqual(['/downloads', '/game/paper-boats', '/game/paper-boats/files'].map(openAt), [0, 0, 500]);
+});
