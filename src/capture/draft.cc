@@ -41,9 +41,9 @@ std::uint64_t whole_seconds(milliseconds length) { return std::uint64_t(length /
 
 // What only the file can tell when nobody else is left. False when there is nothing to see in it.
 bool complete(Asset& asset, const Path& file) {
-    const auto look = files::look_of(file);
-    if (!look) return false;
-    asset.created_at = as_text(std::uint64_t(look->written / 1'000'000));
+    const auto written = files::written_at(file);
+    if (!written) return false;
+    asset.created_at = as_text(*written);
     if (asset.kind == "screenshot") return preview_screenshot(file, PreviewSize::thumbnail).has_value();
     const auto length = length_of(file).value_or(milliseconds(0));
     asset.seconds = whole_seconds(length);

@@ -12,7 +12,7 @@ public:
     Draft(const Draft&) = delete;
     ~Draft();
     const files::Path& file() const { return path; }          // nobody has made it yet
-    Result<> keep(std::uint64_t seconds = 0);                 // puts it into the index; a film plays no longer than that
+    Result<> keep(std::uint64_t seconds = 0);                 // puts it into the index; a film plays no longer
 
 private:
     State& state;

@@ -19,8 +19,8 @@ Result<> write_capture_index(const Path& root, const std::vector<Asset>& index);
 // Where its file lies, if the record is sound and the file there.
 Result<Path> resolve_capture_file(const Path& root, const Asset& asset);
 
-// Puts it at the front of the index, unless it is there. Of more than 200 captures the oldest are forgotten; their files
-// stay.
+// Puts it at the front of the index, unless it is there. Of more than 200 captures the oldest are forgotten; their
+// files stay.
 Result<> add_capture(State& state, Asset asset);
 
 struct Capture { Asset asset; Path file; };

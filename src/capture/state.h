@@ -24,7 +24,8 @@ struct Session {
 
 // What all capturing shares: there is one for the program.
 struct State {
-    // Removes what an installation of the recorder left behind that the launcher did not see the end of.
+    // Removes what an installation of the recorder left behind that the launcher did not see the end of, and lists what
+    // a launcher that was killed was capturing.
     State(shell::Shell& shell, Store& store, community::Account& account, overlay::Overlay& overlay,
           net::Client& client, const files::Path& data_folder);
     ~State();                                                 // ends what is being captured

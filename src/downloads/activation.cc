@@ -29,17 +29,14 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
     return TRY(run.store.lock())->library->share(run.job.game_id);
 }
 
-// The game as it left the library last, when its folder is there and nothing else needs that.
+// The game as it left the library last, when its folder is there.
 Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& run) {
     const auto core = TRY(run.store.lock());
-    const auto& entries = core->library->uninstalled->entries;
-    const auto found = entries.find(run.job.game_id);
-    if (found == entries.end()) return nullptr;
-    const auto* last = library::version_to_replace(*found->second);
+    auto game = library::uninstalled_game(*core->library, run.job.game_id);
+    const auto* last = game ? library::version_to_replace(*game) : nullptr;
     const bool is_there = last && files::kind_of(last->root) == files::Kind::folder &&
-                          !library::is_named(*core->library, last->root) &&
                           storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last);
-    return is_there ? found->second : nullptr;
+    return is_there ? game : nullptr;
 }
 
 // Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back
@@ -87,7 +84,7 @@ bool hides_any(const Path& next, const InstalledVersion& old, std::stop_token st
     });
 }
 
-// An update that fails leaves the player his old version. Where there is none, he is told how to get the game anyway.
+// Old files that cannot come along keep nobody from the game: the player is told how to go on without them.
 Error without_old_version(Error failure, const library::Entry& uninstalled) {
     failure.text += fmt::format(" Your files from before lie in {}. Move that folder away to install without them.",
                                 library::version_to_replace(uninstalled)->root.native());
@@ -159,7 +156,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
                          hides_any(payload, *library::version_to_replace(*uninstalled), run.stop));
     if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
-            leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
+            leftovers[old->root] = storage::original_of(run.job.game_id, *old);
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
     const auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));

@@ -23,4 +23,10 @@ std::optional<Look> look_of(const File& opened) {
     return look_of(file);
 }
 
+std::optional<std::uint64_t> written_at(const Path& path) {
+    const auto look = look_of(path);
+    if (!look || look->written < 0) return std::nullopt;
+    return std::uint64_t(look->written / 1'000'000);
+}
+
 }

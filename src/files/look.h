@@ -14,5 +14,6 @@ struct Look {
 
 std::optional<Look> look_of(const Path& path);                // reads through links
 std::optional<Look> look_of(const File& file);
+std::optional<std::uint64_t> written_at(const Path& path);    // Unix ms
 
 }

@@ -137,6 +137,13 @@ void forget_uninstalled_game(State& state, const std::string& game) {
         (void)state.uninstalled.change([&](Document& next) { next.entries.erase(game); });
 }
 
+std::shared_ptr<const Entry> uninstalled_game(const State& state, std::string_view game) {
+    const auto& entries = state.uninstalled->entries;
+    const auto found = entries.find(game);
+    const auto* last = found == entries.end() ? nullptr : version_to_replace(*found->second);
+    return last && !is_named(state, last->root) ? found->second : nullptr;
+}
+
 Result<> release_managed_installation(State& state, std::string_view game) {
     const Entry* stored = state.find(game);
     if (!stored || !stored->other_setup_target) return remove_game(state, game);

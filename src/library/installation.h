@@ -16,9 +16,11 @@ Result<> rollback_game(State& state, std::string_view game);
 // Remembers an installed game that leaves the library. What the player has in its folders stays there, and the next
 // install takes it over, or a later one when its disk is away.
 void remember_uninstalled_game(State& state, Entry entry);
-void forget_uninstalled_game(State& state, const std::string& game);
 // After that: of a game with a setup wizard, what the wizard built stays in the library.
 Result<> release_managed_installation(State& state, std::string_view game);
+// The game as it was remembered. Nothing when the library needs its folder.
+std::shared_ptr<const Entry> uninstalled_game(const State& state, std::string_view game);
+void forget_uninstalled_game(State& state, const std::string& game);
 
 // The same place below the new version's folder, made there, for a working folder that lay inside the old version.
 Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root,

@@ -21,8 +21,8 @@ Result<Guarded<Looks>::Locked> take_turn(ChangeLock& lock);
 // The action is "subscribe", "update", "repair", "rollback" or "unsubscribe".
 Result<> run_source_mod_action(ModChange& change, const Mod& mod, std::string_view action);
 
-// Asked before the game is played: "Go back" may just have brought a copy with mods that the player had left, and they go
-// before it starts. Nobody is asked anything, and nobody waits for a download.
+// Asked before the game is played: "Go back" may just have brought a copy with mods that the player had left, and they
+// go before it starts. Nobody is asked anything, and nobody waits for a download.
 void take_out_left_mods(Store& store, net::Client& client, ChangeLock& lock, const std::string& game);
 
 // Where the player has another copy of a game than before, takes out the mods that he had left, and brings back those

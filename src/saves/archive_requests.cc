@@ -1,5 +1,6 @@
 #include "saves/archive_requests.h"
 #include "base/digest.h"
+#include "files/look.h"
 #include "json/read.h"
 #include "saves/device_sync.h"
 #include "saves/export_file.h"
@@ -87,7 +88,7 @@ Result<std::vector<ArchiveCopy>> read_pc_saves(const Path& folder, const Freedoo
             return fail("A save in this folder does not belong to the selected Freedoom game.");
         if ((total += (*save)->size()) > most_saved_bytes)
             return fail("The PC save archive exceeds 4 MiB of save data.");
-        const auto written = written_at(file).value_or(now_unix_ms());
+        const auto written = files::written_at(file).value_or(now_unix_ms());
         copies.push_back(new_archive_copy(game, slot, version, std::move(**save), written));
         return {};
     };
@@ -152,11 +153,11 @@ constinit const json::Record Review::table = {"Review", json::strict, {
 ReviewedCopy review_copy(ArchiveCopy& copy, PendingArchive& review) {
     auto& [save, content] = copy;
     const auto here = inspect_save_slot(slot_file_path(review.folder, save.slot));
-    const bool is_occupied = here && *here, is_damaged = !here && here.error().code == no_save;
+    const bool is_occupied = here && *here;
     ReviewedCopy description{
         .revision = save.revision, .slot = save.slot, .current = save.version == SaveVersion::current,
         .label = save_label(content), .updated_at = save.updated_at, .occupied = is_occupied,
-        .blocked = !here && !is_damaged};
+        .blocked = !here && here.error().code != no_save};
     if (!description.blocked)
         review.copies[save.revision] = {std::move(content), save.slot,
                                         is_occupied ? std::optional(sha256_hex(**here)) : std::nullopt};

@@ -1,6 +1,7 @@
 #include "saves/local_saves.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "files/look.h"
 #include "saves/freedoom.h"
 #include <algorithm>
 
@@ -68,7 +69,7 @@ std::optional<LocalHistoryEntry> describe_history_file(const Path& path, std::st
     if (files::kind_of(path) != files::Kind::file) return std::nullopt;
     const std::uint64_t bytes = fs::file_size(path, unknown_size);
     if (unknown_size || bytes > largest_save) return std::nullopt;
-    return LocalHistoryEntry{.digest = std::move(digest), .bytes = bytes, .archived_at = written_at(path),
+    return LocalHistoryEntry{.digest = std::move(digest), .bytes = bytes, .archived_at = files::written_at(path),
                              .label = label_in(path)};
 }
 

@@ -1,7 +1,6 @@
 #include "saves/slots.h"
 #include "base/text.h"
 #include <algorithm>
-#include <chrono>
 #include <fmt/format.h>
 
 namespace saves {
@@ -46,15 +45,6 @@ std::optional<std::string> save_label(std::string_view head) {
     if (name.empty()) return map;
     if (map.empty() || name.substr(0, name.find(' ')) == map) return name;
     return name + " · " + map;
-}
-
-std::optional<std::uint64_t> written_at(const Path& file) {
-    files::Failure failure;
-    const auto written = std::filesystem::last_write_time(file, failure);
-    if (failure) return std::nullopt;
-    const auto since = std::chrono::file_clock::to_sys(written).time_since_epoch();
-    const auto milliseconds = std::chrono::floor<std::chrono::milliseconds>(since).count();
-    return milliseconds < 0 ? std::nullopt : std::optional<std::uint64_t>(milliseconds);
 }
 
 Result<std::optional<std::string>> inspect_save_slot(const Path& path) {

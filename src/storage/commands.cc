@@ -1,6 +1,6 @@
 #include "base/text.h"
 #include "core/core.h"
-#include "library/document.h"
+#include "library/installation.h"
 #include "storage/backup.h"
 #include "storage/footprint.h"
 #include "storage/mover.h"
@@ -57,13 +57,12 @@ std::optional<MoveProgress> movement(const State& state, std::string_view game) 
 
 // A game that was installed again while the disk with its old folder was away.
 std::optional<string> earlier_files(const Core& core, const string& game) {
-    const auto& left = core.library->uninstalled->entries;
-    const auto found = left.find(game);
-    const auto* last = found == left.end() ? nullptr : library::version_to_replace(*found->second);
-    if (!last || library::is_named(*core.library, last->root)) return std::nullopt;
-    const bool is_away = !resolve_installation_root(core.storage->locations, game, *last);
-    if (!is_away && files::kind_of(last->root) != files::Kind::folder) return std::nullopt;
-    return last->root.native();
+    const auto left = library::uninstalled_game(*core.library, game);
+    if (!left) return std::nullopt;
+    const auto& last = *library::version_to_replace(*left);
+    const bool is_away = !resolve_installation_root(core.storage->locations, game, last);
+    if (!is_away && files::kind_of(last.root) != files::Kind::folder) return std::nullopt;
+    return last.root.native();
 }
 
 Result<GameStorage> game_library_storage(Core& core, string game) {

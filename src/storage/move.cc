@@ -214,8 +214,7 @@ Result<Unfinished> list_folders(Store& store, const MovePlan& plan, const std::v
     Leftovers folders;
     for (const Copy& copy : copies) folders[plan.game_folder / copy.target.filename()].kind = Leftover::Kind::version;
     for (auto* version : library::recorded_versions(*plan.entry))
-        folders[version->root] = {Leftover::Kind::original,
-                                  engines::openttd::own_files(plan.entry->game_id, *version)};
+        folders[version->root] = original_of(plan.entry->game_id, *version);
     return Unfinished::list(store, std::move(folders));
 }
 

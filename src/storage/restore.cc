@@ -45,7 +45,10 @@ Result<std::string> activate_restored_installation(Store& store, const std::stri
     (void)files::flush_folder(folder);
     auto recorded = library::record_managed_installation(*core->library, game, project->title, std::move(package));
     if (recorded) {
-        library::forget_uninstalled_game(*core->library, game);
+        // The backup replaces what the player had here. What lies on a disk that is away still comes back with that.
+        const auto left = library::uninstalled_game(*core->library, game);
+        if (left && files::kind_of(library::version_to_replace(*left)->root) == files::Kind::folder)
+            library::forget_uninstalled_game(*core->library, game);
         return project->title;
     }
     if (files::rename_without_replace(root, staged))

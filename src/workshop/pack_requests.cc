@@ -36,11 +36,6 @@ Result<> prepare_repair(const LockedSubscriptions& state, Store& store, const st
     return back_up_for_repair(slot);
 }
 
-bool has_installed(LockedSubscriptions& state, const std::string& listing_id, const std::string& publication_id) {
-    const Subscription* followed = state.find(listing_id);
-    return followed && followed->current && followed->current->publication_id == publication_id;
-}
-
 // Nothing when that one is not offered: as the newest, or else as an earlier one.
 Result<std::optional<PublicationPlan>> find_publication(net::Client& client, const std::string& listing_id,
                                                         const std::string& publication_id, bool is_earlier) {
@@ -59,8 +54,8 @@ Result<> ensure_installed(Store& store, const std::string& listing_id, const std
     const WorkshopGame game = TRY(look_at_game(store, false));
     auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
     const Subscription* followed = state ? state->find(listing_id) : nullptr;
-    if (!followed || followed->removing || followed->mods != game.mods || !followed->current ||
-        followed->current->publication_id != publication_id || !TRY(check_mods_folder(game.mods)))
+    if (!followed || followed->removing || followed->mods != game.mods || !is_installed(*followed, publication_id) ||
+        !TRY(check_mods_folder(game.mods)))
         return not_installed();
     const auto slot = TRY(PackSlot::open(game.mods, listing_id, "rtz"));
     if (!TRY(slot.is_intact(*followed->current))) return not_installed();
@@ -105,7 +100,8 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
     const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
     bool is_earlier = restores;
     auto plan = TRY(find_publication(client, listing_id, publication_id, is_earlier));
-    if (!plan && !restores && has_installed(state, listing_id, publication_id)) {
+    const Subscription* followed = state.find(listing_id);
+    if (!plan && followed && is_installed(*followed, publication_id)) {
         is_earlier = true;                                    // what the player has can be repaired beside a newer one
         plan = TRY(find_publication(client, listing_id, publication_id, is_earlier));
     }
@@ -164,8 +160,8 @@ Result<> cancel_workshop_pending_install(Store& store, std::string listing_id, s
                                  "Resume the exact paused install or remove the pack.");
     auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
     const Subscription* followed = state ? state->find(listing_id) : nullptr;
-    if (!followed || !followed->current || followed->removing || followed->pending_publication_id != pending ||
-        followed->current->publication_id != installed || !TRY(check_mods_folder(followed->mods)))
+    if (!followed || followed->removing || followed->pending_publication_id != pending ||
+        !is_installed(*followed, installed) || !TRY(check_mods_folder(followed->mods)))
         return unverified;
     {
         const auto slot = TRY(PackSlot::open(followed->mods, listing_id, "rtz"));

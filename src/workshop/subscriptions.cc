@@ -43,10 +43,6 @@ bool is_valid(const std::string& listing_id, const Subscription& subscription) {
 // Held messages come from outside, and one that the file may not have would close all of it.
 std::string storable(std::string_view message) { return single_spaced(printable(message, longest_message)); }
 
-bool is_installed(const Subscription& subscription, std::string_view publication_id) {
-    return subscription.current && subscription.current->publication_id == publication_id;
-}
-
 const Subscription* find(const LockedSubscriptions& state, std::string_view listing_id) {
     const auto found = state.subscriptions.find(listing_id);
     return found == state.subscriptions.end() ? nullptr : &found->second;
@@ -120,6 +116,10 @@ Result<std::vector<SubscriptionView>> list_subscriptions(const Path& data_folder
                          one.conflict, one.next_check_at, is_version_held(holds, listing_id, one),
                          arrived_bytes(one.mods, listing_id), one.mods});
     return views;
+}
+
+bool is_installed(const Subscription& subscription, std::string_view publication_id) {
+    return subscription.current && subscription.current->publication_id == publication_id;
 }
 
 Subscription* LockedSubscriptions::find(std::string_view listing_id) {

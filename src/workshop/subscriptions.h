@@ -34,6 +34,7 @@ Result<LockedSubscriptions> open_subscriptions(const Path& data_folder);
 // Nothing, and no lock file, when the player never followed a pack.
 Result<std::optional<LockedSubscriptions>> open_existing_subscriptions(const Path& data_folder);
 Result<> save_subscriptions(const LockedSubscriptions& state);
+bool is_installed(const Subscription& subscription, std::string_view publication_id);
 
 // What pages show of one.
 struct SubscriptionView {

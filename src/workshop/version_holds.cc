@@ -26,7 +26,7 @@ Result<VersionHolds> read_version_holds(const Path& data_folder) {
 
 bool is_version_held(const VersionHolds& holds, std::string_view listing_id, const Subscription& subscription) {
     const auto hold = holds.find(listing_id);
-    return hold != holds.end() && subscription.current && subscription.current->publication_id == hold->second;
+    return hold != holds.end() && is_installed(subscription, hold->second);
 }
 
 Result<> write_version_hold(LockedSubscriptions& state, std::string_view listing_id,
@@ -50,9 +50,7 @@ Result<> set_version_hold(LockedSubscriptions& state, std::string_view listing_i
                           bool held) {
     Subscription* subscription = state.find(listing_id);
     if (!subscription) return fail("Choose an installed Workshop pack.");
-    const auto& current = subscription->current;
-    if (subscription->removing || subscription->pending_publication_id || !current ||
-        current->publication_id != installed)
+    if (subscription->removing || subscription->pending_publication_id || !is_installed(*subscription, installed))
         return fail("The installed Workshop version changed. Refresh before continuing.");
     if (held) return write_version_hold(state, listing_id, installed);
     if (is_version_held(state.holds, listing_id, *subscription)) {

@@ -39,9 +39,8 @@ constinit const json::Record Snapshot::table = {"Snapshot", json::strict, {
 namespace {
 
 PackageVersion version_of(const Path& storage, const Package& package) {
-    PackageVersion version{.version = package.version, .title = package.title};
-    if (const auto folder = files::look_of(package_folder(storage, package)))
-        version.imported_at = folder->written / 1'000'000;
+    PackageVersion version{.version = package.version, .title = package.title,
+                           .imported_at = files::written_at(package_folder(storage, package))};
     for (auto& [plugin, masters] : package.plugins) version.plugins.push_back(plugin);
     return version;
 }
