@@ -13,6 +13,7 @@
 #include "storage/unfinished.h"
 #include <algorithm>
 #include <fmt/format.h>
+#include <unordered_set>
 
 namespace downloads {
 namespace {
@@ -77,8 +78,10 @@ Result<> carry_over(std::initializer_list<const library::Entry*> games, const Ga
 // Whether another file has the name of one that the player had in the old version, which then lies only there.
 bool hides_any(const Path& next, const InstalledVersion& old, std::stop_token stop) {
     const auto all = files::scan_installed_files(old.root, files::until(stop));
+    std::unordered_set<std::string_view> packaged;
+    for (const OwnedFile& file : old.files) packaged.insert(file.path);
     return !all || std::ranges::any_of(all->files, [&](const files::InstalledFile& file) {
-        if (std::ranges::find(old.files, file.path, &OwnedFile::path) != old.files.end()) return false;
+        if (packaged.contains(file.path)) return false;
         const auto here = files::look_of(next / file.path), there = files::look_of(old.root / file.path);
         return here && there && (here->size != there->size || here->written != there->written);
     });
