@@ -53,7 +53,10 @@ function MainButtons({game}: {game: Game}) {
                     <Button icon="folder" act={() => play(id, 'choose_game_cartridge')}>Choose your ROM…</Button>
                 )}
                 {job && <JobButtons job={job} />}
-                {update && <Button icon="downloads" act={() => install(id)}>Update to {release.tag}</Button>}
+                {update && (
+                    <Button icon="downloads" title={entry.dataPrepared ? 'Needs your disc image again' : undefined}
+                        act={() => install(id)}>Update to {release.tag}</Button>
+                )}
             </>
         );
     }
@@ -89,8 +92,10 @@ function Standing({game}: {game: Game}) {
     const toSettle = unsettled && <a href={`#/game/${id}/progress`} class="news">{unsettled.text}</a>;
     if (job) return <>{toSettle}<JobProgress job={job} /></>;
     if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
-    const preparation = preparationOf.value.get(id);
-    if (preparation && !(preparation.status === 'complete' && activity?.launches))
+    const preparation = preparationOf.value.get(id), hasEnded = preparation?.status === 'complete';
+    if (wantsDisc(game) && (hasEnded || !preparation && activity?.launches))
+        return <small>This version prepares your disc image once more.</small>;
+    if (preparation && !(hasEnded && activity?.launches))
         return <PreparationStanding preparation={preparation} />;
     const advice = startAdvice(activity?.sessions[0]?.exitCode);
     if (advice) return <p role="alert" class="reason">{advice}</p>;
