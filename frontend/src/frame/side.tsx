@@ -18,7 +18,9 @@ import './side.css';
 function DownloadMark() {
     const jobs = downloads.value.filter(isGoing), failed = downloads.value.filter(job => job.status === 'failed');
     if (!jobs.length) return failed.length > 0 && <small class="reason">{failed.length} failed</small>;
-    return <small>{Math.round((jobs.reduce((sum, job) => sum + (share(job) ?? 1), 0) / jobs.length) * 100)} %</small>;
+    const all = jobs.reduce((sum, {total}) => sum + total, 0);
+    const done = jobs.reduce((sum, job) => sum + (share(job) ?? 1) * job.total, 0);
+    return <small>{Math.round((done / (all || 1)) * 100)} %</small>;
 }
 
 /// How far a backup or a restore is.

@@ -6,7 +6,7 @@ import {count, joined, size} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
 import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
-import {newestRelease, play} from '../library/play';
+import {install, newestRelease, play} from '../library/play';
 import {unchecked} from '../library/unchecked';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
@@ -25,12 +25,21 @@ export async function lookForUpdates() {
 
 const controlAll = (action: 'pause_all' | 'resume_all') => () => invoke('control_downloads', {action});
 
-const installUpdates = (updates: Entry[]) => async () => {
+async function installAll(updates: Entry[]) {
     await Promise.all(updates.map(({gameId}) => newestRelease(gameId)));
     const {queued, skipped, held} = await invoke('queue_updates');
     const left = joined(', ', skipped > 0 && `${skipped} busy`, held > 0 && `${held} held`);
-    tell(`${count(queued, 'update')} in the queue${left && `; ${left}`}.`);
-};
+    if (left) tell(`${count(queued, 'update')} in the queue; ${left}.`);
+}
+
+function InstallUpdates({updates}: {updates: Entry[]}) {
+    const [{gameId}, ...others] = updates;
+    return (
+        <Button kind="primary" icon="downloads" act={() => (others.length ? installAll(updates) : install(gameId))}>
+            {others.length ? `Install ${count(updates.length, 'update')}` : `Update ${gameOf(gameId).title}`}
+        </Button>
+    );
+}
 
 function JobRow({job}: {job: Job}) {
     const {title, category} = gameOf(job.gameId);
@@ -90,12 +99,7 @@ export function Downloads() {
                     <Button icon="downloads" act={controlAll('resume_all')}>Resume all</Button>
                 )}
                 <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>
-                {updates.length > 0 && (
-                    <Button kind="primary" icon="downloads" act={installUpdates(updates)}>
-                        {updates.length > 1 ? `Install ${count(updates.length, 'update')}`
-                            : `Update ${gameOf(updates[0].gameId).title}`}
-                    </Button>
-                )}
+                {updates.length > 0 && <InstallUpdates updates={updates} />}
             </header>
             <Jobs jobs={rows} />
             {over.length > 0 && (

@@ -2,6 +2,7 @@ import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke, type Refusal} from '../core/api';
 import type {Pack, PackSubscription} from '../core/records';
+import {entryOf} from '../core/state';
 import {watch} from '../core/watch';
 import {count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
@@ -95,8 +96,7 @@ function standing(mine: PackSubscription, newest?: Pack): string {
         publicationHeld: 'The Workshop offers no version of it now.',
         compatibilityHeld: 'Another mod is in its way.',
         gameBusy: isPlaying ? 'Goes on when you have stopped playing.' : 'Waits until the game is free.',
-        locationChanged: 'The game was updated, moved or removed. Unsubscribe and subscribe again to have it there, ' +
-            'up to date.',
+        locationChanged: 'The game was updated, moved or removed. Subscribe again to have it there, up to date.',
         downloadsPaused: isPlaying ? 'Goes on when you have stopped playing.'
             : 'Waits, as your download settings have it.',
         retry: current ? 'Looked at again soon. If you changed its file, repair it.'
@@ -125,7 +125,16 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
             changePack(listingId, {what: 'Keeping'}, () => invoke('keep_workshop_subscription', {listingId}));
         return <Button act={keep}>Keep it</Button>;
     }
-    if (removing || status === 'locationChanged') return null;
+    if (removing) return null;
+    if (status === 'locationChanged') {
+        const again = async () => {
+            await changePack(listingId, {what: 'Subscribing'}, () => invoke('unsubscribe_workshop_pack', {listingId}));
+            await install(pack, newest);
+        };
+        return newest && entryOf.value.has(gameWithPacks) && (
+            <Button icon="refresh" act={again}>Subscribe again</Button>
+        );
+    }
     const pending = versions.find(one => one.publicationId === pendingPublicationId);
     if (current && pendingPublicationId) {
         const ids = {listingId, installedPublicationId: current.publicationId, pendingPublicationId};
