@@ -118,8 +118,9 @@ void Pass::look_at(const Series& series) {
     if (!series.has_reader()) return;
     const auto source = journal->sources.find(series.game_id);
     const auto entry = library->entries.find(series.game_id);
-    const Path* chosen = source == journal->sources.end() ? nullptr : &source->second;
     const library::Entry* installed = entry == library->entries.end() ? nullptr : entry->second.get();
+    std::optional<Path> chosen;
+    if (source != journal->sources.end()) chosen = present_save_folder(source->second, installed);
     if (!chosen && !installed) return;
     GameProgressStatus& status = statuses[series.game_id];
     if (series.adapter->requires_binding && !chosen && !installed->managed) {
@@ -128,8 +129,8 @@ void Pass::look_at(const Series& series) {
                          "This shared engine format does not include a game-identity header.";
         return;
     }
-    status = look_at_saves(series, chosen, installed);
-    if (chosen) status.source = *chosen;
+    status = look_at_saves(series, chosen ? &*chosen : nullptr, installed);
+    status.source = chosen;
 }
 
 void Pass::record() {

@@ -1,5 +1,6 @@
 #include "achievements/save_search.h"
 #include "base/text.h"
+#include "files/guards.h"
 #include "library/records.h"
 #include "platform/runner.h"
 #include <algorithm>
@@ -76,6 +77,15 @@ private:
     std::size_t entries = 0;
 };
 
+}
+
+Path present_save_folder(const Path& chosen, const library::Entry* entry) {
+    if (!entry || !entry->managed) return chosen;
+    const Path& root = entry->managed->current.root;
+    const Path moved = files::rebase_relocated_path(entry->relocated_roots, chosen);
+    const auto inside = files::path_inside(root.parent_path(), moved);
+    if (!inside || inside->empty()) return moved;
+    return root / moved.lexically_relative(root.parent_path() / *inside->begin());
 }
 
 std::vector<Path> save_folders_for_game(std::string_view game, const Path* chosen, const library::Entry* entry) {

@@ -11,6 +11,9 @@ namespace achievements {
 
 inline constexpr std::size_t most_saves = 64;                 // of a game
 
+// The folder that the player chose: one in a version of the game follows to the present one.
+files::Path present_save_folder(const files::Path& chosen, const library::Entry* entry);
+
 // Where the game may have its saves: only in the folder that the player chose; without one, beside the program and where
 // such programs keep them.
 std::vector<files::Path> save_folders_for_game(std::string_view game, const files::Path* chosen,

@@ -12,14 +12,20 @@ namespace {
 
 constexpr std::size_t most_retained = 3;
 
-// The current version and those before it, as they stand behind the next one: copies of that come last. Those beyond
-// `most_retained` are forgotten.
+// Whether the next version takes over the player's files of another time alone, so that its copies have others.
+bool leaves_copies(const ManagedInstallation& installed, const InstalledVersion& next) {
+    return installed.current.restored && !next.restored && !is_same_version(installed.current, next);
+}
+
+// The current version and those before it, as they stand behind the next one: copies of that come last, or first when
+// they have what it lacks. Those beyond `most_retained` are forgotten.
 std::vector<const InstalledVersion*> earlier_versions(const ManagedInstallation& installed,
                                                       const InstalledVersion& next) {
     std::vector<const InstalledVersion*> earlier = {&installed.current};
     for (auto& version : installed.previous) earlier.push_back(&version);
-    if (!next.restored)                                       // it took over what the player has in its copy
-        std::ranges::stable_partition(earlier, [&](auto* version) { return !is_same_version(*version, next); });
+    const bool leaves = leaves_copies(installed, next);
+    if (!next.restored)
+        std::ranges::stable_partition(earlier, [&](auto* version) { return is_same_version(*version, next) == leaves; });
     return earlier;
 }
 
@@ -79,8 +85,11 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     entry.added_at = old ? old->added_at : now_unix_ms();
     std::vector<InstalledVersion> retained;
     if (old && old->managed)
-        for (auto* version : earlier_versions(*old->managed, installed) | std::views::take(most_retained))
+        for (auto* version : earlier_versions(*old->managed, installed) | std::views::take(most_retained)) {
             retained.push_back(*version);
+            if (leaves_copies(*old->managed, installed) && is_same_version(*version, installed))
+                retained.back().restored = true;
+        }
     entry.managed = {std::move(installed), std::move(retained)};
     if (plays_built_game) TRY(swap_setup_targets(entry));
     return put_library_entry(state, std::move(entry));

@@ -54,6 +54,17 @@ TEST_CASE("the folder that the player chose takes the place of all others") {
     ::unsetenv("USERPROFILE");
 }
 
+TEST_CASE("a save folder that was chosen in a version of the game follows to the present one") {
+    library::Entry entry{.relocated_roots = {{"/old/doom/release-1", "/games/doom/release-1"}}};
+    CHECK(present_save_folder("/games/doom/release-1/saves", &entry) == "/games/doom/release-1/saves");
+    entry.managed.emplace().current.root = "/games/doom/release-2";
+    for (auto [chosen, present] : {std::pair("/games/doom/release-1/saves", "/games/doom/release-2/saves"),
+                                   std::pair("/old/doom/release-1/saves", "/games/doom/release-2/saves"),
+                                   std::pair("/games/doom/release-2/saves", "/games/doom/release-2/saves"),
+                                   std::pair("/games/doom", "/games/doom"), std::pair("/saves", "/saves")})
+        CHECK(present_save_folder(chosen, &entry) == present);
+}
+
 TEST_CASE("a save is read once, and never while it is no ordinary file of its size") {
     const TemporaryFolder folder;
     SaveReads reads;

@@ -26,8 +26,10 @@ struct Installed : TemporaryFolder {
         version.files = {{"BIN/game.exe", files::sha256_file(version.executable).value(), 1}};
         return version;
     }
-    std::string install(std::uint64_t release) {
-        return told(record_managed_installation(*state, game, "Doom", version(release)));
+    std::string install(std::uint64_t release, bool from_backup = false) {
+        InstalledVersion next = version(release);
+        next.restored = from_backup;
+        return told(record_managed_installation(*state, game, "Doom", std::move(next)));
     }
     std::string roll_back() { return told(rollback_game(*state, game)); }
 
@@ -105,6 +107,18 @@ TEST_CASE("a rollback starts the newest other version, if its program is as it w
     CHECK(put_library_entry(*library.state, held));
     CHECK(library.roll_back() ==
           "This installed version is held. Turn off the hold in Update policy to switch versions.");
+}
+
+TEST_CASE("what was played before a backup was restored stays within reach after the next update") {
+    Installed library;
+    for (int release : {1, 2}) CHECK(library.install(release) == "");
+    CHECK(library.install(1, true) == "");
+    CHECK(library.versions() == "v1: v2 v1");
+    CHECK(library.install(2) == "");
+    for (int i = 0; i < 2; ++i) {                             // there and back
+        CHECK(library.versions() == "v2: v2 v1 v1");
+        CHECK(library.roll_back() == "");
+    }
 }
 
 TEST_CASE("a game that its wizard builds keeps both, and Play starts what the player chose") {

@@ -52,6 +52,11 @@ TEST_CASE("an update after a restore keeps the save that was brought back, and o
     REQUIRE(player.back_up(player.backup).starts_with("\"Backed up"));
     update();
     write_text(player.current() / "boats.sav", "broken");
+    CHECK(player.restore(player.backup).starts_with("\"Restored"));
+    update();
+    CHECK(save_in(player.current()) == "good");
+    CHECK(player("rollback_game", R"({"gameId":"paper-boats"})") == "null");
+    CHECK(save_in(player.current()) == "broken");
     for (int i = 0; i < 5; ++i) CHECK(player.restore(player.backup).starts_with("\"Restored"));
     CHECK(save_in(player.current()) == "good");
     int copies = 0;

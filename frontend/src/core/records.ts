@@ -356,6 +356,8 @@ export interface GameProgress {
     filesFound: number;
     validFiles: number;
     message: string;
+    /// The folder that the player chose, which follows the game from version to version.
+    source: string | null;
     /// By achievement: the value that decides.
     goalProgress: Record<string, number>;
 }

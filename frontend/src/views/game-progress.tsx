@@ -73,7 +73,7 @@ function Achievements({game}: {game: Game}) {
 /// The saves that tell: where they are looked for, and what was found there.
 function Sources({game}: {game: Game}) {
     const {sources, status, cloudMessage} = progress.value, series = seriesOf(game.id)!;
-    const source = sources[game.id], found = status[game.id];
+    const found = status[game.id], source = sources[game.id] && (found?.source ?? sources[game.id]);
     const choose = (reset: boolean) => () => invoke('choose_progress_source', {gameId: game.id, reset});
     return (
         <section class="settings">
