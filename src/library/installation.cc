@@ -23,9 +23,9 @@ std::vector<const InstalledVersion*> earlier_versions(const ManagedInstallation&
                                                       const InstalledVersion& next) {
     std::vector<const InstalledVersion*> earlier = {&installed.current};
     for (auto& version : installed.previous) earlier.push_back(&version);
-    const bool leaves = leaves_copies(installed, next);
-    if (!next.restored)
-        std::ranges::stable_partition(earlier, [&](auto* version) { return is_same_version(*version, next) == leaves; });
+    const bool copies_first = leaves_copies(installed, next);
+    const auto is_first = [&](auto* version) { return is_same_version(*version, next) == copies_first; };
+    if (!next.restored) std::ranges::stable_partition(earlier, is_first);
     return earlier;
 }
 

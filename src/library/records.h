@@ -33,7 +33,7 @@ struct InstalledVersion {
     std::string integrity_source;                             // who said so
     std::optional<catalogue::Dependency> dependency;
     bool data_prepared = false;                               // the player's original data has been set up in it
-    bool restored = false;                                    // has the player's files of another time, as from a backup
+    bool restored = false;                                    // has the player's files of its time, as from a backup
     std::uint64_t archive_bytes = 0;
     std::uint64_t bytes = 0;                                  // installed
     std::vector<OwnedFile> files;

@@ -45,14 +45,14 @@ function pressByKey({key, target, ctrlKey, altKey, metaKey}: KeyboardEvent) {
     document.querySelector<HTMLElement>(`.for-you [aria-keyshortcuts='${CSS.escape(wanted)}']`)?.click();
 }
 
-function Suggestion({game: {id, title, category, project}}: {game: Game}) {
+function Suggestion({game: {id, title, category, project, entry}}: {game: Game}) {
     return (
         <>
             <a class="suggestion-cover" href={`#/game/${id}`} tabIndex={-1} aria-hidden="true">
                 <Cover id={id} title={title} category={category} />
             </a>
             <div>
-                <small class="news">{project && reasonFor(project)}</small>
+                <small class="news">{entry ? 'In your library' : project && reasonFor(project)}</small>
                 <h2 class={title.length > 24 ? 'long' : ''}><a href={`#/game/${id}`}>{title}</a></h2>
                 <small>{joined(' · ', project?.kind, project?.original, project?.genre)}</small>
                 <p>{project?.text}</p>

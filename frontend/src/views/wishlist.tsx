@@ -41,7 +41,7 @@ function scrollAtEdges(page: Element) {
 }
 
 function Wish({game, at}: {game: Game; at: number}) {
-    const {id, title, category, choices} = game;
+    const {id, title, category, choices, entry} = game;
     const isFromAbove = wished.value.findIndex(one => one.id === dragged.value) < at;
     const take = ({currentTarget: row, dataTransfer, clientY}: TargetedDragEvent<Element>) => {
         dataTransfer?.setDragImage(row, 20, 20);
@@ -73,7 +73,7 @@ function Wish({game, at}: {game: Game; at: number}) {
                     <small>{sortOf(game)}</small>
                 </span>
             </a>
-            <small>Added {ago(choices.wishlistAddedAt)}</small>
+            {entry ? <small class="good">Installed</small> : <small>Added {ago(choices.wishlistAddedAt)}</small>}
             <MoveButtons title={title} at={at} last={wished.value.length - 1} move={to => move(id, to + 1)} />
             <Button kind="quiet" icon="close" aria-label={`Take ${title} off`} title="Take off"
                 act={() => takeOff(game, at + 1)} />
