@@ -88,7 +88,10 @@ Result<> carry_over(std::initializer_list<const library::Entry*> games, const Ga
     const InstalledVersion* replaced = nullptr;
     for (const library::Entry* game : games) {
         if (!game) continue;
-        std::ranges::move(replaced_copies(*game, next), std::back_inserter(copies));
+        for (GameFiles& copy : replaced_copies(*game, next)) {
+            copy.only_adds = replaced != nullptr;             // he has played since, or brought back a backup
+            copies.push_back(copy);
+        }
         if (!replaced) replaced = library::version_to_replace(*game);
     }
     if (!replaced) return {};

@@ -131,7 +131,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
         const files::Kind present = files::kind_of(next.root / target);
         if (present != files::Kind::missing && !(present == files::Kind::file && is_settings_file(file.path))) continue;
         const auto [other, is_new] = selection.files.try_emplace(target, file);
-        if (!is_new && other->second.modified < file.modified) other->second = file;
+        if (!is_new && !old.only_adds && other->second.modified < file.modified) other->second = file;
     }
     return {};
 }

@@ -8,6 +8,7 @@ namespace downloads {
 struct GameFiles {
     const Path &root, &executable;
     std::span<const OwnedFile> files;
+    bool only_adds = false;                                   // what the versions before it have stays, older or not
 };
 
 // Copies into the new version, which is still being staged, the files that did not come with the old ones, and settings

@@ -44,13 +44,7 @@ Result<std::string> activate_restored_installation(Store& store, const std::stri
     if (files::rename_without_replace(staged, root)) return fail("Could not activate the restored game folder.");
     (void)files::flush_folder(folder);
     auto recorded = library::record_managed_installation(*core->library, game, project->title, std::move(package));
-    if (recorded) {
-        // The backup replaces what the player had here. What lies on a disk that is away still comes back with that.
-        const auto left = library::uninstalled_game(*core->library, game);
-        if (left && files::kind_of(library::version_to_replace(*left)->root) == files::Kind::folder)
-            library::forget_uninstalled_game(*core->library, game);
-        return project->title;
-    }
+    if (recorded) return project->title;
     if (files::rename_without_replace(root, staged))
         return fail("The original installation was kept. The unlinked restored files remain in the library folder.");
     return std::unexpected(std::move(recorded.error()));

@@ -9,6 +9,19 @@
 
 using namespace storage;
 
+namespace {
+
+void update(Keeper& player) {
+    const auto release = json::read<json::Value>(player("check_release", R"({"gameId":"paper-boats"})")).value();
+    const auto asset = *std::get<json::Array>(*release.find("assets"))[0].find("id")->whole();
+    player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset));
+    player.wait_for([](const json::Value& now) {
+        return *now.find<json::Array>("entries")->at(0).find<std::string>("versionLabel") == "v1.1.0";
+    });
+}
+
+}
+
 TEST_CASE("a backup brings a lost save back, with its date, and going back finds what was there before") {
     Keeper player;
     if (!player.has_sample) return;
@@ -40,20 +53,12 @@ TEST_CASE("a backup brings a lost save back, with its date, and going back finds
 TEST_CASE("an update after a restore keeps the save that was brought back, and old copies free their room") {
     Keeper player;
     if (!player.has_sample) return;
-    const auto update = [&] {
-        const auto release = json::read<json::Value>(player("check_release", R"({"gameId":"paper-boats"})")).value();
-        const auto asset = *std::get<json::Array>(*release.find("assets"))[0].find("id")->whole();
-        player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset));
-        player.wait_for([](const json::Value& now) {
-            return *now.find<json::Array>("entries")->at(0).find<std::string>("versionLabel") == "v1.1.0";
-        });
-    };
     write_text(player.current() / "boats.sav", "good");
     REQUIRE(player.back_up(player.backup).starts_with("\"Backed up"));
-    update();
+    update(player);
     write_text(player.current() / "boats.sav", "broken");
     CHECK(player.restore(player.backup).starts_with("\"Restored"));
-    update();
+    update(player);
     CHECK(save_in(player.current()) == "good");
     CHECK(player("rollback_game", R"({"gameId":"paper-boats"})") == "null");
     CHECK(save_in(player.current()) == "broken");
@@ -62,8 +67,27 @@ TEST_CASE("an update after a restore keeps the save that was brought back, and o
     int copies = 0;
     for (auto& entry : fs::directory_iterator(player.games)) copies += fs::exists(entry.path() / "PaperBoats.exe");
     CHECK(copies == 4);                                       // the current one and the three retained
-    update();
+    update(player);
     CHECK(save_in(player.current()) == "good");
+}
+
+TEST_CASE("a backup that is restored after an uninstall counts, and the newer saves from before stay within reach") {
+    Keeper player;
+    if (!player.has_sample) return;
+    const fs::path first = player.current();
+    write_text(first / "boats.sav", "9");
+    REQUIRE(player.back_up(player.backup).starts_with("\"Backed up"));
+    write_text(first / "boats.sav", "12");
+    write_text(first / "evening.sav", "20");
+    const std::string game = R"({"gameId":"paper-boats"})", told = R"("earlierFiles":")" + first.native();
+    CHECK(player("uninstall_game", game).starts_with("\"Removed"));
+    CHECK(player.restore(player.backup).starts_with("\"Restored"));
+    CHECK(player("game_library_storage", game).contains(told));
+    update(player);
+    CHECK(save_in(player.current()) == "9");
+    CHECK(text_in(player.current() / "evening.sav") == "20");
+    CHECK(save_in(first) == "12");
+    CHECK(player("game_library_storage", game).contains(told));
 }
 
 TEST_CASE("what somebody changed in a backup reaches no game") {

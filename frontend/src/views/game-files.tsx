@@ -146,7 +146,7 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
             {earlierFiles && (
                 <Row label="Your saves from before"
                     hint={`In ${path(earlierFiles)}. Once that disk is connected, “Repair” brings them back. `
-                        + 'Where the game has a newer file by the same name, the older one stays there.'} />
+                        + 'Where the game has a file by the same name, the one from before stays there.'} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && locations.length > 1 && (
