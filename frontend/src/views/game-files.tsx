@@ -204,10 +204,11 @@ export const leave = (game: Game) => (game.entry!.managed ? confirm(
 /// The ways back: to an earlier version, or out of the library.
 function Leave({game}: {game: Game}) {
     const {id, title, entry} = game, earlier = entry!.earlierVersion, isHeld = entry!.updates.hold;
+    const isCopy = earlier === entry!.versionLabel;           // and differs in what the player saved
     const goBack = async () => {
         const pose = prepareQuestion();
         await invoke('rollback_game', {gameId: id});
-        if (earlier === entry!.versionLabel) return;          // another copy of the same one
+        if (isCopy) return void tell(`${title} has the saves of its other copy now.`);
         if (earlier === releases.value[id]?.tag) return;      // no newer one is known
         const question = `Stay at ${earlier}?`;
         pose(`${title}: ${question}`, () => confirm(question,
@@ -219,6 +220,8 @@ function Leave({game}: {game: Game}) {
             {earlier && (
                 <Row label="Installed before"
                     hint={isHeld ? `${earlier}. The version that you have is held.`
+                        : isCopy ? `Another copy of ${earlier}, with the saves that you left there. `
+                            + 'What you saved since then stays with this one.'
                         : `${earlier}. What was saved in the game’s folder since then stays with this version.`}>
                     {!isHeld && <Button icon="back" act={goBack}>Go back to it</Button>}
                 </Row>
