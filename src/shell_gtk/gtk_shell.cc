@@ -7,6 +7,7 @@
 #include "shell_gtk/pages.h"
 #include "shell_gtk/tray.h"
 #include "shell_gtk/window.h"
+#include <csignal>
 #include <fmt/format.h>
 #include <glib-unix.h>
 #include <X11/Xlib.h>
@@ -38,6 +39,8 @@ void expect_lost_screen() {
     });
 }
 
+constexpr int ending_signals[] = {SIGINT, SIGTERM, SIGHUP};
+
 class GtkShell final : public Shell {
 public:
     GtkShell() : icon(load_icon()) {
@@ -47,7 +50,7 @@ public:
             return g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", TRUE, nullptr), G_SOURCE_REMOVE;
         };
         g_timeout_add_seconds(2, darken, nullptr);
-        for (int signal : {SIGINT, SIGTERM, SIGHUP})
+        for (int signal : ending_signals)
             g_unix_signal_add(signal, [](gpointer self) -> gboolean { return static_cast<GtkShell*>(self)->quit(0), G_SOURCE_CONTINUE; }, this);
     }
 
@@ -154,6 +157,7 @@ public:
         try { return picked.get(); } catch (const std::future_error&) { return {}; }     // the window went first
     }
     void say_last(const std::string& text) override {
+        for (int signal : ending_signals) std::signal(signal, SIG_DFL);         // nothing is left to be ended in order
         GtkWidget* box = gtk_message_dialog_new(nullptr, {}, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, "%s", text.c_str());
         gtk_dialog_run(GTK_DIALOG(box));
         gtk_widget_destroy(box);
