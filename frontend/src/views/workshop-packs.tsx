@@ -128,8 +128,9 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
     if (removing) return null;
     if (status === 'locationChanged') {
         const again = async () => {
+            const [latest] = await versionsOf(pack.listing!);               // a silent service takes nothing away
             await changePack(listingId, {what: 'Subscribing'}, () => invoke('unsubscribe_workshop_pack', {listingId}));
-            await install(pack, newest);
+            await install(pack, latest);
         };
         return newest && entryOf.value.has(gameWithPacks) && (
             <Button icon="refresh" act={again}>Subscribe again</Button>
