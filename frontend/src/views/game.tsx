@@ -93,8 +93,7 @@ function Standing({game}: {game: Game}) {
     if (job) return <>{toSettle}<JobProgress job={job} /></>;
     if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
     const preparation = preparationOf.value.get(id), hasEnded = preparation?.status === 'complete';
-    if (wantsDisc(game) && (hasEnded || !preparation && activity?.launches))
-        return <small>This version prepares your disc image once more.</small>;
+    if (wantsDisc(game) && (hasEnded || !preparation)) return <small>This version needs your disc image first.</small>;
     if (preparation && !(hasEnded && activity?.launches))
         return <PreparationStanding preparation={preparation} />;
     const advice = startAdvice(activity?.sessions[0]?.exitCode);
