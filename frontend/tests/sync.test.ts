@@ -24,7 +24,8 @@ const window = Object.assign(new EventTarget(), {
     location: {hash: ''},
     document: Object.assign(new EventTarget(), {documentElement: {classList: new Set()}, querySelector: () => null}),
 });
-Object.assign(globalThis, {window, fetch}, window, {addEventListener: window.addEventListener.bind(window)});
+const localStorage = {getItem: () => null, setItem: () => {}, removeItem: () => {}};
+Object.assign(globalThis, {window, fetch, localStorage}, window, {addEventListener: window.addEventListener.bind(window)});
 
 test('a damaged record does not keep the player from turning sync on', async () => {
     isDamaged = true;

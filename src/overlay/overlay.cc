@@ -52,6 +52,7 @@ Overlay::Overlay(shell::Shell& shell, Store& store, community::Account& account,
     if (const auto loaded = load(file)) now->config = *loaded;
     else now->error = loaded.error().text;
     if (!take_shortcut(*now, now->config)) now->error = shortcut_taken;
+    upkeep.add([this] { meet_player(); });
     upkeep.switch_on(now->config.enabled);
 }
 
@@ -153,8 +154,19 @@ void Overlay::show() {
 // Above all others only while it is used, so that the player can look at another program beside the game.
 void Overlay::focused(bool has_focus) { shell.keep_above(window, has_focus); }
 
+// Who comes back to the game from another program sees the overlay over it, so the keys go there.
+void Overlay::meet_player() {
+    const auto front = desktop.front();
+    const auto id = front ? front->id : 0;
+    if (std::exchange(last_front, id) == id || !id || is_busy) return;
+    std::lock_guard turn(leaving);
+    const auto open = shell.window(window);
+    if (open && !open->focused && covers(id) && fit(*front)) shell.focus(window);
+}
+
 Result<> Overlay::close() {
     const auto playing = TRY(target());
+    std::lock_guard turn(leaving);
     const auto open = shell.window(window);
     if (playing && platform::is_running(playing->program) && open && open->focused)
         if (const auto game = TRY(game_window())) desktop.focus(game->id);

@@ -60,6 +60,7 @@ private:
     Result<> follow(const platform::ForeignWindow& before, const GameTarget& game);
     Result<> fit(const platform::ForeignWindow& game);
     void show();
+    void meet_player();
 
     Result<GameTarget> find_game(const std::optional<platform::ForeignWindow>& front);
     Result<GameTarget> attach(const std::optional<platform::ForeignWindow>& front);
@@ -75,6 +76,8 @@ private:
     const files::Path file;
     Guarded<State> state{Rank::window, "Overlay busy."};
     std::atomic<bool> is_busy = false;                        // opening or closing
+    std::mutex leaving;                                       // the game gets the focus before the window is gone
+    std::uint64_t last_front = 0;                             // of other programs' windows; only the upkeep changes it
     Workers presses{1};
 };
 

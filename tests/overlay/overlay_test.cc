@@ -22,9 +22,10 @@ TEST_CASE("a key opens the overlay over the game, and another press gives the ga
 
     // Left for another program, it comes back to where the game is now.
     REQUIRE(gamer.press_until([&] { return gamer.overlay() == "100,60 1280x720 focused"; }));
-    gamer.show(game, 2, "[-400,0,800,600]");
+    gamer.show(std::to_string(::getpid()), 3);
     CHECK(gamer.overlay() == "100,60 1280x720");
-    CHECK(gamer.press_until([&] { return gamer.overlay() == "0,0 400x600 focused"; }));
+    gamer.show(game, 2, "[-400,0,800,600]");
+    CHECK(soon([&] { return gamer.overlay() == "0,0 400x600 focused"; }));
 
     gamer("stop_game", R"({"gameId":"paper-boats"})");
     constexpr std::string_view ended = R"({"playing":null,"shortcut":"ctrl-shift-k","preview":false,"ended":true})";

@@ -2,9 +2,9 @@
 import {computed, effect} from '@preact/signals';
 import {preferences} from '../core/state';
 import {watch} from '../core/watch';
-import {ownCollections, sync, syncStatus} from '../library/layout-sync';
+import {forgetWish, isWanted, ownCollections, sync, syncStatus} from '../library/layout-sync';
 import {tell} from '../parts/toast';
-import {chooseLayout} from '../views/choose-layout';
+import {chooseLayout, startSync} from '../views/choose-layout';
 
 const layout = computed(() => {
     if (!preferences.value) return '';
@@ -13,12 +13,19 @@ const layout = computed(() => {
 });
 const isThere = computed(() => layout.value !== '');
 
+/// After another player's turn it goes on by itself, unless both sides have something to lose.
+const beginAgain = () => startSync((question, choose) => void tell(question, {word: 'Choose…', act: () => {
+    forgetWish();                                             // asked once; either choice turns it on
+    choose();
+}}));
+
 async function goOn() {
     const before = syncStatus.value?.state, {state} = await sync('auto');
     if (state === before) return;
     if (state === 'conflict')
         tell('Your library was changed here and on another PC.', {word: 'Choose…', act: chooseLayout});
     if (state === 'cleared') tell('The copy of your library on your account is gone, so it is no longer synced.');
+    if (state === 'off' && isWanted()) await beginAgain();
 }
 
 /// Looks at the account's side when the library is there, when the player comes back to it and every few minutes while
@@ -31,7 +38,7 @@ export function followLayout() {
         return goOn().catch(() => {});
     };
     effect(() => {
-        if (!isThere.value) return;
+        if (!isThere.value) return void (syncStatus.value = null);
         busyAt = 0;
         return watch(180, async () => void (Date.now() - busyAt >= 60_000 && await look()));
     });

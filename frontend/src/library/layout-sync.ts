@@ -5,11 +5,16 @@ import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
 import {list, orNone, received, record, text, wholeList} from '../core/received';
 import type {Layout, SyncAction, SyncStamp, SyncStatus} from '../core/records';
-import {collections, preferences, refresh} from '../core/state';
+import {account, collections, preferences, refresh} from '../core/state';
 
 export type Collections = Layout['collections'];
 
 export const syncStatus = signal<SyncStatus | null>(null);
+
+/// That this player wants it on this PC, where another one's turn turns it off.
+const wish = () => `library sync of ${account.value?.accountKey}`;
+export const isWanted = () => !!localStorage.getItem(wish());
+export const forgetWish = () => localStorage.removeItem(wish());
 
 /// The core does one at a time.
 const inTurn = queue();
@@ -17,6 +22,8 @@ const inTurn = queue();
 export const sync = (action: SyncAction, expected?: SyncStamp | null) => inTurn(async () => {
     const status = await invoke('library_sync_control', {action, expected});
     syncStatus.value = status;
+    if (status.active && status.stamp) localStorage.setItem(wish(), 'on');
+    if (action === 'pause' || status.state === 'cleared') forgetWish();
     if (status.refreshed) await refresh();
     return status;
 });

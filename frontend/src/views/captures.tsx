@@ -8,6 +8,7 @@ import {stillOf} from '../library/stills';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Icon} from '../parts/icon';
+import {attempt} from '../parts/refusal';
 import './captures.css';
 
 const isFilm = ({kind}: Capture) => kind !== 'screenshot';
@@ -71,6 +72,10 @@ export function Preview({one, gameId, enlarged = false}: PreviewProps) {
     );
 }
 
+/// In the player's own program.
+export const openCapture = (one: Capture, gameId?: string) =>
+    invoke('overlay_capture_open', {id: one.id, gameId, videos: isFilm(one)});
+
 interface CapturesProps {
     items: Capture[];
     gameId?: string;
@@ -88,11 +93,19 @@ export function Captures({items, gameId, changed, more, film}: CapturesProps) {
             await invoke('overlay_capture_delete', {id: one.id, gameId, videos: isFilm(one)});
             await changed();
         });
-    const open = (one: Capture) => () =>
-        invoke('overlay_capture_open', {id: one.id, gameId, videos: isFilm(one)}).then(closeDialog);
+    const open = (one: Capture) => () => openCapture(one, gameId).then(closeDialog);
+    /// Whoever presses a film's picture wants to see the film.
+    const large = (one: Capture) => {
+        const preview = <Preview one={one} gameId={gameId} enlarged />;
+        return !isFilm(one) ? preview : (
+            <button type="button" aria-label="Open" onClick={event => attempt(event.currentTarget, open(one))}>
+                {preview}
+            </button>
+        );
+    };
     const show = (one: Capture) => () => ask(joined(', ', one.title, ago(Date.parse(one.createdAt))), (
         <div class="large-capture">
-            {film && one.seconds > 0 ? film(one) : <Preview one={one} gameId={gameId} enlarged />}
+            {film && one.seconds > 0 ? film(one) : large(one)}
             <footer>
                 <small>{size(one.bytes)}</small>
                 <Button kind="danger" icon="trash" onClick={remove(one)}>Delete…</Button>

@@ -1,8 +1,8 @@
 import {useAnswer} from '../core/answer';
 import {count} from '../core/words';
-import {isSame, lookAtAccount, ownCollections, sync, type Collections} from '../library/layout-sync';
+import {isSame, lookAtAccount, ownCollections, sync, syncStatus, type Collections} from '../library/layout-sync';
 import {Button} from '../parts/button';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, prepareQuestion} from '../parts/dialog';
 import './choose-layout.css';
 
 interface SideProps {
@@ -55,3 +55,11 @@ function Sides() {
 
 /// Shows both sides of a library that is not the same here and on the player's account.
 export const chooseLayout = () => ask('Which library do you want to keep?', <Sides />);
+
+/// Turns it on. Only where both sides have something to lose does the player choose.
+export async function startSync(pose = prepareQuestion()) {
+    const {stamp, collections: there} = await lookAtAccount(), here = ownCollections.value;
+    if (!syncStatus.value!.hasCloudLayout) await sync('use-device', stamp);
+    else if (!here.length || isSame(here, there)) await sync('use-cloud', stamp);
+    else pose('Your account has another library. Which one do you want to keep?', chooseLayout);
+}

@@ -1,5 +1,6 @@
 import {useSignal, type Signal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
+import {useEffect, useRef} from 'preact/hooks';
+import {Refusal} from '../core/api';
 import type {Audience, Capture, VideoDetails} from '../core/records';
 import {watch} from '../core/watch';
 import {position} from '../core/words';
@@ -8,7 +9,7 @@ import * as profile from '../library/own-profile';
 import {Button} from '../parts/button';
 import {Choice, Field, Progress, Tick} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
-import {Preview} from './captures';
+import {openCapture, Preview} from './captures';
 import './overlay-share.css';
 
 const audiences: [Audience, string][] = [['public', 'Everybody'], ['friends', 'Friends'], ['private', 'Only you']];
@@ -74,21 +75,31 @@ function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetail
     /// Another range is another video.
     const cut = (change: {start: number} | {length: number}) =>
         (range.value = {...range.value, ...change, id: crypto.randomUUID()});
-    const send = () => {
+    const form = useRef<HTMLFormElement>(null);
+    /// What is missing may lie below the form's edge.
+    const lead = (field: string, advice: string) => {
+        form.current!.querySelector<HTMLElement>(field)!.focus();
+        throw new Refusal(advice);
+    };
+    const send = async () => {
+        if (!title.value.trim()) lead('input[type=text]', 'Give it a title.');
+        if (!description.value.trim()) lead('textarea', 'Write what happens in it.');
+        if (!rights.value) lead('.tick input', 'Tick that you may share it.');
         closeDialog();
         void profile.send({captureId: one.id, details: {
             id, start, length, title: title.value, description: description.value, audience: audience.value,
             rights: rights.value,
         }});
     };
-    const isWhole = title.value.trim() && description.value.trim() && rights.value, isSending = profile.isSending.value;
+    const isSending = profile.isSending.value;
     return (
-        <form onSubmit={event => event.preventDefault()}>
+        <form ref={form} onSubmit={event => event.preventDefault()}>
             <div class="range">
                 <Slider label="From" value={start} least={0} most={Math.min(one.seconds - 1, latestStart)}
                     change={next => cut({start: next})} />
                 <Slider label="Length" value={length} least={1} most={Math.min(rest, longest)}
                     change={next => cut({length: next})} />
+                <Button kind="quiet" icon="external" act={() => openCapture(one)}>Watch the film</Button>
             </div>
             <Field label="Title" text={title} maxLength={longestTitle} />
             <label class="field">
@@ -103,7 +114,7 @@ function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetail
             </Tick>
             <footer>
                 <Button onClick={closeDialog}>Cancel</Button>
-                <Button kind="primary" type="submit" disabled={!isWhole || isSending} onClick={send}>
+                <Button kind="primary" type="submit" disabled={isSending} act={send}>
                     {isSending ? 'Another is on its way' : 'Add to profile'}
                 </Button>
             </footer>

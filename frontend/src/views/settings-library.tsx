@@ -2,12 +2,12 @@ import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {SyncStatus} from '../core/records';
 import {settings} from '../core/state';
-import {isSame, lookAtAccount, ownCollections, sync, syncStatus} from '../library/layout-sync';
+import {sync, syncStatus} from '../library/layout-sync';
 import {Button} from '../parts/button';
 import {Row, Switch} from '../parts/controls';
-import {confirm, prepareQuestion} from '../parts/dialog';
+import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
-import {chooseLayout} from './choose-layout';
+import {chooseLayout, startSync} from './choose-layout';
 
 /// Shows what a saved arrangement holds before it takes the place of the present one.
 async function openLayout() {
@@ -28,15 +28,6 @@ async function saveBackup() {
 
 async function saveLayout() {
     if (await invoke('library_layout_backup', {action: 'export'})) tell('The arrangement is saved.');
-}
-
-/// Turns it on. Only where both sides have something to lose does the player choose.
-async function startSync() {
-    const pose = prepareQuestion();
-    const {stamp, collections: there} = await lookAtAccount(), here = ownCollections.value;
-    if (!syncStatus.value!.hasCloudLayout) await sync('use-device', stamp);
-    else if (!here.length || isSame(here, there)) await sync('use-cloud', stamp);
-    else pose('Your account has another library. Which one do you want to keep?', chooseLayout);
 }
 
 const hints: Partial<Record<SyncStatus['state'], string>> = {

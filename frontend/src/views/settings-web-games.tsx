@@ -25,7 +25,7 @@ const scales: [GpuProfile['qualityPreset'], string][] = [
     ['performance', '50 %'],
 ];
 
-const clear = () => confirm('Clear the gaming browser?',
+export const clearWebGames = () => confirm('Clear the gaming browser?',
     'Sign-ins and scores of all that you opened by its address are deleted. Pinned games keep theirs.', 'Clear',
     () => invoke('web_gaming_clear_data', {clearHistory: true, clearSessionStorage: true}));
 
@@ -50,7 +50,7 @@ export function WebGameSettings() {
             )}
             <Row label="Video super resolution" hint="Sharper streams. The browser has it on Windows only." />
             <Row label="Gaming browser" hint="Your visits, and what the sites keep">
-                <Button onClick={clear}>Clear…</Button>
+                <Button onClick={clearWebGames}>Clear…</Button>
             </Row>
         </section>
     );

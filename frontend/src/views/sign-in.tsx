@@ -1,5 +1,6 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
+import {isTextUnsent} from '../chat/unsent';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Account} from '../core/records';
@@ -8,6 +9,7 @@ import {Cover} from '../cover/cover';
 import {projects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
+import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import './sign-in.css';
 
@@ -24,8 +26,14 @@ export async function cancelSignIn() {
     account.value = await invoke('native_auth_cancel');
 }
 
-export async function signOut() {
+async function endSession() {
     account.value = await invoke('native_auth_sign_out');
+}
+
+/// Asks first when something would be lost.
+export async function signOut() {
+    if (!await isTextUnsent()) return endSession();
+    confirm('Sign out', 'What you wrote in Friends & Chat is not sent yet.', 'Sign out', endSession);
 }
 
 /// For a browser that the launcher cannot open. Copying works only right at the click, so the address is there by then.

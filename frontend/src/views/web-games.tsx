@@ -1,8 +1,9 @@
 import type {TargetedSubmitEvent} from 'preact';
-import {useSignal} from '@preact/signals';
+import {signal, useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
 import {invoke, Refusal} from '../core/api';
 import type {WebVisit} from '../core/records';
-import {webGaming} from '../core/state';
+import {account, webGaming} from '../core/state';
 import {ago} from '../core/words';
 import {gameOf} from '../library/games';
 import {gamingBrowser, isPrivate, openAddress} from '../library/play';
@@ -10,6 +11,7 @@ import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
 import {attempt} from '../parts/refusal';
 import {Covers} from './game-list';
+import {clearWebGames} from './settings-web-games';
 import {pinWebGame} from './web-game-form';
 import './web-games.css';
 
@@ -62,6 +64,29 @@ function Visit({visit: {url, title, visitedAt}}: {visit: WebVisit}) {
     );
 }
 
+/// The account whose player was here last.
+const guest = signal(localStorage.getItem('plays web games'));
+const setGuest = (accountKey: string) => {
+    localStorage.setItem('plays web games', accountKey);
+    guest.value = accountKey;
+};
+
+/// The sites know this PC, not who sits at it.
+function OtherSignIns() {
+    const now = account.value!.accountKey!, isOther = !!guest.value && guest.value !== now;
+    const isAsked = isOther && webGaming.value!.history.length > 0;
+    useEffect(() => void (isAsked || setGuest(now)), [isAsked, now]);
+    return isAsked && (
+        <div class="web-welcome" role="status">
+            <p>Another player was here before you. Sites may still be signed in as them.</p>
+            <div class="buttons">
+                <Button onClick={clearWebGames}>Clear…</Button>
+                <Button kind="quiet" onClick={() => setGuest(now)}>Leave it so</Button>
+            </div>
+        </div>
+    );
+}
+
 /// The way to a first web game: Tolvu's own.
 function Welcome() {
     const game = {title: 'Neural Arena', url: webGaming.value!.playground, category: 'Indie Web'} as const;
@@ -87,6 +112,7 @@ export function WebGames() {
     return (
         <div class="page">
             <header class="page-head"><h1>Web games</h1></header>
+            <OtherSignIns />
             <AddressBar />
             {pinnedGames.length > 0 && (
                 <section>
