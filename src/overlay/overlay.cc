@@ -159,9 +159,11 @@ void Overlay::meet_player() {
     const auto front = desktop.front();
     const auto id = front ? front->id : 0;
     if (std::exchange(last_front, id) == id || !id || is_busy) return;
+    const auto game = game_window().value_or(std::nullopt);
+    if (!game || game->id != id) return;                      // also at the start, when no window can be asked for yet
     std::lock_guard turn(leaving);
     const auto open = shell.window(window);
-    if (open && !open->focused && covers(id) && fit(*front)) shell.focus(window);
+    if (open && open->visible && !open->focused && fit(*front)) shell.focus(window);
 }
 
 Result<> Overlay::close() {

@@ -6,6 +6,8 @@ import {askFriends} from './answers';
 
 /// Each account on this computer decides for itself.
 const key = computed(() => `shares-games ${account.value?.accountKey}`);
+/// The game that this computer told, also one that was told before a crash.
+const told = computed(() => `told-game ${account.value?.accountKey}`);
 export const isSharing = signal(false);
 effect(() => void (isSharing.value = localStorage.getItem(key.value) === 'yes'));
 
@@ -20,11 +22,13 @@ async function playedNow() {
     return running.value.find(game => game.canShareGame);
 }
 
-/// Whatever friends are shown and should not be, or the reverse, is put right.
+/// Whatever friends are shown and should not be, or the reverse, is put right. Another computer of the player's tells
+/// its own game.
 async function tellGame() {
     const now = await askFriends('presence-heartbeat') as {gameId?: string | null} | null;
     const shown = now?.gameId, played = await playedNow();
-    if (shown === played?.gameId || !shown && !played) return;
+    if (shown === played?.gameId || !played && (!shown || shown !== localStorage.getItem(told.value))) return;
+    localStorage.setItem(told.value, played?.gameId ?? '');
     await askFriends('presence-game', played
         ? {gameId: played.gameId, pid: played.pid, startedAt: played.startedAt} : {operation: 'stop'});
 }

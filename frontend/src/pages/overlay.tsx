@@ -1,6 +1,7 @@
 import {render} from 'preact';
 import {computed, effect, signal} from '@preact/signals';
-import {drafts, follow} from '../chat/talk';
+import {countUnread} from '../chat/answers';
+import {chosen, drafts, follow} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
 import {isTyping} from '../core/keyboard';
@@ -28,11 +29,13 @@ const context = signal<OverlayContext | null>(null);
 const shown = computed(() => (place.value === 'notes' && !context.value?.playing ? 'game' : place.value));
 const accountKey = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
+const unread = signal(0);
+
 const close = () => invoke('overlay_close');
 
 function Head() {
     const now = context.value, playing = now?.playing;
-    const places: [Place, string][] = [['game', 'Game'], ['captures', 'Captures'], ['friends', 'Friends']];
+    const places: [Place, string][] = [['game', 'Game'], ['captures', 'Captures'], ['friends', unread.value ? `Friends · ${unread}` : 'Friends']];
     if (playing) places.push(['notes', 'Notes']);
     return (
         <header class="over-game">
@@ -72,12 +75,16 @@ function App() {
     );
 }
 
-/// A key takes the overlay away in the middle of a sentence. What was written is there the next time.
+/// A key takes the overlay away in the middle of a sentence. What was written, and to whom, is there the next time.
 function keepDrafts() {
     if (!accountKey.value) return;
     const name = `overlay drafts ${accountKey.value}`;
     drafts.value = JSON.parse(localStorage.getItem(name) ?? '{}');
-    return effect(() => localStorage.setItem(name, JSON.stringify(drafts.value)));
+    chosen.value = localStorage.getItem(`${name}, to`) ?? '';
+    return effect(() => {
+        localStorage.setItem(name, JSON.stringify(drafts.value));
+        localStorage.setItem(`${name}, to`, chosen.value);
+    });
 }
 
 /// Escape gives the game back too, unless it ends something smaller.
@@ -94,4 +101,6 @@ follow();
 effect(keepDrafts);
 const look = async () => void (context.value = await invoke('overlay_context'));
 effect(() => (accountKey.value ? watch(1, look) : undefined));
+const countMessages = async () => void (unread.value = await countUnread().catch(() => unread.peek()));
+effect(() => (accountKey.value ? watch(15, countMessages) : undefined));
 render(<App />, document.body);

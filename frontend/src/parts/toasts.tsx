@@ -1,12 +1,17 @@
-import {useSignal} from '@preact/signals';
+import {signal, useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {Button} from './button';
 import {isAsking} from './dialog';
 import {dismiss, told, type Told} from './toast';
 import './toasts.css';
 
+/// What happens behind a game waits until the player is back to read it.
+const isRead = signal(document.hasFocus());
+addEventListener('focus', () => (isRead.value = true));
+addEventListener('blur', () => (isRead.value = false));
+
 function Message({one}: {one: Told}) {
-    const {text, offer} = one, isHeld = useSignal(false), stays = isHeld.value || !!offer && isAsking.value;
+    const {text, offer} = one, isHeld = useSignal(false), stays = isHeld.value || !isRead.value || !!offer && isAsking.value;
     useEffect(() => {
         if (stays) return;
         const ends = setTimeout(() => dismiss(one), Math.max(offer ? 10_000 : 6_000, text.length * 60));

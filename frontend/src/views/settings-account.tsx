@@ -6,7 +6,8 @@ import {cancelSignIn, CopyAddress, signIn, signOut} from './sign-in';
 /// Who plays here, and for how long the launcher knows them.
 function Player() {
     const {displayName, remembered, pending, error} = account.value!;
-    const known = error ?? `Signed in ${remembered ? 'on this PC' : 'until you close Tolvu'}`;
+    const known = error ?? `Signed in ${remembered ? 'on this PC' : 'until you close Tolvu'}. Whoever signs in here `
+        + 'sees this library, with its notes and play times.';
     return (
         <Row label={displayName} hint={pending ? 'Finish in your browser.' : known}>
             <span class="buttons">

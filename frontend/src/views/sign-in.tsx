@@ -1,4 +1,4 @@
-import {useSignal} from '@preact/signals';
+import {signal, useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {isTextUnsent} from '../chat/unsent';
 import {useAnswer} from '../core/answer';
@@ -12,6 +12,9 @@ import {Tick} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import './sign-in.css';
+
+/// Until they sign out themselves.
+const isHere = signal(false);
 
 async function openSignIn() {
     await invoke('plugin:opener|open_url', {url: await invoke('native_auth_link')});
@@ -27,6 +30,7 @@ export async function cancelSignIn() {
 }
 
 async function endSession() {
+    isHere.value = false;
     account.value = await invoke('native_auth_sign_out');
 }
 
@@ -50,13 +54,17 @@ export function CopyAddress() {
 }
 
 export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean}) {
-    const remember = useSignal(true);
+    const remember = useSignal(localStorage.getItem('remember me') !== 'no');
+    const choose = (isOn: boolean) => {
+        localStorage.setItem('remember me', isOn ? 'yes' : 'no');
+        remember.value = isOn;
+    };
     return (
         <>
             <Button kind="primary" act={() => signIn(remember.value)} autofocus={autofocus}>
                 {word}
             </Button>
-            <Tick isOn={remember.value} change={isOn => (remember.value = isOn)}>
+            <Tick isOn={remember.value} change={choose}>
                 Remember me
                 <small>Stay signed in. To play without a network, turn on Offline mode while you still have one.</small>
             </Tick>
@@ -68,7 +76,10 @@ export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean
 const known = 'Sign in online with Remember me to use your installed games after restarting offline.';
 
 const hasBeenHere = () => !!localStorage.getItem('has signed in');
-export const noteSignIn = () => localStorage.setItem('has signed in', 'yes');
+export function noteSignIn() {
+    localStorage.setItem('has signed in', 'yes');
+    isHere.value = true;
+}
 
 function Phase({now}: {now: Account | null}) {
     switch (now?.phase) {
@@ -77,7 +88,10 @@ function Phase({now}: {now: Account | null}) {
             return (
                 <>
                     <h1>Your games, in&nbsp;one&nbsp;place</h1>
-                    <p>Ports, engines, emulators and browser games: found, installed and kept up to date.</p>
+                    <p>
+                        {isHere.value ? 'Your session has ended. Sign in to go on.'
+                            : 'Ports, engines, emulators and browser games: found, installed and kept up to date.'}
+                    </p>
                     {now.error && (now.error !== known || hasBeenHere()) && <p role="alert">{now.error}</p>}
                     <SignInForm word="Sign in with your browser" autofocus />
                 </>

@@ -35,7 +35,7 @@ function MediaRoom({cache: {bytes, kept}, look}: {cache: MediaCache; look: () =>
     };
     const askFirst = () => confirm('Clear pictures and videos', 'What you keep offline goes too.', 'Clear', clear);
     return (
-        <Row label="Pictures and videos of games" hint={`${size(bytes)}, seen lately or kept offline`}>
+        <Row label="Pictures and videos from the catalogue" hint={`${size(bytes)}, seen lately or kept offline`}>
             {kept.length ? <Button onClick={askFirst}>Clear…</Button> : <Button act={clear}>Clear</Button>}
         </Row>
     );

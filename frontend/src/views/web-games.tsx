@@ -11,6 +11,7 @@ import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
 import {attempt} from '../parts/refusal';
 import {Covers} from './game-list';
+import {GameRecordings, hasCaptures, useRecordings} from './game-recordings';
 import {clearWebGames} from './settings-web-games';
 import {pinWebGame} from './web-game-form';
 import './web-games.css';
@@ -108,6 +109,7 @@ function Welcome() {
 
 export function WebGames() {
     const {pinnedGames, history} = webGaming.value!;
+    useRecordings(gamingBrowser);
     const forget = () => invoke('web_gaming_clear_data', {clearHistory: true, clearSessionStorage: false});
     return (
         <div class="page">
@@ -128,6 +130,12 @@ export function WebGames() {
                         <Button kind="quiet" act={forget}>Forget them</Button>
                     </h2>
                     <ul class="visits">{history.map(visit => <Visit key={visit.url} visit={visit} />)}</ul>
+                </section>
+            )}
+            {hasCaptures(gamingBrowser) && (
+                <section>
+                    <h2>Recordings</h2>
+                    <GameRecordings game={gameOf(gamingBrowser)} />
                 </section>
             )}
         </div>
