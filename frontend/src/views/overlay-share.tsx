@@ -99,7 +99,6 @@ function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetail
                     change={next => cut({start: next})} />
                 <Slider label="Length" value={length} least={1} most={Math.min(rest, longest)}
                     change={next => cut({length: next})} />
-                <Button kind="quiet" icon="external" act={() => openCapture(one)}>Watch the film</Button>
             </div>
             <Field label="Title" text={title} maxLength={longestTitle} />
             <label class="field">
@@ -113,6 +112,7 @@ function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetail
                 <small>Also what is heard in it, and whoever is seen.</small>
             </Tick>
             <footer>
+                <Button kind="quiet" icon="external" act={() => openCapture(one)}>Watch the film</Button>
                 <Button onClick={closeDialog}>Cancel</Button>
                 <Button kind="primary" type="submit" disabled={isSending} act={send}>
                     {isSending ? 'Another is on its way' : 'Add to profile'}
