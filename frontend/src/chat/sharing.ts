@@ -22,15 +22,24 @@ async function playedNow() {
     return running.value.find(game => game.canShareGame);
 }
 
-/// Whatever friends are shown and should not be, or the reverse, is put right. Another computer of the player's tells
-/// its own game.
+/// Takes back only what this computer told: another one of the player's tells its own game.
+export async function stopTelling() {
+    if (!localStorage.getItem(told.value)) return;
+    await askFriends('presence-game', {operation: 'stop'});
+    localStorage.removeItem(told.value);
+}
+
+/// Whatever friends are shown and should not be, or the reverse, is put right.
 async function tellGame() {
     const now = await askFriends('presence-heartbeat') as {gameId?: string | null} | null;
     const shown = now?.gameId, played = await playedNow();
-    if (shown === played?.gameId || !played && (!shown || shown !== localStorage.getItem(told.value))) return;
-    localStorage.setItem(told.value, played?.gameId ?? '');
-    await askFriends('presence-game', played
-        ? {gameId: played.gameId, pid: played.pid, startedAt: played.startedAt} : {operation: 'stop'});
+    if (!played) {
+        if (shown && shown === localStorage.getItem(told.value)) return stopTelling();
+        return localStorage.removeItem(told.value);
+    }
+    localStorage.setItem(told.value, played.gameId);
+    if (shown === played.gameId) return;
+    await askFriends('presence-game', {gameId: played.gameId, pid: played.pid, startedAt: played.startedAt});
 }
 
 /// Also while the window is hidden: that is where it is during a game.
@@ -47,6 +56,6 @@ export function shareGames() {
 }
 
 export async function close() {
-    if (isSharing.value) void askFriends('presence-game', {operation: 'stop'}).catch(() => {});
+    void stopTelling().catch(() => {});
     await invoke('close_friends_chat');
 }

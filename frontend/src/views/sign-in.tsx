@@ -1,5 +1,6 @@
 import {signal, useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
+import {stopTelling} from '../chat/sharing';
 import {isTextUnsent} from '../chat/unsent';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
@@ -31,6 +32,8 @@ export async function cancelSignIn() {
 
 async function endSession() {
     isHere.value = false;
+    const patience = new Promise(done => setTimeout(done, 2000));
+    await Promise.race([stopTelling().catch(() => {}), patience]);         // friends would see a game that goes on
     account.value = await invoke('native_auth_sign_out');
 }
 
