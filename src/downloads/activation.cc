@@ -30,32 +30,10 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
     return TRY(run.store.lock())->library->share(run.job.game_id);
 }
 
-// A game that was uninstalled without a note of it, as earlier launchers did: what the player had in its newest version
-// lies there without the program.
-std::shared_ptr<const library::Entry> unnoted_entry(const Path& folder, const Path& program) {
-    const auto number = [](const Path& root) { return root.native().substr(root.native().rfind('-')); };
-    Path newest;
-    files::Failure failure;
-    for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
-         entry.increment(failure)) {
-        const Path& root = entry->path();
-        if (root.filename().native().starts_with("release-") && files::kind_of(root) == files::Kind::folder &&
-            files::kind_of(root / program) == files::Kind::missing &&
-            (newest.empty() || number(newest) < number(root)))
-            newest = root;
-    }
-    if (newest.empty()) return nullptr;
-    library::Entry entry;
-    entry.managed.emplace().current.root = newest;
-    return std::make_shared<const library::Entry>(std::move(entry));
-}
-
 // The game as it left the library last, when its folder is there.
-Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& run, const InstalledVersion& next) {
+Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& run) {
     const auto core = TRY(run.store.lock());
     auto game = library::uninstalled_game(*core->library, run.job.game_id);
-    if (!game && !core->library->find(run.job.game_id))
-        return unnoted_entry(next.root.parent_path(), next.executable.lexically_relative(next.root));
     const auto* last = game ? library::version_to_replace(*game) : nullptr;
     const bool is_there = last && files::kind_of(last->root) == files::Kind::folder &&
                           storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last);
@@ -170,7 +148,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     InstalledVersion version = installed_version(run.job, root, payload, staged);
     const GameFiles next{payload, staged.executable, staged.files};
     const auto& adopted = run.job.adoption_source;
-    const auto entry = TRY(library_entry(run)), uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run, version));
+    const auto entry = TRY(library_entry(run)), uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     if (adopted) {
         TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));

@@ -56,7 +56,7 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
         const bool replaces_wizard = is_setup && old->managed;           // which then waits on the other side
         if (!replaces_wizard) {
             if (!old->cartridge_arguments_asset) entry.arguments = old->arguments;
-            if (!old->managed) entry.version_label = old->version_label;
+            entry.version_label = old->version_label;
         }
         entry.relocated_roots = old->relocated_roots;
         if (replaces_wizard) entry.other_setup_target = setup_target_from_entry(*old);

@@ -153,19 +153,6 @@ TEST_CASE("a game that was uninstalled comes back with what the player had in it
     }
 }
 
-TEST_CASE("a game of which no note was taken comes back with the player's files from its newest version") {
-    Updating player;
-    write_text(player.install("v1") / "1.sav", "older");
-    const Path root = player.install("v2");
-    write_text(root / "1.sav", "deep");
-    player.uninstall();
-    library::forget_uninstalled_game(*(*player.store.lock())->library, player.game);
-    const Path again = player.install("v3");
-    CHECK(text_in(again / "1.sav") == "deep");
-    std::filesystem::remove(again / "1.sav");
-    CHECK_FALSE(std::filesystem::exists(player.install("v4") / "1.sav"));
-}
-
 TEST_CASE("a game comes back from another disk, and without its files while that is away") {
     Updating player;
     TemporaryFolder disk;
@@ -218,7 +205,6 @@ TEST_CASE("a game that left the library with all its files comes back with the p
         const auto own = files::validate_windows_executable(write_program(player.folder / "own.exe", "own"));
         const auto core = player.store.lock();
         REQUIRE(library::import_executable(*(*core)->library, player.game, "Ares", own.value()));
-        CHECK((*core)->library->find(player.game)->version_label == "");
     }
     CHECK(player("remove_game", named) == "null");
     CHECK(text_in(player.install("v2") / "1.sav") == "deep");

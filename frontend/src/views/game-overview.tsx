@@ -15,7 +15,7 @@ function Facts({game}: {game: Game}) {
         ['Developer', project?.developer],
         ['Website', site && <a href={site}>{new URL(site).host.replace('www.', '')}</a>],
         ['Licence', project?.license],
-        ['Installed', entry?.versionLabel && joined(', ', entry.versionLabel, entry.updates.hold && 'held')],
+        ['Installed', entry?.managed && joined(', ', entry.versionLabel, entry.updates.hold && 'held')],
         ['Latest release', release && joined(', ', release.tag, release.publishedAt && date(release.publishedAt))],
         ['Size', !!entry?.installedBytes && size(entry.installedBytes)],
         ['Added', entry && date(entry.addedAt)],
