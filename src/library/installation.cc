@@ -87,8 +87,9 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     if (old && old->managed)
         for (auto* version : earlier_versions(*old->managed, installed) | std::views::take(most_retained)) {
             retained.push_back(*version);
-            if (leaves_copies(*old->managed, installed) && is_same_version(*version, installed))
-                retained.back().restored = true;
+            // The new one has the files of the one that it replaces, and of no other copy.
+            if (old->managed->current.restored && !installed.restored && is_same_version(*version, installed))
+                retained.back().restored = version != &old->managed->current;
         }
     entry.managed = {std::move(installed), std::move(retained)};
     if (plays_built_game) TRY(swap_setup_targets(entry));

@@ -121,6 +121,13 @@ TEST_CASE("what was played before a backup was restored stays within reach after
     }
 }
 
+TEST_CASE("a repair of what a backup brought back leaves no copy to go back to") {
+    Installed library;
+    CHECK(library.install(1, true) == "");
+    CHECK(library.install(1) == "");
+    CHECK(library.roll_back() == "There is no different retained version to roll back to.");
+}
+
 TEST_CASE("a game that its wizard builds keeps both, and Play starts what the player chose") {
     catalogue::SupportFor setup(
         game,
