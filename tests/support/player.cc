@@ -28,6 +28,10 @@ Player::Player(const std::filesystem::path& releases, const net::Endpoints& endp
     std::filesystem::create_directories(configuration);
     write_text(configuration / "endpoints.json", json::indented(*service.endpoints()));
     launcher.emplace(home);
+    sign_in();
+}
+
+void Player::sign_in() {
     launcher->ask("native_auth_begin", R"({"remember":true})");
     support::browse(service.approve(json::read<std::string>(launcher->ask("native_auth_link")).value()));
     wait_for_account(*launcher);

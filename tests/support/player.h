@@ -12,6 +12,7 @@ public:
     explicit Player(const std::filesystem::path& releases = sample_releases(), const net::Endpoints& endpoints = {});
     static std::filesystem::path sample_releases();
     void start(const std::filesystem::path& program = Launcher::built());     // once more; what ran is killed
+    void sign_in();                                           // anew
     std::string operator()(std::string_view command, std::string_view arguments = "{}",
                            std::string_view window = "main") {
         return launcher->ask(command, arguments, window);

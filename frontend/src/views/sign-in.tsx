@@ -5,6 +5,7 @@ import {isTextUnsent} from '../chat/unsent';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Account} from '../core/records';
+import {go} from '../core/route';
 import {account, accountRefusal, refreshAccount} from '../core/state';
 import {Cover} from '../cover/cover';
 import {projects} from '../library/catalogue';
@@ -35,6 +36,7 @@ async function endSession() {
     const patience = new Promise(done => setTimeout(done, 2000));
     await Promise.race([stopTelling().catch(() => {}), patience]);         // friends would see a game that goes on
     account.value = await invoke('native_auth_sign_out');
+    go('/');                                                  // the next one may be somebody else
 }
 
 /// Asks first when something would be lost.
