@@ -85,7 +85,9 @@ Path present_save_folder(const Path& chosen, const library::Entry* entry) {
     const Path moved = files::rebase_relocated_path(entry->relocated_roots, chosen);
     const auto inside = files::path_inside(root.parent_path(), moved);
     if (!inside || inside->empty()) return moved;
-    return root / moved.lexically_relative(root.parent_path() / *inside->begin());
+    const Path version = root.parent_path() / *inside->begin();
+    if (version == root || !version.filename().native().starts_with("release-")) return moved;
+    return moved == version ? root : root / moved.lexically_relative(version);
 }
 
 std::vector<Path> save_folders_for_game(std::string_view game, const Path* chosen, const library::Entry* entry) {

@@ -82,7 +82,8 @@ Result<> add_capture(State& state, Asset asset) {
     TRY(resolve_capture_file(state.root, asset));
     const auto lock = TRY(state.index.lock());
     auto index = TRY(read_capture_index(state.root));
-    if (std::ranges::count(index, asset.id, &Asset::id)) return {};
+    const auto is_same = [&](const Asset& one) { return one.id == asset.id && one.owner == asset.owner; };
+    if (std::ranges::any_of(index, is_same)) return {};
     index.insert(index.begin(), std::move(asset));
     index.resize(std::min(index.size(), most_captures));
     return write_capture_index(state.root, index);

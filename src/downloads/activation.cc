@@ -6,14 +6,12 @@
 #include "downloads/queue.h"
 #include "downloads/user_files.h"
 #include "files/installed_files.h"
-#include "files/look.h"
 #include "library/document.h"
 #include "library/installation.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
 #include <algorithm>
 #include <fmt/format.h>
-#include <unordered_set>
 
 namespace downloads {
 namespace {
@@ -59,9 +57,9 @@ std::vector<GameFiles> replaced_copies(const library::Entry& entry, const Instal
 }
 
 // What the player has in the game moves into the next version, which is still being staged: from the one that it
-// replaces, and from where the game was before it left the library.
-Result<> carry_over(std::initializer_list<const library::Entry*> games, const GameFiles& staged, InstalledVersion& next,
-                    const archive::Progress& progress) {
+// replaces, and from where the game was before it left the library. Answers whether nothing from there stayed back.
+Result<bool> carry_over(std::initializer_list<const library::Entry*> games, const GameFiles& staged,
+                        InstalledVersion& next, const archive::Progress& progress) {
     std::vector<GameFiles> copies;
     const InstalledVersion* replaced = nullptr;
     for (const library::Entry* game : games) {
@@ -72,29 +70,10 @@ Result<> carry_over(std::initializer_list<const library::Entry*> games, const Ga
         }
         if (!replaced) replaced = library::version_to_replace(*game);
     }
-    if (!replaced) return {};
-    TRY(carry_user_files(copies, staged, progress));
+    if (!replaced) return true;
+    const bool is_whole = TRY(carry_user_files(copies, staged, progress));
     next.data_prepared = replaced->data_prepared && replaced->digest == next.digest;
-    return {};
-}
-
-// Whether another file has the name of one that the player had in the old version, which then lies only there.
-bool hides_any(const Path& next, const InstalledVersion& old, std::stop_token stop) {
-    const auto all = files::scan_installed_files(old.root, files::until(stop));
-    std::unordered_set<std::string_view> packaged;
-    for (const OwnedFile& file : old.files) packaged.insert(file.path);
-    return !all || std::ranges::any_of(all->files, [&](const files::InstalledFile& file) {
-        if (packaged.contains(file.path)) return false;
-        const auto here = files::look_of(next / file.path), there = files::look_of(old.root / file.path);
-        return here && there && (here->size != there->size || here->written != there->written);
-    });
-}
-
-// Old files that cannot come along keep nobody from the game: the player is told how to go on without them.
-Error without_old_version(Error failure, const library::Entry& uninstalled) {
-    failure.text += fmt::format(" Your files from before lie in {}. Move that folder away to install without them.",
-                                library::version_to_replace(uninstalled)->root.native());
-    return failure;
+    return is_whole;
 }
 
 // Under the library lock, so that nobody sees the game between the rename and the record.
@@ -148,25 +127,23 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     InstalledVersion version = installed_version(run.job, root, payload, staged);
     const GameFiles next{payload, staged.executable, staged.files};
     const auto& adopted = run.job.adoption_source;
-    const auto entry = TRY(library_entry(run)), uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
+    const auto entry = TRY(library_entry(run));
+    auto uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
+    // What cannot be read there keeps nobody from the game: it stays where it is.
+    const auto is_readable = [&](const Path& old) { return files::scan_installed_files(old, files::until(run.stop)); };
+    if (uninstalled && !is_readable(library::version_to_replace(*uninstalled)->root)) uninstalled = nullptr;
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
-    if (adopted) {
-        TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
-    } else if (auto carried = carry_over({entry.get(), uninstalled.get()}, next, version, tell(Status::activating));
-               !carried) {
-        return uninstalled ? std::unexpected(without_old_version(std::move(carried.error()), *uninstalled)) : carried;
-    }
-    // A game that was played meanwhile mostly has a save by the same name.
-    const bool has_all_from_before =
-        uninstalled && !(entry && library::version_to_replace(*entry) &&
-                         hides_any(payload, *library::version_to_replace(*uninstalled), run.stop));
+    bool has_all_from_before = false;
+    if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
+    else has_all_from_before = TRY(carry_over({entry.get(), uninstalled.get()}, next, version,
+                                              tell(Status::activating)));
     if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
-            leftovers[old->root] = storage::original_of(run.job.game_id, *old);
+            leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
 
     const auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
-    TRY(activate(run, folder, payload, std::move(version), has_all_from_before));
+    TRY(activate(run, folder, payload, std::move(version), uninstalled && has_all_from_before));
     keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);
     return {};

@@ -161,8 +161,6 @@ Result<std::string> enqueue_download(State& state, Order order) {
         }
         prune_finished_jobs(next, state.data_folder);
         if (next.jobs.size() >= most_jobs) return fail("The queue is full. Clear completed downloads first.");
-        for (Job& failed : next.jobs)                         // the new one takes its place
-            if (failed.game_id == game_id && failed.status == Status::failed) failed.status = Status::cancelled;
         next.jobs.push_back(std::move(job));
         return {};
     }));

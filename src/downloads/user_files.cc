@@ -94,6 +94,7 @@ namespace {
 struct Selection {
     std::map<Path, Found> files;                              // by their places below the new version
     std::vector<std::vector<Found>> seen;                     // in each old version
+    bool is_whole = true;                                     // nothing of those that only add stays behind
 };
 
 // Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be mods
@@ -127,11 +128,15 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
         const Path beside = below(old_folder, file.path);
         const Path target = names.spelled(beside.empty() ? below(old.root, file.path)
                                                          : (new_folder / beside).lexically_normal());
-        // What the new version brings makes way only for settings and saves.
-        const files::Kind present = files::kind_of(next.root / target);
-        if (present != files::Kind::missing && !(present == files::Kind::file && is_settings_file(file.path))) continue;
+        if (!is_packaged && files::kind_of(next.root / target) != files::Kind::missing) {
+            if (old.only_adds) selection.is_whole = false;
+            continue;                                         // the new version's file wins
+        }
         const auto [other, is_new] = selection.files.try_emplace(target, file);
-        if (!is_new && !old.only_adds && other->second.modified < file.modified) other->second = file;
+        Found& taken = other->second;
+        if (is_new || (taken.bytes == file.bytes && taken.modified == file.modified)) continue;
+        if (old.only_adds) selection.is_whole = selection.is_whole && is_packaged;
+        else if (taken.modified < file.modified) taken = file;
     }
     return {};
 }
@@ -168,8 +173,8 @@ Result<> carry(const Found& file, const Path& target, const files::GoOn& go_on) 
 
 }
 
-Result<std::uint64_t> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
-                                       const archive::Progress& progress) {
+Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
+                              const archive::Progress& progress) {
     Names names(next.files);
     Selection selection;
     for (const GameFiles& version : old) {
@@ -192,7 +197,7 @@ Result<std::uint64_t> carry_user_files(const std::vector<GameFiles>& old, const 
                                               std::back_inserter(changed));
         if (!changed.empty()) return still_in_use(below(old[i].root, changed[0].path));
     }
-    return selection.files.size();
+    return selection.is_whole;
 }
 
 }

@@ -12,11 +12,10 @@ struct GameFiles {
 };
 
 // Copies into the new version, which is still being staged, the files that did not come with the old ones, and settings
-// that were changed. Where the new version has a file of that name too, the player's counts if it is a settings file.
-// Of a file that several old ones have, the newest counts; but mods that the launcher installed come from the first
-// version alone. Answers how many there are; `progress` is told of their bytes.
-Result<std::uint64_t> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
-                                       const archive::Progress& progress = {});
+// that were changed. Of a file that several have, the newest counts; but mods that the launcher installed come from the
+// first version alone. Answers whether nothing of those that only add stayed behind; `progress` is told of the bytes.
+Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
+                              const archive::Progress& progress = {});
 
 // Settings or a save, by its name.
 bool is_settings_file(const Path& path);

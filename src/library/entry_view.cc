@@ -21,7 +21,6 @@ constinit const json::Record EntryView::table = {"LibraryEntry", json::strict, {
     required("setupPackageVersion", &EntryView::setup_package_version),
     required("canChooseCartridge", &EntryView::can_choose_cartridge),
     required("installedBytes", &EntryView::installed_bytes),
-    required("recordedBytes", &EntryView::recorded_bytes),
     required("releaseId", &EntryView::release_id),
     required("assetId", &EntryView::asset_id),
     required("packageSha256", &EntryView::package_sha256),
@@ -72,7 +71,6 @@ EntryView library_entry_view(const Entry& entry) {
         if (const auto* earlier = entry.managed ? version_to_go_back_to(*managed) : nullptr)
             view.earlier_version = earlier->version;
     }
-    for (auto* version : recorded_versions(entry)) view.recorded_bytes += version->bytes;
     if (entry.testing) {
         view.testing_version = entry.testing->version.version;
         view.testing_selected = entry.testing->selected;

@@ -17,7 +17,7 @@ struct EntryView {
     bool has_other_setup_target = false;
     std::optional<std::string> setup_package_version;
     bool can_choose_cartridge = false;
-    std::uint64_t installed_bytes = 0, recorded_bytes = 0;    // of the version that is played, and of all on disk
+    std::uint64_t installed_bytes = 0;
     std::optional<std::uint64_t> release_id, asset_id;
     std::optional<std::string> package_sha256, dependency_sha256;
     bool data_prepared = false;

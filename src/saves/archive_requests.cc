@@ -157,7 +157,7 @@ ReviewedCopy review_copy(ArchiveCopy& copy, PendingArchive& review) {
     ReviewedCopy description{
         .revision = save.revision, .slot = save.slot, .current = save.version == SaveVersion::current,
         .label = save_label(content), .updated_at = save.updated_at, .occupied = is_occupied,
-        .blocked = !here && here.error().code != no_save};
+        .blocked = !here};
     if (!description.blocked)
         review.copies[save.revision] = {std::move(content), save.slot,
                                         is_occupied ? std::optional(sha256_hex(**here)) : std::nullopt};

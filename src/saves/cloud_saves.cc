@@ -272,7 +272,7 @@ Result<json::Value> change_cloud(Call& call) {
     }
     for (auto field : community::words(change.given)) fields[std::string(field)] = as_given(call.data, field);
 
-    TRY(check_slot_here(call));
+    if (change.action == "promote-history") TRY(check_slot_here(call));
     auto answer = TRY(call.ask(call.action, std::move(fields)));
     if (change.moves_saves) bump_sync_generation(TRY(call.lock())->data_folder, call.account.key);
     return answer;

@@ -1,8 +1,6 @@
 #include "saves/slot_write.h"
-#include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"
-#include <fmt/format.h>
 
 namespace saves {
 namespace {
@@ -63,25 +61,10 @@ Result<> commit_staged_save(Staged staged, const Path& target, bool replace) {
     return fail("Could not restore the empty save slot. Close the game and try again.");
 }
 
-// What lies there makes room for a save, and stays beside it.
-Result<> set_aside(const Path& file) {
-    const Path aside = Path(file).replace_extension(fmt::format("tolvu-unreadable-{}.dsg", now_unix_ms()));
-    if (!files::rename_without_replace(file, aside)) return {};
-    return fail("Could not set the unreadable save aside. Close the game and try again.");
-}
-
-// Where a save is about to be written.
-Result<std::optional<std::string>> inspect_and_make_room(const Path& file) {
-    auto save = inspect_save_slot(file);
-    if (save || save.error().code != no_save) return save;
-    TRY(set_aside(file));
-    return std::nullopt;
-}
-
 // The history keeps the slot's previous copy before another save takes that place.
 Result<> retain_in_history(const Path& slot_file, const std::string& copy) {
     const Path kept = history_copy_of(slot_file, sha256_hex(copy));
-    if (!TRY(inspect_and_make_room(kept))) {
+    if (!TRY(inspect_save_slot(kept))) {
         auto staged = stage_save_bytes(kept, copy);
         const auto failure = staged ? staged->take_place(kept, false) : std::make_error_code(std::errc::io_error);
         if (failure && failure != std::errc::file_exists) return fail("Could not retain the earlier local save.");
@@ -93,7 +76,7 @@ Result<> retain_in_history(const Path& slot_file, const std::string& copy) {
 
 Result<> retain(const Path& slot_file, const std::string& save) {
     const Path previous = previous_copy_of(slot_file);
-    const auto copy = TRY(inspect_and_make_room(previous));
+    const auto copy = TRY(inspect_save_slot(previous));
     if (copy == save) return {};
     if (copy) TRY(retain_in_history(slot_file, *copy));
     return replace_file_with_bytes(previous, save);
@@ -107,9 +90,7 @@ Result<> replace_file_with_bytes(const Path& path, std::string_view content) {
 
 Result<std::optional<std::string>> inspect_expected_slot(const Path& slot_file,
                                                          const std::optional<std::string>& expected) {
-    auto found = inspect_save_slot(slot_file);
-    if (!found && found.error().code == no_save) found = std::nullopt;
-    const auto save = TRY(std::move(found));
+    auto save = TRY(inspect_save_slot(slot_file));
     if ((save ? std::optional(sha256_hex(*save)) : std::nullopt) != expected) return fail(save_changed);
     return save;
 }
@@ -122,8 +103,7 @@ Result<bool> write_slot_with_retention(const Path& slot_file, std::string_view s
     if (before) TRY(retain(slot_file, *before));
 
     auto staged = TRY(stage_save_bytes(slot_file, save));
-    const auto now = TRY(before ? inspect_save_slot(slot_file) : inspect_and_make_room(slot_file));
-    if (now != before) return fail(save_changed);
+    if (TRY(inspect_save_slot(slot_file)) != before) return fail(save_changed);
     TRY(commit_staged_save(std::move(staged), slot_file, before.has_value()));
     return before.has_value();
 }

@@ -8,12 +8,12 @@ namespace saves {
 // Said when the saves are no longer as the player saw them.
 inline constexpr const char* save_changed = "The local save changed. Refresh to compare the current versions.";
 
-// The slot's save, if it is the one that the player saw: `expected` is its SHA-256; none: no save, or a damaged one.
+// The slot's save, if it is the one that the player saw: `expected` is its SHA-256; none: it was empty.
 Result<std::optional<std::string>> inspect_expected_slot(const Path& slot_file,
                                                          const std::optional<std::string>& expected);
 
-// Another save than the expected one stays, and so does everything else; a damaged one gets another name. Answers
-// whether the slot's save became its previous copy.
+// Another save than the expected one stays, and so does everything else. Answers whether the slot's save became its
+// previous copy.
 Result<bool> write_slot_with_retention(const Path& slot_file, std::string_view save,
                                        const std::optional<std::string>& expected);
 

@@ -48,7 +48,7 @@ std::optional<std::string> save_label(std::string_view head) {
 }
 
 Result<std::optional<std::string>> inspect_save_slot(const Path& path) {
-    const auto odd = fail("This save slot exceeds the limit or uses a linked file.", no_save);
+    const auto odd = fail("This save slot exceeds the limit or uses a linked file.");
     const auto kind = files::kind_of(path);
     if (kind == files::Kind::missing) return std::nullopt;
     if (kind == files::Kind::unreadable) return fail("Could not inspect this save slot.");
@@ -56,13 +56,13 @@ Result<std::optional<std::string>> inspect_save_slot(const Path& path) {
 
     auto file = files::open(path);
     const auto size = file ? file->size() : std::unexpected(file.error());
-    if (!size) return fail("Could not read this save slot.", no_save);
+    if (!size) return fail("Could not read this save slot.");
     if (*size > largest_save) return odd;
     auto content = file->read_rest(largest_save);
     const bool has_grown = !content && content.error() == std::errc::file_too_large;
-    if (!content && !has_grown) return fail("Could not read this save slot.", no_save);
+    if (!content && !has_grown) return fail("Could not read this save slot.");
     if (has_grown || !is_crispy_doom_save(*content))
-        return fail("This slot does not contain a supported Crispy Doom save.", no_save);
+        return fail("This slot does not contain a supported Crispy Doom save.");
     return std::move(*content);
 }
 

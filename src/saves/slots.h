@@ -28,9 +28,7 @@ inline constexpr std::size_t save_head = 51;                  // bytes that tell
 // What the player called the save, and its map: "Hangar run · E1M3".
 std::optional<std::string> save_label(std::string_view head);
 
-// Reads the save in a file of one of these kinds; nothing when there is no such file. The refusal of something that
-// lies there but is no save that can be used (damaged, too long, a link) has that code.
-inline constexpr const char* no_save = "no-save";
+// Reads the save in a file of one of these kinds; nothing when there is no such file.
 Result<std::optional<std::string>> inspect_save_slot(const Path& file);
 
 }

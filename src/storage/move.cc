@@ -2,7 +2,6 @@
 #include "base/digest.h"
 #include "base/parallel.h"
 #include "core/core.h"
-#include "engines/openttd/music.h"
 #include "files/installed_files.h"
 #include "library/document.h"
 #include "library/relocation.h"
@@ -197,10 +196,9 @@ Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, co
 // ---- the original
 
 // The copy has shown what each file holds: one that nobody changed since need not be read again.
-void remove_engine_files(const std::string& game, const InstalledVersion& version, const Copy& copy) {
-    const auto own = engines::openttd::own_files(game, version);
+void remove_engine_files(const InstalledVersion& version, const Copy& copy) {
     std::unordered_map<std::string_view, std::string_view> installed;
-    for (auto& file : own) installed[file.path] = file.sha256;
+    for (auto& file : version.files) installed[file.path] = file.sha256;
     for (std::size_t i = 0; i < copy.digests.size(); ++i) {
         const files::InstalledFile& file = copy.found.files[i];
         if (installed[file.path] != copy.digests[i]) continue;
@@ -214,7 +212,7 @@ Result<Unfinished> list_folders(Store& store, const MovePlan& plan, const std::v
     Leftovers folders;
     for (const Copy& copy : copies) folders[plan.game_folder / copy.target.filename()].kind = Leftover::Kind::version;
     for (auto* version : library::recorded_versions(*plan.entry))
-        folders[version->root] = original_of(plan.entry->game_id, *version);
+        folders[version->root] = {Leftover::Kind::original, version->files};
     return Unfinished::list(store, std::move(folders));
 }
 
@@ -254,7 +252,7 @@ Result<std::string> move_game(Store& store, const MovePlan& plan, Move& move) {
     TRY(switch_over(store, plan, staging->path, copies, move));
 
     for (auto* version : library::recorded_versions(*plan.entry))
-        remove_engine_files(plan.entry->game_id, *version, *std::ranges::find(copies, version->root, &Copy::source));
+        remove_engine_files(*version, *std::ranges::find(copies, version->root, &Copy::source));
     folders.finish();
     const bool is_cleared = std::ranges::all_of(
         copies, [](auto& copy) { return files::kind_of(copy.source) == files::Kind::missing; });

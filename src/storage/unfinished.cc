@@ -1,7 +1,6 @@
 #include "storage/unfinished.h"
 #include "base/clock.h"
 #include "base/digest.h"
-#include "engines/openttd/music.h"
 #include "files/guards.h"
 #include "files/installed_files.h"
 #include "files/look.h"
@@ -194,15 +193,11 @@ std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
                                                    LeftoverList{std::move(stored), std::move(earlier)});
 }
 
-Leftover original_of(std::string_view game, const library::InstalledVersion& version) {
-    return {Kind::original, engines::openttd::own_files(game, version)};
-}
-
 Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next) {
     Leftovers folders = {{next.root, {Kind::version}}};
     if (entry)
         for (auto& forgotten : library::versions_to_forget(*entry, next))
-            folders[forgotten.root] = original_of(entry->game_id, forgotten);
+            folders[forgotten.root] = {Kind::original, std::move(forgotten.files)};
     return folders;
 }
 

@@ -38,9 +38,6 @@ struct LeftoverList {
 // nothing is cleared then, and the work goes on without it.
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder);
 
-// A version of the game that the library gives up, with what the launcher put there.
-Leftover original_of(std::string_view game, const library::InstalledVersion& version);
-
 // What must not stay when the next version's activation is broken off: its folder until the library has it, and what
 // the package brought of those that the library forgets for it.
 Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next);

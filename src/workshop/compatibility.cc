@@ -235,7 +235,9 @@ Result<Judged> check_pack_compatibility(const PackCheck& check) {
     auto entries = list_mods(check.pack_file.parent_path());
     if (!entries) return compatibility_held("Tolvu could not check the game’s mods folder.");
     std::erase(*entries, check.pack_file);
-    const LocalMods local = read_mods(*entries, &staged, [&](auto&) { return check.is_repair; });
+    // Two damaged packs of the launcher's own would keep each other from being repaired.
+    const auto is_passed_over = [&](const Path& mod) { return check.is_repair && is_pack_or_record(mod); };
+    const LocalMods local = read_mods(*entries, &staged, is_passed_over);
     auto overlapping = TRY(find_overlapping(local, staged));
 
     const auto replaced_id = TRY(identify_installed_copy(check));
@@ -284,8 +286,7 @@ Result<Judged> check_dependents_before_removal(const Path& pack_file, std::strin
         return removal_held("Tolvu couldn’t verify the installed mods. "
                             "Check the game’s mods folder and retry removal.");
     std::erase(*entries, pack_file);
-    // A damaged pack of the launcher's own is repaired later: it must not keep all others in the game.
-    const LocalMods local = read_mods(*entries, nullptr, is_pack_or_record);
+    const LocalMods local = read_mods(*entries);
     if (local.unreadable) return unreadable_mod_removal_held(*local.unreadable);
 
     std::vector<std::string> dependents;

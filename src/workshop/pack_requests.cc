@@ -101,7 +101,7 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
     bool is_earlier = restores;
     auto plan = TRY(find_publication(client, listing_id, publication_id, is_earlier));
     const Subscription* followed = state.find(listing_id);
-    if (!plan && followed && is_installed(*followed, publication_id)) {
+    if (!plan && followed && is_version_held(state.holds, listing_id, *followed)) {
         is_earlier = true;                                    // what the player has can be repaired beside a newer one
         plan = TRY(find_publication(client, listing_id, publication_id, is_earlier));
     }

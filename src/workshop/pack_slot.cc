@@ -28,16 +28,6 @@ Result<Receipt> look_at_receipt(const Path& state) {
     return store::read_state_file<Receipt>(state / name, limit);
 }
 
-// A file that the player had repaired before, and put back, needs no second copy.
-void remove_second_backups(const Path& state, const Path& newest, const Pack& content) {
-    files::Failure failure;
-    for (std::filesystem::directory_iterator entry(state, failure), end; !failure && entry != end;
-         entry.increment(failure)) {
-        const bool is_other = is_repair_backup(entry->path()) && entry->path() != newest;
-        if (is_other && file_matches_pack(entry->path(), content).value_or(false)) (void)files::remove(entry->path());
-    }
-}
-
 Result<> check(const Receipt& receipt) {
     if (receipt.current) TRY(validate_recorded_pack(*receipt.current));
     if (!receipt.pending) return {};
@@ -306,7 +296,6 @@ Result<> PackSlot::back_up_modified(Receipt settled) const {
         return fail("The local mod changed during its repair backup. Nothing was replaced.");
     settled.current = kept;
     TRY(write(settled));
-    remove_second_backups(state, backup, kept);
     return {};
 }
 

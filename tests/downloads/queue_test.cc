@@ -54,7 +54,6 @@ TEST_CASE("a game has one download, of a package that was reviewed") {
     CHECK(enqueue_download(*queue, order("dolphin")).error().text == "This game already has a queued download.");
     queue.set(id, Status::failed);
     queue.add("dolphin");
-    CHECK((*queue).find(id)->status == Status::cancelled);
 
     Order wrong = order("retroarch");
     wrong.asset_id = 1;

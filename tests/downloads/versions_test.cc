@@ -212,15 +212,14 @@ TEST_CASE("a game that left the library with all its files comes back with the p
     CHECK_FALSE(std::filesystem::exists(root));
 }
 
-TEST_CASE("files that cannot come back with their game are named, and keep nobody from installing it") {
+TEST_CASE("files that cannot come back with their game stay where they are, and keep nobody from installing it") {
     Updating player;
     const Path root = player.install("v1");
     std::filesystem::create_symlink("/", root / "link");
     player.uninstall();
-    CHECK(player.install_error("v1") == "Linked user files need manual migration. Your files from before lie in " +
-                                            root.native() + ". Move that folder away to install without them.");
-    std::filesystem::rename(root, player.folder / "elsewhere");
     CHECK(player.install_error("v1") == "");
+    CHECK(files::is_link(root / "link"));
+    CHECK(library::uninstalled_game(*(*player.store.lock())->library, player.game));
 }
 
 TEST_CASE("pausing an update stops the copy of the player's files") {

@@ -66,7 +66,7 @@ TEST_CASE("pages see the installation of whichever side of a pair has one") {
         R"({"gameId":"custom-a","title":"A","executable":"/a.exe","sha256":"0","addedAt":0,"arguments":[],)"
           R"("workingDirectory":null,"versionLabel":"",)"
         R"("custom":false,"managed":false,"hasOtherSetupTarget":false,"setupPackageVersion":null,)"
-          R"("canChooseCartridge":false,"installedBytes":0,"recordedBytes":0,)"
+          R"("canChooseCartridge":false,"installedBytes":0,)"
         R"("releaseId":null,"assetId":null,"packageSha256":null,"dependencySha256":null,)"
           R"("dataPrepared":false,"previousVersions":[],"earlierVersion":null,)"
         R"("testingVersion":null,"testingSelected":false,)"
@@ -85,5 +85,4 @@ TEST_CASE("pages see the installation of whichever side of a pair has one") {
     CHECK(view.managed);
     CHECK_FALSE(view.setup_package_version);
     CHECK(view.installed_bytes == 7);
-    CHECK(view.recorded_bytes == 47);
 }

@@ -125,6 +125,7 @@ TEST_CASE("a mod's broken file that stayed can be repaired, also while what it n
     for (auto& file : player.files()) if (file != sky_file) write_text(file, "cannot be read");
     CHECK(player.act(stars, "unsubscribe") == "null");
     CHECK(player.entry(stars).status == Status::unsubscribed_local_copy_kept);
+    CHECK(player.act(sky, "unsubscribe").starts_with("! Tolvu couldn’t check tolvu-"));
 
     const std::string other_sky = make_mod(mod_manifest("evening_sky"));
     write_text(sky_file, other_sky);
@@ -137,7 +138,7 @@ TEST_CASE("a mod's broken file that stayed can be repaired, also while what it n
     CHECK(player.files().empty());
 }
 
-TEST_CASE("a damaged pack keeps no other mod from coming back, or from leaving") {
+TEST_CASE("a damaged pack keeps no other mod from coming back") {
     if (!has_samples()) return;
     Player player;
     REQUIRE(player.act(stars, "subscribe") == "null");
@@ -145,10 +146,6 @@ TEST_CASE("a damaged pack keeps no other mod from coming back, or from leaving")
     std::filesystem::remove(workshop::pack_file(player.mods, uuid_of(sky), "nrm"));
     CHECK(player.act(sky, "update") == "null");
     CHECK(player.files().size() == 2);
-    CHECK(player.act(stars, "unsubscribe") == "null");
-    CHECK(player.act(sky, "unsubscribe") == "null");
-    CHECK(player.files().empty());
-    CHECK(player.act(sky, "subscribe").starts_with("! Tolvu could not check tolvu-"));
 }
 
 TEST_CASE("subscribed mods are looked after once an hour, one at a time, and only while downloads may run") {

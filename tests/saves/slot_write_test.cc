@@ -58,28 +58,6 @@ TEST_CASE("a save that is replaced becomes the previous copy, and that one goes 
     CHECK(text_in(shelf.slot) == three);
 }
 
-TEST_CASE("what is no save makes room for one, in the slot and among its copies, and stays beside it") {
-    Shelf shelf;
-    write_text(shelf.slot, "damaged");
-    CHECK(shelf.write("no save", {}) == "The cloud save could not be verified.");
-    CHECK(shelf.write(one, sha256_hex(one)) == changed);
-    CHECK(text_in(shelf.slot) == "damaged");
-    CHECK(shelf.write(one, {}) == "");
-    CHECK(text_in(shelf.slot) == one);
-    write_text(shelf.previous, "damaged too");
-    CHECK(shelf.write(two, sha256_hex(one)) == "kept");
-    write_text(history_copy_of(shelf.slot, sha256_hex(one)), std::string(largest_save + 1, ' '));
-    CHECK(shelf.write(three, sha256_hex(two)) == "kept");
-    CHECK(shelf.saves() == std::set<std::string>{one, two, three, "damaged", "damaged too",
-                                                 std::string(largest_save + 1, ' ')});
-
-    std::filesystem::remove(shelf.slot);
-    std::filesystem::create_symlink("elsewhere", shelf.slot);
-    CHECK(shelf.write(four, {}) == "");
-    CHECK(text_in(shelf.slot) == four);
-    CHECK_FALSE(files::kind_of(shelf.folder.path / "elsewhere") == files::Kind::file);
-}
-
 TEST_CASE("what is kept can be had back, and back again") {
     Shelf shelf;
     shelf.write(one, {});

@@ -1,5 +1,4 @@
 #include "storage/move.h"
-#include "engines/openttd/music.h"
 #include "storage/state.h"
 #include "support/installation.h"
 #include "support/killed.h"
@@ -95,15 +94,12 @@ TEST_CASE("an engine file that the player changed is kept in the original too, w
     Moving game;
     const Path first = game.old / "release-2-a/data/level.dat", second = game.old / "release-1-a/data/level.dat";
     write_text(first, "DATA/LEVEL.DAT");                      // as long as before
-    const Path music = game.old / "release-2-a/baseset/tolvu-openmsx-0.4.2";
-    write_file(music / engines::openttd::music_marker, engines::openttd::reviewed_music().archive_sha256);
     const At at(Step::rename, 1, game.library, [&] { write_text(second, "DATA/LEVEL.DAT"); return files::Failure(); });
     CHECK(game.run().ends_with("kept in the original folder too."));
     CHECK(text_in(first) == "DATA/LEVEL.DAT");
     CHECK(text_in(second) == "DATA/LEVEL.DAT");
     CHECK(text_in(game.entry().managed->current.root / "data/level.dat") == "DATA/LEVEL.DAT");
     CHECK_FALSE(std::filesystem::exists(game.old / "release-2-a/game.exe"));
-    CHECK_FALSE(std::filesystem::exists(music));              // which the launcher had brought
 }
 
 TEST_CASE("what cannot move is refused before anything happens") {

@@ -152,9 +152,12 @@ TEST_CASE("a repair puts up with everything that was wrong before, but not with 
     write_text(check.pack_file, "damaged");
     CHECK(goes_live(false) == "The pack's metadata could not be checked.");
     CHECK(goes_live(true) == "");
-    mods.put("another.rtz", "damaged");
-    CHECK(goes_live(false) == "Tolvu could not check another.rtz. Review that mod and retry.");
+    mods.put("tolvu-0b9b5a70-0000-4000-8000-000000000002.rtz", "damaged");
+    CHECK(goes_live(false).starts_with("Tolvu could not check tolvu-0b9b5a70"));
     CHECK(goes_live(true) == "");
+    mods.put("own.rtz", "damaged");
+    CHECK(goes_live(true) == "Tolvu could not check own.rtz. Review that mod and retry.");
+    std::filesystem::remove(check.pack_file.parent_path() / "own.rtz");
 
     check = mods.check(make_mod(mod_manifest("sky", "1.0.0", R"(, "dependencies": ["stars"])")), "nrm");
     CHECK(goes_live(true) == "sky needs a dependency. Install the required raradu mod stars and retry.");
@@ -207,8 +210,6 @@ TEST_CASE("a pack stays while other mods require it") {
     dependent("gamma", R"(, "dependencies": ["sky"])");
     CHECK(problem(check_pack_removal(pack, "mm")) == "The Alpha and 2 other installed mods require this pack." + then);
 
-    mods.put("tolvu-0b9b5a70-0000-4000-8000-000000000002.rtz", "damaged");      // the launcher's own: to be repaired
-    CHECK(problem(check_pack_removal(pack, "mm")) == "The Alpha and 2 other installed mods require this pack." + then);
     mods.put("z.rtz", "damaged");
     CHECK(problem(check_pack_removal(pack, "mm")) ==
           "Tolvu couldn’t check z.rtz. Review that mod before retrying removal.");

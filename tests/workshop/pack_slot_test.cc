@@ -231,13 +231,9 @@ TEST_CASE("whatever file stands in the pack's place is kept before a repair repl
         if (was_installed) REQUIRE(mods.install(mods.first, mods.old_pack));
         write_text(mods.file, changed);
         CHECK(told(mods.slot().inspect(mods.first)) == files_conflict);
-        for (int times = 0; times < 2; ++times) {
-            const ClocksAhead later{std::chrono::milliseconds(times)};          // backups are named by their time
-            write_text(mods.file, changed);
-            CHECK(mods.repair() == mods.first);
-            CHECK(mods.content() == mods.old_pack);
-            CHECK(mods.count_backups(changed) == 1);
-        }
+        CHECK(mods.repair() == mods.first);
+        CHECK(mods.content() == mods.old_pack);
+        CHECK(mods.count_backups(changed) == 1);
     }
 }
 

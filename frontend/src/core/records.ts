@@ -39,8 +39,6 @@ export interface Entry {
     setupPackageVersion: string | null;
     canChooseCartridge: boolean;
     installedBytes: number;
-    /// With the versions that are kept beside the installed one.
-    recordedBytes: number;
     releaseId: number | null;
     assetId: number | null;
     packageSha256: string | null;

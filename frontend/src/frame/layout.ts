@@ -2,7 +2,7 @@
 import {computed, effect} from '@preact/signals';
 import {preferences} from '../core/state';
 import {watch} from '../core/watch';
-import {forgetWish, isWanted, ownCollections, sync, syncStatus} from '../library/layout-sync';
+import {forgetWish, isWanted, lookAtAccount, ownCollections, sync, syncStatus} from '../library/layout-sync';
 import {tell} from '../parts/toast';
 import {chooseLayout, startSync} from '../views/choose-layout';
 
@@ -25,7 +25,11 @@ async function goOn() {
     if (state === 'conflict')
         tell('Your library was changed here and on another PC.', {word: 'Choose…', act: chooseLayout});
     if (state === 'cleared') tell('The copy of your library on your account is gone, so it is no longer synced.');
-    if (state === 'off' && isWanted()) await beginAgain();
+    if (state === 'off' && isWanted()) {
+        await lookAtAccount();
+        if (syncStatus.value!.hasCloudLayout) await beginAgain();
+        else forgetWish();                                    // the copy on the account was taken away meanwhile
+    }
 }
 
 /// Looks at the account's side when the library is there, when the player comes back to it and every few minutes while

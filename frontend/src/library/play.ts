@@ -42,7 +42,8 @@ export async function install(gameId: string) {
 export async function tryAgain({id, gameId, release, asset}: Job) {
     const {tag, assets} = await lookAgain(release);
     const isReplaced = tag === release.tag && !assets.some(({sha256}) => sha256 === asset.sha256);
-    if (!isReplaced || !await install(gameId)) await invoke('control_download', {id, action: 'resume'});
+    const action = isReplaced && await install(gameId) ? 'cancel' : 'resume';
+    await invoke('control_download', {id, action});
 }
 
 /// Whether what is played now keeps downloads waiting, by the game's own rule or as the settings have it.

@@ -42,10 +42,13 @@ const isHeldBack = (job: Job) => isStopped(job) && isHeld(job, entryOf.value.get
 export function JobButtons({job}: {job: Job}) {
     const control = (action: 'pause' | 'resume' | 'cancel') => () => invoke('control_download', {id: job.id, action});
     const newest = releases.value[job.gameId], entry = entryOf.value.get(job.gameId);
+    const installNewest = async () => {
+        if (await install(job.gameId)) await control('cancel')();
+    };
     return (
         <>
             {isOvertaken(job, newest, entry) ? (
-                <Button icon="downloads" act={() => install(job.gameId)}>
+                <Button icon="downloads" act={installNewest}>
                     {entry ? 'Update to' : 'Install'} {newest.tag}
                 </Button>
             ) : isStopped(job) && !isHeldBack(job) && (

@@ -2,11 +2,11 @@ import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {Entry, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
+import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {go} from '../core/route';
 import {downloads, entryOf, inTurn, releases} from '../core/state';
 import {watch} from '../core/watch';
-import {count, joined, path, size} from '../core/words';
+import {count, path, size} from '../core/words';
 import type {Game} from '../library/games';
 import {isFinished} from '../library/jobs';
 import {importProgram} from '../library/play';
@@ -92,17 +92,15 @@ function Findings({found: {missing, changed, healthy, checked}}: {found: Integri
 }
 
 /// How much room each version takes up; measuring takes a moment, so only when the player asks.
-function Measure({gameId, installedBytes, recordedBytes}: Entry) {
+function Measure({gameId, installedBytes}: {gameId: string; installedBytes: number}) {
     const versions = useSignal<MeasuredVersion[]>([]);
     const measure = async () => {
         versions.value = await invoke('measure_game_storage', {gameId});
     };
     const parts = versions.value.map(({version, packageBytes, otherBytes}) =>
         `${version}: ${size(packageBytes)} installed, ${size(otherBytes)} of your own`);
-    const all = recordedBytes > installedBytes && `${size(recordedBytes)} with the versions beside it`;
     return (
-        <Row label="Size" hint={parts.length ? parts.map(part => <div key={part}>{part}</div>)
-            : joined(', ', size(installedBytes), all)}>
+        <Row label="Size" hint={parts.length ? parts.map(part => <div key={part}>{part}</div>) : size(installedBytes)}>
             {!parts.length && <Button act={measure}>Measure</Button>}
         </Row>
     );

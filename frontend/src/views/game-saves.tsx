@@ -18,7 +18,7 @@ const change = (action: string, data: object) => () => changeSaves(action, data)
 
 /// Where the slot's save lies, and whether that is one save or two.
 function standing({here, cloud, next, problem}: Slot): string {
-    if (problem) return cloud ? `${problem} The cloud has a good one.` : problem;
+    if (problem) return `${problem} Save over it in the game, or delete the file.`;
     if (next === 'upload') return 'Goes to the cloud when you next quit in the game’s own menu';
     if (next === 'download') return 'The cloud has a newer one, which comes when you play';
     const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
@@ -31,9 +31,8 @@ function standing({here, cloud, next, problem}: Slot): string {
 /// Whichever save the player takes, the other one stays among the older copies.
 function Transfer({slot}: {slot: Slot}) {
     const {here, cloud, problem} = slot;
-    if (!canTransfer(saves.value!) || here?.digest === cloud?.digest) return null;
-    const title = problem ? 'The file on this PC stays, under another name'
-        : here && cloud && 'The other one stays among the older copies' || undefined;
+    if (problem || !canTransfer(saves.value!) || here?.digest === cloud?.digest) return null;
+    const title = here && cloud && 'The other one stays among the older copies' || undefined;
     return (
         <>
             {here && <Button title={title} act={() => upload(slot)}>{cloud ? 'Keep this PC’s' : 'Upload'}</Button>}
@@ -46,7 +45,7 @@ function Transfer({slot}: {slot: Slot}) {
 
 /// Starts the game in its save, which both sides have by then: whatever differs is chosen first.
 function PlayFrom({slot}: {slot: Slot}) {
-    const {here, cloud} = slot, isChosen = !here || here.digest === cloud?.digest;
+    const {here, cloud, problem} = slot, isChosen = !problem && (!here || here.digest === cloud?.digest);
     return cloud && isChosen && canTransfer(saves.value!) && (
         <Button icon="play" aria-label="Play from this save" act={() => playFrom(slot)} />
     );

@@ -25,7 +25,7 @@ constinit const json::Record PackageView::table = {"PackageView", json::strict, 
 
 constinit const json::Record Review::table = {"Review", json::strict, {
     json::required("issues", &Review::issues),
-    json::required("mod", &Review::mod),
+    json::defaulted("mod", &Review::mod).unless_empty(),
     json::required("overrides", &Review::overrides)}};
 
 constinit const json::Record Snapshot::table = {"Snapshot", json::strict, {

@@ -74,7 +74,7 @@ TEST_CASE("pages see profiles with what keeps them from being played") {
           R"({"version":1,"revision":0,"profiles":[],"packages":[],"reviews":{},"pendingImports":[]})");
     const std::string saved = modder.save(evening, 0);
     CHECK(saved.contains(R"("revision":1)"));
-    CHECK(saved.contains(R"("evening":{"issues":["Choose your Morrowind Data Files folder first."],"mod":null,)"
+    CHECK(saved.contains(R"("evening":{"issues":["Choose your Morrowind Data Files folder first."],)"
                          R"("overrides":[]})"));
     CHECK(modder.save("[]", 0) == "! Profiles changed. Reload them before saving.");
     CHECK(modder("mod_profiles_snapshot") == saved);
