@@ -53,7 +53,7 @@ test('a download whose file was replaced is tried again with the new file', asyn
     };
     const asked = core('answers');
     await tryAgain(failed(1));
-    deepEqual(asked.splice(0), ['check_release', 'queue_install 2']);
+    deepEqual(asked.splice(0), ['check_release', 'queue_install 2', 'control_download cancel']);
     await tryAgain(failed(2));
     deepEqual(asked, ['check_release', 'control_download resume']);
 });

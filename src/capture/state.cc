@@ -3,21 +3,8 @@
 #include "capture/recorder.h"
 #include "capture/screenshots.h"
 #include "capture/session.h"
-#include "community/session.h"
 
 namespace capture {
-
-namespace {
-
-// How it went for one player is nothing to the next.
-void forget_others_notice(State& state) {
-    const auto core = state.store.try_lock();
-    if (!core) return;
-    const auto now = (*core)->sessions->identity, before = std::exchange(state.identity, now).value_or(now);
-    if (now != before) set_capture_notice(state, "");
-}
-
-}
 
 State::State(shell::Shell& shell, Store& store, community::Account& account, overlay::Overlay& overlay,
              net::Client& client, const files::Path& data_folder)
@@ -26,7 +13,7 @@ State::State(shell::Shell& shell, Store& store, community::Account& account, ove
     remove_recorder_leftovers(root);
     // The recorder of a launcher that was killed has a little more than two seconds to finish its file.
     workers.run([this] { if (Bell().wait(end.get_token(), std::chrono::seconds(3))) keep_abandoned_captures(*this); });
-    overlay.upkeep.add([this] { watch_screenshot_key(*this), watch_replay_key(*this), forget_others_notice(*this); });
+    overlay.upkeep.add([this] { watch_screenshot_key(*this), watch_replay_key(*this); });
 }
 
 State::~State() {

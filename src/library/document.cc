@@ -72,11 +72,11 @@ Result<Owned<State>> load_local_library(const files::Path& data_folder) {
     auto document = TRY(store::load_state_file<Document>(data_folder / name, limit));
     TRY(validate(document));
     const auto& [uninstalled_name, uninstalled_limit] = store::uninstalled_games_file;
-    auto uninstalled = store::load_state_file<Document>(data_folder / uninstalled_name, uninstalled_limit);
-    if (!uninstalled || !validate(*uninstalled)) uninstalled.emplace();     // no reason to keep the library closed
+    auto uninstalled =
+        store::load_or_begin_anew<Document>(data_folder / uninstalled_name, uninstalled_limit, validate);
     return Owned<State>::make(store::Document<Document>(data_folder / name, limit, validate, std::move(document)),
                               store::Document<Document>(data_folder / uninstalled_name, uninstalled_limit, validate,
-                                                        std::move(*uninstalled)));
+                                                        uninstalled.value_or(Document())));
 }
 
 Result<> put_library_entry(State& state, Entry entry) {

@@ -12,20 +12,19 @@ namespace {
 
 constexpr std::size_t most_retained = 3;
 
-// Whether the next version takes over the player's files of another time alone, so that its copies have others.
-bool leaves_copies(const ManagedInstallation& installed, const InstalledVersion& next) {
-    return installed.current.restored && !next.restored && !is_same_version(installed.current, next);
-}
-
-// The current version and those before it, as they stand behind the next one: copies of that come last, or first when
-// they have what it lacks. Those beyond `most_retained` are forgotten.
-std::vector<const InstalledVersion*> earlier_versions(const ManagedInstallation& installed,
-                                                      const InstalledVersion& next) {
-    std::vector<const InstalledVersion*> earlier = {&installed.current};
-    for (auto& version : installed.previous) earlier.push_back(&version);
-    const bool copies_first = leaves_copies(installed, next);
-    const auto is_first = [&](auto* version) { return is_same_version(*version, next) == copies_first; };
-    if (!next.restored) std::ranges::stable_partition(earlier, is_first);
+// The current version and those before it, as they stand behind the next one. Those beyond `most_retained` are
+// forgotten. Copies of the next one come last, as it takes over what the player has in them. A restored version has his
+// files of its time alone: after one, other copies come first and keep theirs.
+std::vector<InstalledVersion> earlier_versions(const ManagedInstallation& installed, const InstalledVersion& next) {
+    std::vector<InstalledVersion> earlier = {installed.current};
+    earlier.insert(earlier.end(), installed.previous.begin(), installed.previous.end());
+    if (next.restored) return earlier;
+    const bool copies_differ = installed.current.restored;
+    const bool copies_first = copies_differ && !is_same_version(installed.current, next);
+    for (auto& version : earlier)
+        if (copies_differ && is_same_version(version, next)) version.restored = &version != &earlier.front();
+    std::ranges::stable_partition(
+        earlier, [&](auto& version) { return is_same_version(version, next) == copies_first; });
     return earlier;
 }
 
@@ -46,8 +45,8 @@ Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& 
 std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next) {
     std::vector<InstalledVersion> forgotten;
     if (auto* installed = installation(entry))
-        for (auto* version : earlier_versions(*installed, next) | std::views::drop(most_retained))
-            forgotten.push_back(*version);
+        for (auto& version : earlier_versions(*installed, next) | std::views::drop(most_retained))
+            forgotten.push_back(std::move(version));
     return forgotten;
 }
 
@@ -84,13 +83,8 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     }
     entry.added_at = old ? old->added_at : now_unix_ms();
     std::vector<InstalledVersion> retained;
-    if (old && old->managed)
-        for (auto* version : earlier_versions(*old->managed, installed) | std::views::take(most_retained)) {
-            retained.push_back(*version);
-            // The new one has the files of the one that it replaces, and of no other copy.
-            if (old->managed->current.restored && !installed.restored && is_same_version(*version, installed))
-                retained.back().restored = version != &old->managed->current;
-        }
+    if (old && old->managed) retained = earlier_versions(*old->managed, installed);
+    if (retained.size() > most_retained) retained.resize(most_retained);
     entry.managed = {std::move(installed), std::move(retained)};
     if (plays_built_game) TRY(swap_setup_targets(entry));
     return put_library_entry(state, std::move(entry));

@@ -10,7 +10,6 @@
 #include "library/installation.h"
 #include "storage/state.h"
 #include "store/state_files.h"
-#include <fmt/format.h>
 #include <sys/stat.h>
 
 namespace storage {
@@ -180,13 +179,8 @@ Leftovers finish(Store& store, const Leftovers& items, const files::GoOn& go_on)
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
     const auto& [name, limit] = store::unfinished_file;
     const Path file = data_folder / name;
-    auto document = store::load_state_file<LeftoverDocument>(file, limit);
-    if (!document || !validate(*document)) {
-        const bool is_damaged = files::read_whole(file, limit).has_value();      // and not only out of reach for now
-        if (!is_damaged || files::rename_without_replace(file, fmt::format("{}.{}", file.native(), random_hex_token())))
-            return nullptr;
-        document.emplace();
-    }
+    auto document = store::load_or_begin_anew<LeftoverDocument>(file, limit, validate);
+    if (!document) return nullptr;
     Leftovers earlier = document->items;
     store::Document<LeftoverDocument> stored(file, limit, validate, std::move(*document));
     return std::make_shared<Guarded<LeftoverList>>(Rank::leaf, "Library busy.",

@@ -1,4 +1,5 @@
 #include "store/state_file.h"
+#include "base/digest.h"
 #include <fmt/format.h>
 
 namespace store::detail {
@@ -45,6 +46,11 @@ Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, co
     if (*failed == files::Step::create) return fail("Could not save local data.");
     return fail(*failed == files::Step::rename ? "Could not replace the local data file."
                                                : "Could not flush local data.");
+}
+
+bool set_aside(const Path& path, std::uint64_t limit) {
+    const Path aside = fmt::format("{}.{}", path.native(), random_hex_token());
+    return files::read_whole(path, limit) && !files::rename_without_replace(path, aside);
 }
 
 Result<bool> find_unlinked(const Path& path, std::string_view what) {

@@ -17,6 +17,7 @@ Result<> read(const Path& path, std::uint64_t limit, const json::Type& type, voi
 Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, const void* value);
 Result<bool> find_unlinked(const Path& path, std::string_view what);
 Result<> ensure_unlinked(const Path& path, std::string_view what);
+bool set_aside(const Path& path, std::uint64_t limit);        // what can be read, but is damaged
 }
 
 // Whether the file, or the temporary one through which it is written, is a link.
@@ -39,6 +40,15 @@ template <class T> Result<> write_state_file(const Path& path, const T& document
 template <class T> Result<T> load_state_file(const Path& path, std::uint64_t limit) {
     if (files::kind_of(path) == files::Kind::missing) return T{};
     return read_state_file<T>(path, limit);
+}
+
+// The same for what the launcher can do without: a damaged one is set aside under another name, and a new one begins.
+// Nothing when it is out of reach for now.
+template <class T>
+std::optional<T> load_or_begin_anew(const Path& path, std::uint64_t limit, Result<> (*validate)(const T&)) {
+    auto document = load_state_file<T>(path, limit);
+    if (document && validate(*document)) return std::move(*document);
+    return detail::set_aside(path, limit) ? std::optional(T{}) : std::nullopt;
 }
 
 // The same for files that must not be links. `what` names them: "The local shortcut index cannot be redirected."

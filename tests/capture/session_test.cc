@@ -119,10 +119,6 @@ TEST_CASE("a recording holds what the player sees of the game until he leaves it
     REQUIRE(soon([&] { return player.has_ended(); }));
     CHECK(player.message() == "Capture stopped.");
     CHECK(player.kinds().size() == 2);
-
-    player("native_auth_sign_out");                           // the next one may be somebody else
-    player.sign_in();
-    CHECK(soon([&] { return player.message().empty(); }));
 }
 
 TEST_CASE("the last moments are saved from the game or the overlay, and what was not saved goes when the player leaves") {

@@ -14,6 +14,8 @@ const conversations = signal<Conversation[]>([]);
 export const refusal = signal('');
 /// Whose conversation is open.
 export const chosen = signal('');
+/// Whether the page shows it. What arrives while it does not stays unread.
+export const isInView = signal(true);
 
 /// What the player has sent and the service has not confirmed yet.
 export interface Message {
@@ -82,7 +84,7 @@ async function lookAtChosen() {
     const id = chosen.value;
     if (!conversationOf.value.has(id)) return;
     await askThread('watch', id);
-    if (conversationOf.value.get(id)!.unread && document.hasFocus()) await askThread('thread', id);
+    if (conversationOf.value.get(id)!.unread && isInView.value && document.hasFocus()) await askThread('thread', id);
 }
 
 async function lookAtAll() {

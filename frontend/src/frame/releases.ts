@@ -16,4 +16,4 @@ export async function lookAtNext() {
     await checkRelease(next).catch(() => {});
 }
 
-export const followReleases = () => void setInterval(lookAtNext, 2 * minute);
+export const followReleases = () => void setInterval(lookAtNext, 5 * minute);

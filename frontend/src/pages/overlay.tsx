@@ -1,7 +1,6 @@
 import {render} from 'preact';
 import {computed, effect, signal} from '@preact/signals';
-import {countUnread} from '../chat/answers';
-import {chosen, drafts, follow} from '../chat/talk';
+import {chosen, conversationOf, drafts, follow, isInView} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
 import {isTyping} from '../core/keyboard';
@@ -29,13 +28,14 @@ const context = signal<OverlayContext | null>(null);
 const shown = computed(() => (place.value === 'notes' && !context.value?.playing ? 'game' : place.value));
 const accountKey = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
-const unread = signal(0);
+const unread = computed(() => [...conversationOf.value.values()].reduce((sum, thread) => sum + thread.unread, 0));
 
 const close = () => invoke('overlay_close');
 
 function Head() {
     const now = context.value, playing = now?.playing;
-    const places: [Place, string][] = [['game', 'Game'], ['captures', 'Captures'], ['friends', unread.value ? `Friends · ${unread}` : 'Friends']];
+    const friends = unread.value ? `Friends · ${unread}` : 'Friends';
+    const places: [Place, string][] = [['game', 'Game'], ['captures', 'Captures'], ['friends', friends]];
     if (playing) places.push(['notes', 'Notes']);
     return (
         <header class="over-game">
@@ -97,10 +97,9 @@ void refreshAccount();
 listen('tolvu-native-account', refreshAccount);
 addEventListener('keydown', onKey);
 void loadProjects();
+effect(() => void (isInView.value = shown.value === 'friends'));
 follow();
 effect(keepDrafts);
 const look = async () => void (context.value = await invoke('overlay_context'));
 effect(() => (accountKey.value ? watch(1, look) : undefined));
-const countMessages = async () => void (unread.value = await countUnread().catch(() => unread.peek()));
-effect(() => (accountKey.value ? watch(15, countMessages) : undefined));
 render(<App />, document.body);

@@ -11,7 +11,8 @@ addEventListener('focus', () => (isRead.value = true));
 addEventListener('blur', () => (isRead.value = false));
 
 function Message({one}: {one: Told}) {
-    const {text, offer} = one, isHeld = useSignal(false), stays = isHeld.value || !isRead.value || !!offer && isAsking.value;
+    const {text, offer} = one, isHeld = useSignal(false);
+    const stays = isHeld.value || !isRead.value || !!offer && isAsking.value;
     useEffect(() => {
         if (stays) return;
         const ends = setTimeout(() => dismiss(one), Math.max(offer ? 10_000 : 6_000, text.length * 60));

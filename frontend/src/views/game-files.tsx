@@ -136,15 +136,15 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
         <>
             {here?.available === false && (
                 <Row label="Its disk is not connected"
-                    hint={'Connect it again, or remove the game from the library: '
-                        + 'then a backup can bring it back elsewhere.'}>
+                    hint={'Connect it again, or remove the game from the library '
+                        + 'and restore a backup of it on another disk.'}>
                     <Button onClick={takeOut}>Remove from the library…</Button>
                 </Row>
             )}
             {earlierFiles && (
                 <Row label="Your saves from before"
                     hint={`In ${path(earlierFiles)}. Once that disk is connected, “Repair” brings them back. `
-                        + 'Where the game has a file by the same name, the one from before stays there.'} />
+                        + 'Files whose names the game uses again stay there.'} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && locations.length > 1 && (
@@ -206,7 +206,7 @@ function Leave({game}: {game: Game}) {
     const goBack = async () => {
         const pose = prepareQuestion();
         await invoke('rollback_game', {gameId: id});
-        if (isCopy) return void tell(`${title} has the saves of its other copy now.`);
+        if (isCopy) return void tell(`${title} now uses the saves of its other copy.`);
         if (earlier === releases.value[id]?.tag) return;      // no newer one is known
         const question = `Stay at ${earlier}?`;
         pose(`${title}: ${question}`, () => confirm(question,

@@ -138,7 +138,7 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
                         </Button>
                     </span>
                 </h2>
-                {!captures.value.length && <p class="soft">What you take stands here.</p>}
+                {!captures.value.length && <p class="soft">Your captures appear here.</p>}
                 <Captures items={captures.value} changed={look} more={shareButton} />
             </section>
         </div>

@@ -83,7 +83,7 @@ function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetail
     };
     const send = async () => {
         if (!title.value.trim()) lead('input[type=text]', 'Give it a title.');
-        if (!description.value.trim()) lead('textarea', 'Write what happens in it.');
+        if (!description.value.trim()) lead('textarea', 'Describe what happens in it.');
         if (!rights.value) lead('.tick input', 'Tick that you may share it.');
         closeDialog();
         void profile.send({captureId: one.id, details: {

@@ -82,7 +82,7 @@ function OtherSignIns() {
             <p>Another player was here before you. Sites may still be signed in as them.</p>
             <div class="buttons">
                 <Button onClick={clearWebGames}>Clear…</Button>
-                <Button kind="quiet" onClick={() => setGuest(now)}>Leave it so</Button>
+                <Button kind="quiet" onClick={() => setGuest(now)}>Keep them</Button>
             </div>
         </div>
     );
