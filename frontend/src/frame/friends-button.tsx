@@ -15,12 +15,19 @@ export function FriendsButton() {
     const unread = useSignal(0);
     useEffect(() => {
         let known = Infinity;                                 // what waited before the first answer is no news
-        return watch(15, async () => {
+        let takeBack = () => {};
+        const stop = watch(15, async () => {
             const latest = await countUnread().catch(() => null);     // the chat window tells why
             if (latest === null) return;
-            if (latest > known && alerts.value.messages) tell('Somebody wrote to you.', {word: 'Show', act: open});
+            if (latest < known) takeBack();
+            if (latest > known && alerts.value.messages)
+                takeBack = tell('Somebody wrote to you.', {word: 'Show', act: open});
             known = unread.value = latest;
         });
+        return () => {
+            stop();
+            takeBack();
+        };
     }, []);
     const label = unread.value ? `Friends & Chat: ${count(unread.value, 'unread message')}` : 'Friends & Chat';
     return (

@@ -1,3 +1,4 @@
+import type {Signal} from '@preact/signals';
 import type {ComponentType} from 'preact';
 import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
@@ -5,6 +6,7 @@ import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
 import {duration} from '../core/words';
 import {storing} from '../library/backups';
+import {queries} from '../library/catalogue';
 import {gameOf} from '../library/games';
 import {isGoing, share} from '../library/jobs';
 import {gamingBrowser} from '../library/play';
@@ -73,11 +75,15 @@ function Running() {
     );
 }
 
+/// A page opens whole, whatever was looked for there last.
+const searches: Record<string, Signal<string>> = {'/': queries.library, '/catalogue': queries.catalogue};
+const forgetSearch = (to: string) => void (searches[to] && (searches[to].value = ''));
+
 function Rows({rows}: {rows: Row[]}) {
     return (
         <div class="side-pages">
             {rows.map(([to, text, icon, Mark]) => (
-                <a key={to} href={`#${to}`} aria-current={`/${place.value}` === to ? 'page' : undefined}>
+                <a key={to} href={`#${to}`} onClick={() => forgetSearch(to)} aria-current={`/${place.value}` === to ? 'page' : undefined}>
                     <Icon name={icon} />
                     <span>{text}</span>
                     {Mark && <Mark />}

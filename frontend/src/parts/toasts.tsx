@@ -1,5 +1,5 @@
 import {signal, useSignal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
+import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {Button} from './button';
 import {isAsking} from './dialog';
 import {dismiss, told, type Told} from './toast';
@@ -32,9 +32,15 @@ function Message({one}: {one: Told}) {
     );
 }
 
+/// They can be read above a dialog too, though nothing outside that can be clicked.
 export function Toasts() {
+    const list = useRef<HTMLDivElement>(null);
+    useLayoutEffect(() => {
+        list.current!.showPopover();
+        return () => list.current?.hidePopover();
+    }, [isAsking.value]);
     return (
-        <div class="toasts" role="log" aria-label="Messages">
+        <div ref={list} class="toasts" role="log" aria-label="Messages" popover="manual">
             {told.value.map(one => <Message key={one.text} one={one} />)}
         </div>
     );

@@ -179,12 +179,16 @@ function onlyHere(id: string): string {
 const whatGoesWith = (id: string) => ' Its play time, notes and tags go with it.'
     + (hasCaptures(id) ? ' Its captures stay on the overlay’s Captures tab.' : '');
 
+async function uninstall(gameId: string) {
+    tell(await invoke('uninstall_game', {gameId}));
+    go(`/game/${gameId}`);                                    // the page about its files went with them
+}
+
 async function remove({id, title, entry}: Game) {
     await invoke('remove_game', {gameId: id});
     if (!entry!.custom) return;
     go('/');
-    const addAgain = () => invoke('import_executable', {gameId: id, title});
-    tell(`${title} left your library.`, {word: 'Add it again…', act: addAgain});
+    tell(`${title} left your library.`);
 }
 
 /// Asks before a game goes: its program files, or only its place in the library where they are the player's own.
@@ -192,7 +196,7 @@ export const leave = (game: Game) => (game.entry!.managed ? confirm(
     `Uninstall ${game.title}?`,
     'Its program files go. Saves, and files that you changed or added, stay for when you install it again.'
         + onlyHere(game.id),
-    'Uninstall', async () => tell(await invoke('uninstall_game', {gameId: game.id})),
+    'Uninstall', () => uninstall(game.id),
 ) : confirm(
     `Remove ${game.title}?`,
     `It leaves the library. Nothing on the disk is deleted.${game.entry!.custom ? whatGoesWith(game.id) : ''}`,
