@@ -97,7 +97,7 @@ const standing = (isHeld: boolean, version?: string | null) =>
     ({state: version ? `Version ${version}` : isHeld ? 'Needs your attention' : 'On its way'});
 
 /// What the player's words are looked for in.
-const toldOf = ({title, author, text}: ReviewedMod) => joined(' ', title, author, text);
+const toldOf = ({title, author, text, game}: ReviewedMod) => joined(' ', title, author, text, gameOf(game).title);
 
 /// All that the player follows, whichever way it comes into the game.
 const own = computed(() => [
