@@ -27,6 +27,12 @@ std::string file_name_of(const Form& form, std::string_view id) {
     return fmt::format("{}{}{}", form.prefix, id, form.extension);
 }
 
+bool capture_matches_filter(const Asset& asset, const Filter& filter) {
+    if (!filter.game_id) return true;
+    const bool is_video = asset.kind == "recording" || asset.kind == "replay";
+    return asset.game_id == *filter.game_id && (filter.videos ? is_video : asset.kind == "screenshot");
+}
+
 }
 
 Result<> ensure_capture_folder(const Path& folder) {
@@ -96,12 +102,6 @@ Result<Capture> find_capture(State& state, std::string_view id) {
     if (found == index.end()) return fail("That capture is not in your local library.");
     Path file = TRY(resolve_capture_file(state.root, *found));
     return Capture{std::move(*found), std::move(file)};
-}
-
-bool capture_matches_filter(const Asset& asset, const Filter& filter) {
-    if (!filter.game_id) return true;
-    const bool is_video = asset.kind == "recording" || asset.kind == "replay";
-    return asset.game_id == *filter.game_id && (filter.videos ? is_video : asset.kind == "screenshot");
 }
 
 Result<Capture> find_capture(State& state, std::string_view id, const Filter& filter) {

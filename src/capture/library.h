@@ -28,7 +28,6 @@ Result<Capture> find_capture(State& state, std::string_view id);
 
 // Which captures are asked for: all of the player's, or one game's videos or screenshots.
 struct Filter { std::optional<std::string> game_id; bool videos = false; };
-bool capture_matches_filter(const Asset& asset, const Filter& filter);
 Result<Capture> find_capture(State& state, std::string_view id, const Filter& filter);
 // The owner's capture of that id in the index.
 Result<Asset*> find_asset(std::vector<Asset>& index, std::string_view id, std::string_view owner, const Filter& filter);

@@ -28,14 +28,15 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
     return TRY(run.store.lock())->library->share(run.job.game_id);
 }
 
-// The game as it left the library last, when its folder is there.
+// The game as it left the library last, when its folder is there. What cannot be read there keeps nobody from the game:
+// it stays where it is.
 Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& run) {
-    const auto core = TRY(run.store.lock());
+    auto core = TRY(run.store.lock());
     auto game = library::uninstalled_game(*core->library, run.job.game_id);
     const auto* last = game ? library::version_to_replace(*game) : nullptr;
-    const bool is_there = last && files::kind_of(last->root) == files::Kind::folder &&
-                          storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last);
-    return is_there ? game : nullptr;
+    const bool is_known = last && storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last);
+    core.release();
+    return is_known && files::scan_installed_files(last->root, files::until(run.stop)) ? game : nullptr;
 }
 
 // Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back
@@ -128,10 +129,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     const GameFiles next{payload, staged.executable, staged.files};
     const auto& adopted = run.job.adoption_source;
     const auto entry = TRY(library_entry(run));
-    auto uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
-    // What cannot be read there keeps nobody from the game: it stays where it is.
-    const auto is_readable = [&](const Path& old) { return files::scan_installed_files(old, files::until(run.stop)); };
-    if (uninstalled && !is_readable(library::version_to_replace(*uninstalled)->root)) uninstalled = nullptr;
+    const auto uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     bool has_all_from_before = false;
     if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));

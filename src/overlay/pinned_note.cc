@@ -131,7 +131,7 @@ void PinnedNote::follow_game() {
     const auto open = pinned.arranging ? shell.window(Overlay::window) : std::nullopt;
     if (pinned.arranging && !open) set_arranging(pinned, false);
     if (!game) return;                                        // the next round tells
-    const bool shows = game == Game::in_front || (pinned.arranging && open && open->focused);
+    const bool shows = game == Game::in_front || (open && open->focused);
     if (shows != panel->visible) shows ? shell.show(window) : shell.hide(window);
 }
 

@@ -156,9 +156,8 @@ ReviewedCopy review_copy(ArchiveCopy& copy, PendingArchive& review) {
     const bool is_occupied = here && *here;
     ReviewedCopy description{
         .revision = save.revision, .slot = save.slot, .current = save.version == SaveVersion::current,
-        .label = save_label(content), .updated_at = save.updated_at, .occupied = is_occupied,
-        .blocked = !here};
-    if (!description.blocked)
+        .label = save_label(content), .updated_at = save.updated_at, .occupied = is_occupied, .blocked = !here};
+    if (here)
         review.copies[save.revision] = {std::move(content), save.slot,
                                         is_occupied ? std::optional(sha256_hex(**here)) : std::nullopt};
     return description;

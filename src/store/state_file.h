@@ -51,7 +51,8 @@ std::optional<T> load_or_begin_anew(const Path& path, std::uint64_t limit, Resul
     return detail::set_aside(path, limit) ? std::optional(T{}) : std::nullopt;
 }
 
-// The same for files that must not be links. `what` names them: "The local shortcut index cannot be redirected."
+// As `load_state_file`, for files that must not be links. `what` names them: "The local shortcut index cannot be
+// redirected."
 template <class T> Result<T> load_unlinked_file(const Path& path, std::uint64_t limit, std::string_view what) {
     if (!TRY(detail::find_unlinked(path, what))) return T{};
     return read_state_file<T>(path, limit);

@@ -295,8 +295,7 @@ Result<> PackSlot::back_up_modified(Receipt settled) const {
     if (!TRY(file_matches_pack(pack, kept)))
         return fail("The local mod changed during its repair backup. Nothing was replaced.");
     settled.current = kept;
-    TRY(write(settled));
-    return {};
+    return write(settled);
 }
 
 }

@@ -5,6 +5,7 @@
 #include "files/files.h"
 #include "json/read.h"
 #include "support/folder.h"
+#include "support/project_media.h"
 #include <algorithm>
 
 extern "C" const Embedded made_up_community[];
@@ -40,12 +41,6 @@ using Answer = Result<json::Value>;
 
 auto unknown() { return fail("The local service does not know this.", "not_found"); }
 auto missing() { return fail("This is not there any more.", "not_found"); }
-
-// A text among the fields; empty when it is missing.
-std::string given(const json::Value& data, std::string_view field) {
-    auto* text = data.find<std::string>(field);
-    return text ? *text : "";
-}
 
 json::Value named(std::string name, json::Value value) { return json::Object{{std::move(name), std::move(value)}}; }
 

@@ -46,8 +46,8 @@ std::vector<OwnProfile::Item> first_items(std::string_view extension) {
 std::string blob_path(std::string_view id) { return fmt::format("profile-gallery/video/{}.mp4", id); }
 
 OwnProfile::Item item_in(const json::Value& data) {
-    OwnProfile::Item item{.id = text(data, "id"), .title = text(data, "title"), .about = text(data, "description"),
-                          .audience = text(data, "audience"), .at = now_unix_ms(), .sha256 = text(data, "sha256")};
+    OwnProfile::Item item{.id = given(data, "id"), .title = given(data, "title"), .about = given(data, "description"),
+                          .audience = given(data, "audience"), .at = now_unix_ms(), .sha256 = given(data, "sha256")};
     if (const auto* game = data.find<std::string>("gameId")) item.project_id = *game;
     return item;
 }
@@ -110,8 +110,8 @@ std::string OwnProfile::backup() const {
 }
 
 OwnProfile::Answer OwnProfile::change_pictures(const json::Value& data) {
-    const std::string id = text(data, "id"), image = text(data, "image");
-    if (text(data, "operation") == "remove") return remove(known.pictures, id);
+    const std::string id = given(data, "id"), image = given(data, "image");
+    if (given(data, "operation") == "remove") return remove(known.pictures, id);
     if (const Item* there = find(known.pictures, id)) return answer_with(*there);
     if (known.pictures.size() == most_pictures)
         return fail("Your profile shows up to 12 pictures. Remove one first.", "gallery_full");
@@ -135,7 +135,7 @@ OwnProfile::Answer OwnProfile::reserve(const json::Value& data) {
 }
 
 OwnProfile::Answer OwnProfile::change_films(const json::Value& data) {
-    const std::string id = text(data, "id"), operation = text(data, "operation");
+    const std::string id = given(data, "id"), operation = given(data, "operation");
     if (operation == "reserve") return reserve(data);
     if (operation == "remove") return remove(known.films, id);
     const auto item = std::ranges::find(known.films, id, &Item::id);
@@ -164,7 +164,7 @@ std::optional<Reply> OwnProfile::answer(const Asked& asked, const std::string& a
     const bool is_about_pictures = action == "profile-gallery", is_about_films = action == "profile-videos";
     if (asked.method == "POST" && (is_about_pictures || is_about_films)) {
         const auto data = json::read<json::Value>(asked.body).value_or(nullptr);
-        if (text(data, "accountKey") != account_key)
+        if (given(data, "accountKey") != account_key)
             return reply_to(fail("The connected account changed.", "account_changed"));
         const auto answer = is_about_films ? change_films(data) : change_pictures(data);
         if (answer) save();

@@ -45,7 +45,7 @@ std::uint64_t parts_of(std::uint64_t size) { return (size + part_size - 1) / par
 
 }
 
-std::string text(const json::Value& data, const char* name) {
+std::string given(const json::Value& data, std::string_view name) {
     const auto* found = data.find<std::string>(name);
     return found ? *found : "";
 }
@@ -127,7 +127,7 @@ std::optional<Reply> ProjectMedia::answer(const Asked& asked, const std::string&
     if (action == "asset") return show(asked);
     const bool is_raw = action == "upload-parts" || action == "upload-part";
     const auto data = json::read<json::Value>(asked.body).value_or(nullptr);
-    if ((is_raw ? asked.header("x-tolvu-media-account") : text(data, "accountKey")) != account_key &&
+    if ((is_raw ? asked.header("x-tolvu-media-account") : given(data, "accountKey")) != account_key &&
         action != "upload-token")
         return reply_to(fail("The connected account changed.", "account_changed"));
     if (action == "upload-parts") return reply_to(this->parts(asked));
@@ -151,12 +151,12 @@ ProjectMedia::Answer ProjectMedia::assets() const {
 }
 
 ProjectMedia::Answer ProjectMedia::reserve(const json::Value& data) {
-    Asset* asset = find(&Asset::request_key, text(data, "requestKey"));
+    Asset* asset = find(&Asset::request_key, given(data, "requestKey"));
     if (!asset) {
         asset = &known.assets.emplace_back(Asset{
-            .id = Uuid::random().text(), .space_id = text(data, "spaceId"), .project_id = text(data, "projectId"),
-            .kind = text(data, "kind"), .mime = text(data, "mime"), .sha256 = text(data, "sha256"),
-            .request_key = text(data, "requestKey"), .size_bytes = data.find("sizeBytes")->whole().value()});
+            .id = Uuid::random().text(), .space_id = given(data, "spaceId"), .project_id = given(data, "projectId"),
+            .kind = given(data, "kind"), .mime = given(data, "mime"), .sha256 = given(data, "sha256"),
+            .request_key = given(data, "requestKey"), .size_bytes = data.find("sizeBytes")->whole().value()});
         save();
     }
     json::Object answer{{"assetId", asset->id}, {"uploadPath", asset->pathname()}, {"spaceId", asset->space_id},
@@ -167,7 +167,7 @@ ProjectMedia::Answer ProjectMedia::reserve(const json::Value& data) {
 }
 
 ProjectMedia::Answer ProjectMedia::complete(const json::Value& data) {
-    Asset* asset = find(&Asset::id, text(data, "assetId"));
+    Asset* asset = find(&Asset::id, given(data, "assetId"));
     if (!asset) return unknown();
     if (asset->state != "ready" && sha256_hex(text_in(file_of(*asset))) != asset->sha256)
         return fail("The file has not arrived yet.", "upload_missing");
@@ -202,7 +202,7 @@ ProjectMedia::Answer ProjectMedia::take_part(const Asked& asked) {
 ProjectMedia::Answer ProjectMedia::token(const json::Value& data) {
     const auto* payload = data.find("payload");
     const auto asset =
-        std::ranges::find(known.assets, payload ? text(*payload, "pathname") : "", &Asset::pathname);
+        std::ranges::find(known.assets, payload ? given(*payload, "pathname") : "", &Asset::pathname);
     if (asset == known.assets.end()) return unknown();
     const std::string made = blob_token(asset->pathname(), asset->size_bytes, asset->mime);
     tokens.insert(made);

@@ -17,7 +17,7 @@
 namespace support {
 
 // What was sent under this name; empty where that is no text.
-std::string text(const json::Value& data, const char* name);
+std::string given(const json::Value& data, std::string_view name);
 // The whole file or the part that is asked for, with its digest for the launcher to check.
 Reply private_reply(const Asked& asked, std::string content, std::string type);
 // As pages may show it, whatever it was; no larger than the box.

@@ -83,7 +83,8 @@ function Rows({rows}: {rows: Row[]}) {
     return (
         <div class="side-pages">
             {rows.map(([to, text, icon, Mark]) => (
-                <a key={to} href={`#${to}`} onClick={() => forgetSearch(to)} aria-current={`/${place.value}` === to ? 'page' : undefined}>
+                <a key={to} href={`#${to}`} aria-current={`/${place.value}` === to ? 'page' : undefined}
+                    onClick={() => forgetSearch(to)}>
                     <Icon name={icon} />
                     <span>{text}</span>
                     {Mark && <Mark />}

@@ -48,7 +48,7 @@ export function meets(game: Game, rules: CollectionRules): boolean {
 }
 
 /// A game of the player's own that was removed leaves only his choices.
-const isThere = ({entry, web, project}: Game) => !!(entry || web || project);
+export const isThere = ({entry, web, project}: Game) => !!(entry || web || project);
 
 export function gamesIn(collection: Collection): Game[] {
     const {rules} = collection;

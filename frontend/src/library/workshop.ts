@@ -76,4 +76,3 @@ export interface Overlap {
 }
 
 export const overlapIn = (refusal: unknown) => (refusal as Refusal).details?.overlap as Overlap | undefined;
-

@@ -40,6 +40,9 @@ const found = computed(() => {
     return search(fits, queries.catalogue.value);
 });
 
+/// What the same search finds among the player's own games.
+const own = computed(() => search(library.value, queries.catalogue.value).filter(({choices}) => !choices.hidden));
+
 const inCategory = computed(() => projects.value.filter(one => !category.value || one.category === category.value));
 
 const categories = computed(() => [
@@ -61,7 +64,6 @@ function Filter({of, all, values}: {of: typeof system; all: string; values: type
 
 function Projects() {
     const query = queries.catalogue;
-    const own = search(library.value, query.value).filter(({choices}) => !choices.hidden).length;
     return (
         <>
             <div class="filters">
@@ -78,9 +80,9 @@ function Projects() {
             ) : projects.value.length > 0 && (
                 <Empty title={query.value ? `No “${query.value.trim()}” here` : 'Nothing fits these filters'}>
                     <div class="buttons">
-                        {query.value && own > 0 && (
+                        {query.value && own.value.length > 0 && (
                             <a class="button primary" href="#/" onClick={() => (queries.library.value = query.value)}>
-                                Show {count(own, 'game')} in your library
+                                Show {count(own.value.length, 'game')} in your library
                             </a>
                         )}
                         {query.value && <Button onClick={() => (query.value = '')}>Clear the search</Button>}

@@ -6,7 +6,7 @@ import {ago, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {OwnPicture} from '../cover/own-picture';
-import {gameOf, lastPlay, type Game} from '../library/games';
+import {gameOf, isThere, lastPlay, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, install, newestRelease, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
 import {unsettledOf} from '../library/saves';
@@ -163,7 +163,7 @@ export function GamePage() {
     const game = gameOf(place2.value);
     useNewestRelease(game);
     useRecordings(game.id);
-    if (!game.project && !game.entry && !game.web)
+    if (!isThere(game))
         return <Empty title="This game is no longer here"><a class="button" href="#/">Open your library</a></Empty>;
     return (
         <div class="page">

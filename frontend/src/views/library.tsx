@@ -98,8 +98,9 @@ function useSteady(games: Game[]): Game[] {
 function Shelf({name}: {name: string}) {
     const collection = collections.value.find(({id}) => id === name);
     const title = collection?.name ?? shelves[name]?.title;
-    const inCollection = () => gamesIn(collection!).filter(parts.all.holds).sort(orders[settings.value!.sort]);
-    const games = useSteady(collection ? inCollection() : shelves[name]?.games() ?? []);
+    const games = useSteady(collection
+        ? gamesIn(collection).filter(parts.all.holds).sort(orders[settings.value!.sort])
+        : shelves[name]?.games() ?? []);
     const before = settings.value!.homeShelves;
     const takeAway = async () => {
         await saveSettings(({homeShelves}) => ({homeShelves: homeShelves.filter(one => one !== name)}));
