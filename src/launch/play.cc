@@ -1,6 +1,5 @@
 #include "launch/play.h"
 #include "catalogue/recipes.h"
-#include "downloads/queue.h"
 #include "downloads/updates.h"
 #include "engines/openttd/channels.h"
 #include "launch/disc_data.h"
@@ -22,17 +21,6 @@ namespace {
 
 bool plays_testing(const library::Entry& entry) { return entry.testing && entry.testing->selected; }
 
-// An installed game can be played while its update waits or is fetched: that goes on when the game has ended. Nothing
-// starts while files are put in place. Whatever else downloads can be cancelled first, but not offline.
-Result<> check_playable(const Core& core, std::string_view game) {
-    if (auto busy = storage::who_is_busy(core, game)) return fail(storage::sentence_of(*busy));
-    const bool installs = downloads::is_being_installed(*core.downloads, game);
-    const library::Entry* entry = core.library->find(game);
-    const bool is_installed = entry && entry->managed && !catalogue::is_setup_mode(game);
-    if (installs || !(is_installed || core.preferences->is_offline())) return storage::ensure_game_not_busy(core, game);
-    return {};
-}
-
 }
 
 Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode,
@@ -47,7 +35,7 @@ Result<std::uint32_t> play(const Player& player, const std::string& game, Accoun
     mods::take_out_left_mods(store, client, mod_changes, game);
     read_program_ahead(store, game);
     auto packs = workshop::begin_playtime(store, game);
-    auto core = TRY(store.lock());
+    auto core = TRY(storage::lock_after_brief_work(store, game, stop));
     if (stop.stop_requested()) return fail(launch_interrupted);             // all the above may have taken long
     if (mode == Account::PlayMode::offline) {
         TRY(account.check_offline_play(*core));
@@ -55,7 +43,7 @@ Result<std::uint32_t> play(const Player& player, const std::string& game, Accoun
         if (entry && entry->managed && catalogue::is_setup_mode(game))
             return fail("Finish setting up this game before playing it offline.");
     }
-    TRY(check_playable(*core, game));
+    TRY(storage::ensure_game_playable(*core, game));
     const auto entry = TRY(entry_to_start(*core, game));
     const auto profile = TRY(unprepared_retroarch_profile(core->data_folder, entry));
     const auto mods = game == "openmw" ? mod_operations.try_lock() : std::nullopt;
@@ -97,7 +85,7 @@ Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {
 
 Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launch launch) {
     const std::string& game = entry.game_id;
-    TRY(check_playable(core, game));
+    TRY(storage::ensure_game_playable(core, game));
     if (entry.managed) {
         TRY(storage::resolve_installation_root(core.storage->locations, game, entry.managed->current));
         if (needs_disc_image(game) && !entry.managed->current.data_prepared)

@@ -47,7 +47,8 @@ Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Mod& 
     const auto core = TRY(store.lock());
     if (!mod_downloads_allowed_now(*core)) return changed;
     if (TRY(verify_managed_install(*core, mod.game_id)) != expected) return changed;
-    return std::make_unique<storage::Operation>(store, *core, mod.game_id);
+    return std::make_unique<storage::Operation>(store, *core, mod.game_id, std::stop_token(),
+                                                storage::Operation::Takes::a_moment);
 }
 
 Result<> activate(Store& store, const PackSlot& slot, const Mod& mod, const VerifiedInstall& install) {

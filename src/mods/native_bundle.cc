@@ -33,7 +33,8 @@ Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Polic
     const auto core = TRY(store.lock());
     TRY(ensure_allowed(*core, purpose));
     TRY(check_native_change_gate(*core, expected, policy));
-    return std::make_unique<storage::Operation>(store, *core, policy.game_id);
+    return std::make_unique<storage::Operation>(store, *core, policy.game_id, std::stop_token(),
+                                                storage::Operation::Takes::a_moment);
 }
 
 // Whether the payload may go live beside all other mods.

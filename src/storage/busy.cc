@@ -1,7 +1,10 @@
 #include "storage/busy.h"
+#include "base/workers.h"
+#include "catalogue/recipes.h"
 #include "downloads/queue.h"
 #include "launch/tracking.h"
 #include "library/document.h"
+#include "preferences/document.h"
 #include "storage/state.h"
 
 namespace storage {
@@ -47,14 +50,41 @@ Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
     return {};
 }
 
+// An installed game can be played while its update waits or is fetched: that goes on when the game has ended. Nothing
+// starts while files are put in place. Whatever else downloads can be cancelled first, but not offline.
+Result<> ensure_game_playable(const Core& core, std::string_view game) {
+    if (auto busy = who_is_busy(core, game)) return fail(sentence_of(*busy));
+    const bool installs = downloads::is_being_installed(*core.downloads, game);
+    const bool is_installed = core.library->installation(game) && !catalogue::is_setup_mode(game);
+    if (installs || !(is_installed || core.preferences->is_offline())) return ensure_game_not_busy(core, game);
+    return {};
+}
+
 Result<> ensure_game_not_played(const Core& core, std::string_view game) {
     if (launch::running_game(core, game) || is_program_in_files(core, game)) return fail(sentence_of(play));
     return {};
 }
 
-Operation::Operation(Store& store, Core& core, std::string id, std::stop_token ending)
-    : game(std::move(id)), stop(core.storage->operations[game].get_token()), store(store),
-      at_end(std::move(ending), [work = core.storage->operations[game]] { work.request_stop(); }) {}
+bool is_briefly_busy(const Core& core, std::string_view game) {
+    const auto operation = core.storage->operations.find(game);
+    return operation != core.storage->operations.end() && operation->second.is_brief;
+}
+
+Result<Store::Locked> lock_after_brief_work(Store& store, std::string_view game, std::stop_token stop) {
+    const auto latest = steady_now() + std::chrono::seconds(5);
+    for (Bell bell;;) {
+        auto core = TRY(store.lock());
+        if (!is_briefly_busy(*core, game) || steady_now() > latest) return core;
+        core.release();
+        if (!bell.wait(stop, std::chrono::milliseconds(10))) return store.lock();
+    }
+}
+
+Operation::Operation(Store& store, Core& core, std::string id, std::stop_token ending, Takes takes)
+    : game(std::move(id)), stop(core.storage->operations[game].stop.get_token()), store(store),
+      at_end(std::move(ending), [work = core.storage->operations[game].stop] { work.request_stop(); }) {
+    core.storage->operations[game].is_brief = takes == Takes::a_moment;
+}
 
 Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game, std::stop_token ending) {
     auto core = TRY(store.lock());

@@ -43,7 +43,7 @@ void Mover::carry_out(const MovePlan& plan, Move& move) {
 Result<> cancel_move(const Core& core, std::string_view game) {
     auto& operations = core.storage->operations;
     if (auto operation = operations.find(game); operation != operations.end()) {
-        operation->second.request_stop();
+        operation->second.stop.request_stop();
         return {};
     }
     const auto found = core.storage->moves.find(game);

@@ -36,7 +36,8 @@ Result<std::unique_ptr<storage::Operation>> acquire_workshop_download_guard(Stor
                                                                             const WorkshopGame& expected) {
     const auto core = TRY(store.lock());
     TRY(ensure_same_game(*core, expected));
-    return std::make_unique<storage::Operation>(store, *core, std::string(game_id));
+    return std::make_unique<storage::Operation>(store, *core, std::string(game_id), std::stop_token(),
+                                                storage::Operation::Takes::a_moment);
 }
 
 }

@@ -74,7 +74,8 @@ Result<std::unique_ptr<storage::Operation>> keep_game_closed(Store& store, const
         return fail("Close Zelda 64 before changing its load order.");
     if (!same_installation(TRY(resolve_workshop_game(*core)), expected))
         return fail("The Zelda 64 installation changed. Reopen the load order.");
-    return std::make_unique<storage::Operation>(store, *core, std::string(game_id));
+    return std::make_unique<storage::Operation>(store, *core, std::string(game_id), std::stop_token(),
+                                                storage::Operation::Takes::a_moment);
 }
 
 }
