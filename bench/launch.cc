@@ -1,4 +1,4 @@
-#include "launch/play.h"
+#include "play/play.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
 #include "library/launch_target.h"
@@ -16,7 +16,7 @@ void launch_benchmarks() {
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
-    const launch::Player playing{player.store, client, account, cloud_saves, mod_changes, mod_operations};
+    const play::Player playing{player.store, client, account, cloud_saves, mod_changes, mod_operations};
     write_text(player.folder / "runner.json", R"({"command":["/bin/true"]})");
     const auto program = write_program(player.folder / "game.exe");
     std::filesystem::resize_file(program, 500'000'000);
@@ -28,7 +28,7 @@ void launch_benchmarks() {
         std::this_thread::sleep_for(std::chrono::milliseconds(150));
     }
     const auto play = [&] {
-        launch::play(playing, "openttd", community::Account::PlayMode::online, {}).value();
+        play::play(playing, "openttd", community::Account::PlayMode::online, {}).value();
         player.store.lock().value()->launch->games.clear();
     };
     play();                                                   // reads the program once

@@ -4,7 +4,7 @@
 #include "games.h"
 #include "library/document.h"
 #include "shell_headless/headless.h"
-#include "storage/backup.h"
+#include "backups/backup.h"
 #include "storage/move.h"
 #include "storage/state.h"
 #include "support/program.h"
@@ -66,10 +66,10 @@ Result<std::string> carry_out(std::string_view action, Store& store) {
     const auto shell = shell::headless(::open("/dev/null", O_RDONLY), ::open("/dev/null", O_WRONLY));
     shell->listen(nobody);
     const platform::Vault vault(std::filesystem::absolute("sealing.key"));
-    const storage::BackupWork work{store, *shell, vault, {}};
+    const backups::BackupWork work{store, *shell, vault, {}};
     const Path here = std::filesystem::current_path();
-    if (action == "back-up") return storage::create_game_file_backup(work, game, here / "new");
-    if (action == "restore") return storage::restore_game_file_backup(work, here / "backup");
+    if (action == "back-up") return backups::create_game_file_backup(work, game, here / "new");
+    if (action == "restore") return backups::restore_game_file_backup(work, here / "backup");
     storage::Move move;
     const auto plan = storage::plan_move(*TRY(store.lock()), game, text_in(disk / ".tolvu-library"));
     return storage::move_game(store, TRY(plan), move);

@@ -17,7 +17,6 @@
 #include "downloads/worker.h"
 #include "engines/openmw/registry.h"
 #include "launch/original_data.h"
-#include "launch/play.h"
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
@@ -27,6 +26,7 @@
 #include "notifications/refresh.h"
 #include "overlay/pinned_note.h"
 #include "platform/private_folder.h"
+#include "play/play.h"
 #include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
 #include "saves/automatic_sync.h"
@@ -179,7 +179,7 @@ private:
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
     community::Connection connection;
     community::Account account;
-    launch::Player player{store, client, account, cloud_saves, mod_changes, mod_operations};
+    play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations};
     website::Website site;
     community::LibraryPages pages;
     community::ChatWindow chat;

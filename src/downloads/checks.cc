@@ -7,6 +7,7 @@
 #include "catalogue/recipes.h"
 #include "catalogue/release_feed.h"
 #include "catalogue/review.h"
+#include "downloads/cache.h"
 #include <algorithm>
 
 namespace downloads {
@@ -101,6 +102,29 @@ Result<ReleaseAsset> check_recorded_package(std::string_view game, const library
     TRY(check_distribution(game, version.version, asset));
     TRY(check_cpu_requirement(*installer_recipe(game)));
     return asset;
+}
+
+Result<Job> portable_reference_job(const std::string& game, const library::InstalledVersion& version) {
+    const auto asset = TRY(check_recorded_package(game, version));
+    const auto* recipe = installer_recipe(game);
+    if (!recipe) return fail("This edition has no reviewed installer.");
+    const auto* pin = find_pin(*recipe, version.release_id, version.version, asset);
+    if (!pin || pin->sha256 != asset.sha256)
+        return fail("This exact build needs a published SHA-256 pin before it can be restored on another PC.");
+    const auto* project = TRY(catalogue_game(game));
+    Job job{.id = "portable-reference",
+            .game_id = game,
+            .title = project->title,
+            .release = {.game_id = game,
+                        .release_id = version.release_id,
+                        .tag = version.version,
+                        .url = project->source,
+                        .assets = {asset}},
+            .asset = asset,
+            .status = Status::verifying};
+    for (auto& part : job_download_parts(job))
+        if (__builtin_add_overflow(job.total, part.size, &job.total)) job.total = ~std::uint64_t{0};
+    return job;
 }
 
 }

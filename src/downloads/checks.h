@@ -12,6 +12,10 @@ Result<> check_distribution(std::string_view game, std::string_view tag, const c
 // The package that a version was installed from, if it may be installed again on this computer.
 Result<catalogue::ReleaseAsset> check_recorded_package(std::string_view game, const library::InstalledVersion& version);
 
+// The install from which an installed version can be repeated elsewhere; it is never queued. Only exact builds that
+// somebody has reviewed have one.
+Result<Job> portable_reference_job(const std::string& game, const library::InstalledVersion& version);
+
 // The companion package of these two games' files, which older records lack.
 std::optional<catalogue::Dependency> missing_dependency(std::string_view game, std::string_view tag);
 // The file of a release as it was recorded with the version.

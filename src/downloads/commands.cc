@@ -1,6 +1,6 @@
 #include "commands/command.h"
 #include "catalogue/games.h"
-#include "catalogue/update_policy.h"
+#include "downloads/update_policy.h"
 #include "downloads/adoption.h"
 #include "downloads/install_request.h"
 #include "downloads/remote_installs.h"
@@ -49,7 +49,7 @@ Result<QueuedUpdates> queue_updates(Core& core) {
     QueuedUpdates answer;
     for (auto& [release, asset_id] : list_pending_updates(core)) {
         const string& game = release->game_id;
-        if (catalogue::held_version_block(core.library->find(game), *release, asset_id)) ++answer.held;
+        if (held_version_block(core.library->find(game), *release, asset_id)) ++answer.held;
         else if (!storage::ensure_game_not_busy(core, game)) ++answer.skipped;
         else {
             TRY(enqueue_download(*core.downloads, {.release = *release, .asset_id = asset_id}));

@@ -2,7 +2,7 @@
 #include "base/clock.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
-#include "catalogue/update_policy.h"
+#include "downloads/update_policy.h"
 #include "downloads/checks.h"
 #include "downloads/queue.h"
 #include "files/guards.h"
@@ -23,7 +23,7 @@ Result<ReleaseInfo> release_for_install(Core& core, const std::string& game, std
     const auto release = core.releases->find(game);
     if (!release) return fail("Check the developer's latest release first.");
     const auto* entry = core.library->find(game);
-    if (auto held = catalogue::held_version_block(entry, *release, asset_id)) return fail(std::string(*held));
+    if (auto held = held_version_block(entry, *release, asset_id)) return fail(std::string(*held));
     TRY(game_install_folder(core, game));
     if (entry) return *release;
 

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
-#include "catalogue/update_policy.h"
+#include "downloads/update_policy.h"
 #include "community/requests.h"
 #include "downloads/install_request.h"
 #include "downloads/queue.h"
@@ -165,7 +165,7 @@ bool is_request_admissible(const Core& core, const InstallRequest& request, cons
     if (dependency != request.dependency_sha256) return false;
     return knows_remote_request(*core.downloads, request.id) ||
            (storage::ensure_game_not_busy(core, request.game_id) &&
-            !catalogue::held_version_block(core.library->find(request.game_id), *release, asset->id) &&
+            !held_version_block(core.library->find(request.game_id), *release, asset->id) &&
             game_install_folder(core, request.game_id));
 }
 

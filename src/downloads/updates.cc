@@ -1,6 +1,6 @@
 #include "downloads/updates.h"
 #include "base/clock.h"
-#include "catalogue/update_policy.h"
+#include "downloads/update_policy.h"
 #include "launch/state.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -49,7 +49,7 @@ std::vector<Update> list_pending_updates(const Core& core) {
     std::vector<Update> updates;
     for (auto& [game, entry] : core.library->stored->entries) {
         const auto release = core.releases->find(game);
-        if (!release || !catalogue::update_available(*entry, *release)) continue;
+        if (!release || !update_available(*entry, *release)) continue;
         auto asset = std::ranges::find(release->assets, true, &ReleaseAsset::managed);
         updates.push_back({release, asset->id});
     }
@@ -57,7 +57,7 @@ std::vector<Update> list_pending_updates(const Core& core) {
 }
 
 std::optional<std::string_view> job_hold_reason(const Core& core, const Job& job) {
-    return catalogue::policy_block_reason(core.library->find(job.game_id), job);
+    return policy_block_reason(core.library->find(job.game_id), job);
 }
 
 HeldJobs held_job_ids(const Core& core) {
@@ -69,7 +69,7 @@ HeldJobs held_job_ids(const Core& core) {
 void reconcile_policy_pauses(Core& core) {
     const auto find = [&](std::string_view game) { return core.library->find(game); };
     const bool any_changed = core.downloads->stored.touch(
-        [&](Document& queue) { return catalogue::reconcile_policy_pauses(find, queue.jobs); });
+        [&](Document& queue) { return reconcile_policy_pauses(find, queue.jobs); });
     if (any_changed) (void)core.downloads->stored.save();
 }
 
@@ -83,7 +83,7 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     if (origin == Origin::automatic && mode != UpdateMode::automatic && mode != UpdateMode::priority) return false;
     if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || is_testing(*entry) || is_in_use(core, game)))
         return false;
-    const auto asset = catalogue::policy_update_candidate(*entry, *release);
+    const auto asset = policy_update_candidate(*entry, *release);
     if (!asset) return false;
 
     State& queue = *core.downloads;
@@ -100,7 +100,7 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     }
     // A job of an earlier policy goes on under the new one.
     const auto paused = std::ranges::find_if(queue.jobs(), [&](const Job& job) {
-        return is_same(job) && job.status == Status::paused && job.error == catalogue::policy_reason;
+        return is_same(job) && job.status == Status::paused && job.error == policy_reason;
     });
     if (origin != Origin::on_launch || paused == queue.jobs().end()) return false;
     const std::string id = paused->id;

@@ -2,7 +2,7 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "downloads/updates.h"
-#include "launch/play.h"
+#include "launch/start.h"
 #include "library/document.h"
 #include "storage/busy.h"
 

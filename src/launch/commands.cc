@@ -2,10 +2,9 @@
 #include "core/known_games.h"
 #include "launch/cartridge.h"
 #include "launch/original_data.h"
-#include "launch/play.h"
+#include "launch/start.h"
 #include "launch/profiles.h"
 #include "launch/shareware.h"
-#include "launch/shortcut_requests.h"
 #include "launch/shortcuts.h"
 #include "launch/tracking.h"
 #include "library/document.h"
@@ -17,16 +16,8 @@ using namespace commands;
 
 namespace {
 
-using community::Account, files::Path;
+using files::Path;
 using Text = std::string;
-
-Result<std::uint32_t> launch_game(launch::Player& player, std::stop_token stop, Text game) {
-    return play(player, game, Account::PlayMode::online, stop);
-}
-
-Result<std::uint32_t> launch_offline_game(launch::Player& player, std::stop_token stop, Text game) {
-    return play(player, game, Account::PlayMode::offline, stop);
-}
 
 // Nothing when the player cancelled.
 Result<std::optional<Path>> pick_folder(shell::Shell& shell, Text title) {
@@ -127,36 +118,6 @@ Result<> change_library_shortcut(Core& core, Text game, launch::ShortcutLocation
     return create_shortcut(core.data_folder, game, artwork && artwork->title ? *artwork->title : entry.title, location);
 }
 
-// What became of a shortcut that the player used.
-struct Outcome {
-    std::optional<std::string> error;
-    static const json::Record table;
-};
-constinit const json::Record Outcome::table = {"ShortcutOutcome", json::strict, {
-    json::required("error", &Outcome::error)}};
-
-Result<std::uint32_t> play_shortcut(const launch::Player& player, const Uuid& token, Account::PlayMode mode,
-                                    std::stop_token stop) {
-    auto core = TRY(player.store.lock());
-    const Text game = TRY(launch::game_of_shortcut(core->data_folder, token));
-    if (!core->library->find(game))
-        return fail("The game for this Windows shortcut is no longer installed or linked. Add it to your library "
-                    "to play.");
-    core.release();
-    return play(player, game, mode, stop);
-}
-
-// Nothing when none waits.
-Result<std::optional<Outcome>> play_pending_library_shortcut(launch::Player& player,
-                                                             launch::ShortcutRequests& requests,
-                                                             std::stop_token stop) {
-    const auto mode = TRY(player.account.shortcut_play_mode());
-    const auto token = TRY(requests.take());
-    if (!token) return std::nullopt;
-    const auto played = play_shortcut(player, *token, mode, stop);
-    return played ? Outcome() : Outcome{played.error().text};
-}
-
 constexpr std::string_view choose_rom = "Choose your ROM from the main library.",
                            rom_interrupted = "ROM selection was interrupted.",
                            shareware_interrupted = "Shareware installation interrupted.",
@@ -164,9 +125,6 @@ constexpr std::string_view choose_rom = "Choose your ROM from the main library."
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
 constexpr Command rows[] = {
-    command<launch_game>("launch_game", Run::task, "gameId").when_interrupted(launch::launch_interrupted),
-    command<launch_offline_game>("launch_offline_game", Run::task, "gameId")
-        .only("main", "Open the main Tolvu window to play offline.").when_interrupted(launch::launch_interrupted),
     command<launch::stop_game>("stop_game", Run::at_once, "gameId"),
     command<choose_working_directory>("choose_working_directory", Run::task, "gameId", "reset"),
     command<choose_game_cartridge>("choose_game_cartridge", Run::task, "gameId")
@@ -188,8 +146,6 @@ constexpr Command rows[] = {
         .only("main", manage_shortcuts).when_interrupted("The shortcut check was interrupted."),
     command<change_library_shortcut>("change_library_shortcut", Run::task, "gameId", "location", "action")
         .only("main", manage_shortcuts).when_interrupted("The shortcut action was interrupted."),
-    command<play_pending_library_shortcut>("play_pending_library_shortcut", Run::task)
-        .only("main", "Open the main Tolvu library to use a shortcut.").when_interrupted(launch::launch_interrupted),
 };
 
 }

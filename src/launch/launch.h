@@ -2,19 +2,28 @@
 #include "platform/processes.h"
 #include <memory>
 
-namespace saves { struct SyncSession; }
-namespace workshop { struct PlaytimeSession; }
+struct Core;
 
 namespace launch {
 
-// One start of a game. Each step of Play adds to it, and the game keeps it while it runs, for what follows at its end.
+// What another feature does for a game from its start to its end. Called while the library lock is held.
+class Follower {
+public:
+    virtual ~Follower() = default;
+    // How long it has been played by now: about once a second, and for the last time when the game or the launcher ends.
+    virtual void played(Core&, std::uint64_t /*seconds*/, bool /*is_last*/) {}
+    virtual void ended(Core&, std::optional<int> /*exit_code*/) {}
+};
+
+// One start of a game. Each step of Play adds to it, and the game keeps it while it runs.
 struct Launch {
     platform::Command command;
     std::vector<std::string> engine_arguments;                // behind all others
-    std::shared_ptr<saves::SyncSession> saves;                // what the cloud is known to have of them
-    std::shared_ptr<workshop::PlaytimeSession> workshop;      // the packs that it is played with
+    std::vector<std::shared_ptr<Follower>> followers;         // none of them may be missing
     bool is_browser_game = false;
     bool counts_time = true;                                  // towards the player's history
+
+    void add(std::shared_ptr<Follower> follower) { if (follower) followers.push_back(std::move(follower)); }
 };
 
 }

@@ -2,8 +2,6 @@
 #include "community/session.h"
 #include "launch/left_running.h"
 #include "launch/original_data.h"
-#include "saves/state.h"
-#include "workshop/playtime.h"
 
 namespace launch {
 
@@ -55,13 +53,8 @@ void record(Core& core, std::span<PlayReport> reports) {
         if (!write(core, {&report, 1}) && report.finished) core.launch->unwritten.push_back(std::move(report));
 }
 
-void record_packs(Core& core, const TrackedGame& tracked, bool has_ended) {
-    auto& packs = tracked.launch.workshop;
-    if (!packs) return;
-    if (packs->refusal && core.warning == packs->refusal) core.warning.reset();
-    const auto recorded = workshop::record_playtime(*packs, core.data_folder, tracked.seconds(), has_ended);
-    packs->refusal = recorded || has_ended ? std::nullopt : std::optional(recorded.error().text);
-    if (packs->refusal) core.warning = packs->refusal;
+void tell_followers(Core& core, const TrackedGame& tracked, bool is_last) {
+    for (auto& follower : tracked.launch.followers) follower->played(core, tracked.seconds(), is_last);
 }
 
 }
@@ -100,11 +93,11 @@ void watch_tracked_games(Core& core) {
         else if (uncounted >= seconds_between_reports) reports.push_back(report_of(game, tracked));
     }
     record(core, reports);
-    for (auto& [game, tracked] : core.launch->games) record_packs(core, tracked, tracked.process.has_ended());
+    for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, tracked.process.has_ended());
     for (auto& game : ended) {
-        auto tracked = core.launch->games.extract(game);
-        const bool is_regular = tracked.mapped().process.exit_code() == 0;
-        if (auto& saves = tracked.mapped().launch.saves; saves && is_regular) core.saves->finished = std::move(saves);
+        const auto tracked = core.launch->games.extract(game);
+        for (auto& follower : tracked.mapped().launch.followers)
+            follower->ended(core, tracked.mapped().process.exit_code());
     }
     if (!ended.empty()) remember_running_games(core);
 }
@@ -116,7 +109,7 @@ void end_sessions(Core& core) {
     for (auto& [game, tracked] : core.launch->games)
         if (tracked.launch.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
     record(core, reports);
-    for (auto& [game, tracked] : core.launch->games) record_packs(core, tracked, true);
+    for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, true);
     core.launch->games.clear();
 }
 

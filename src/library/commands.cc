@@ -2,7 +2,6 @@
 #include "base/text.h"
 #include "catalogue/games.h"
 #include "engines/openttd/music.h"
-#include "library/backup.h"
 #include "library/entry_view.h"
 #include "library/installation.h"
 #include "library/launch_target.h"
@@ -159,8 +158,6 @@ template <auto change, class... A> Result<> when_idle(Core& core, string game, A
 using namespace commands;
 
 constexpr Command rows[] = {
-    command<export_backup>("export_backup", Run::task),
-    command<import_backup>("import_backup", Run::task),
     command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx"),
     command<open_folder>("open_folder", Run::task, "gameId"),
     command<take_out>("remove_game", Run::at_once, "gameId"),

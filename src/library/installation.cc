@@ -2,7 +2,6 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/recipes.h"
-#include "catalogue/update_policy.h"
 #include "library/launch_target.h"
 #include <algorithm>
 #include <ranges>
@@ -101,7 +100,7 @@ const InstalledVersion* version_to_go_back_to(const ManagedInstallation& install
 Result<> rollback_game(State& state, std::string_view game) {
     const Entry* stored = state.find(game);
     if (!stored) return fail("This game is not installed.");
-    if (stored->updates.hold) return fail(std::string(catalogue::hold_reason));
+    if (stored->updates.hold) return fail(std::string(hold_reason));
     if (!stored->managed) return fail("This copy is managed outside Tolvu.");
 
     Entry entry = *stored;

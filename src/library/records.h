@@ -21,6 +21,8 @@ struct UpdatePolicy {
     bool operator==(const UpdatePolicy&) const = default;
     static const json::Record table;
 };
+inline constexpr std::string_view hold_reason =
+    "This installed version is held. Turn off the hold in Update policy to switch versions.";
 
 // One installed release of a game.
 struct InstalledVersion {

@@ -189,6 +189,20 @@ Result<> upload_if_new(Sync& sync, Slot slot, SlotPlan& plan, Device& device, Ru
     return {};
 }
 
+// Where the loop below finds the session of the game that runs, and that of the last one.
+class Keeper : public launch::Follower {
+public:
+    explicit Keeper(std::shared_ptr<SyncSession> session) : session(std::move(session)) {}
+    void played(Core& core, std::uint64_t, bool) override { core.saves->running = session; }
+    void ended(Core& core, std::optional<int> exit_code) override {
+        core.saves->running.reset();
+        if (exit_code == 0) core.saves->finished = session;
+    }
+
+private:
+    const std::shared_ptr<SyncSession> session;
+};
+
 }
 
 std::shared_ptr<SyncSession> sync_before_launch(Store& store, net::Client& client, CloudSavesLock& lock,
@@ -212,10 +226,10 @@ std::shared_ptr<SyncSession> sync_before_launch(Store& store, net::Client& clien
     return planned ? session : nullptr;
 }
 
-std::shared_ptr<SyncSession> keep_for_launch(const Core& core, std::shared_ptr<SyncSession> session) {
+std::shared_ptr<launch::Follower> keep_for_launch(const Core& core, std::shared_ptr<SyncSession> session) {
     const bool fits =
         session && locate_reviewed_install(core, freedoom_phase_1, Verify::record) == session->context.folder;
-    return fits ? session : nullptr;
+    return fits ? std::make_shared<Keeper>(std::move(session)) : nullptr;
 }
 
 std::optional<LaunchSync> plan_launch_sync(Store& store, const CloudSlots& cloud, const Remote& resumed) {
@@ -234,10 +248,11 @@ std::optional<LaunchSync> plan_launch_sync(Store& store, const CloudSlots& cloud
     return planned;
 }
 
-std::shared_ptr<SyncSession> begin_launch_sync(const Core& core, LaunchSync planned, bool restored) {
+std::shared_ptr<launch::Follower> begin_launch_sync(const Core& core, LaunchSync planned, bool restored) {
     core.saves->finished.reset();                             // the new session has all that the last one left
     planned.session->report.restored = restored;
-    return record_automatic_report(core, *planned.session, planned.device) ? planned.session : nullptr;
+    if (!record_automatic_report(core, *planned.session, planned.device)) return nullptr;
+    return std::make_shared<Keeper>(std::move(planned.session));
 }
 
 void run_automatic_upload(Store& store, net::Client& client, SyncSession& session, Run run,
@@ -269,8 +284,7 @@ void automatic_sync_loop(Store& store, net::Client& client, CloudSavesLock& lock
     };
     const auto running_session = [&]() -> std::shared_ptr<SyncSession> {
         const auto core = store.lock();
-        auto* game = core ? launch::running_game(**core, freedoom_phase_1.game) : nullptr;
-        return game ? game->launch.saves : nullptr;
+        return core ? (*core)->saves->running : nullptr;
     };
     Bell bell;
     while (bell.wait(stop, 1s)) {

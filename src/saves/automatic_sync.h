@@ -1,4 +1,5 @@
 #pragma once
+#include "launch/launch.h"
 #include "saves/sync_session.h"
 #include <stop_token>
 
@@ -12,7 +13,7 @@ namespace saves {
 std::shared_ptr<SyncSession> sync_before_launch(Store& store, net::Client& client, CloudSavesLock& lock,
                                                 std::string_view game);
 // The session, if the game is started just as it was planned.
-std::shared_ptr<SyncSession> keep_for_launch(const Core& core, std::shared_ptr<SyncSession> session);
+std::shared_ptr<launch::Follower> keep_for_launch(const Core& core, std::shared_ptr<SyncSession> session);
 
 // The same for a start that takes the cloud's save of one slot with it. First all slots are compared, and nothing else
 // is fetched; then the slot has its save, and the session begins.
@@ -21,7 +22,7 @@ struct LaunchSync {
     Device device;
 };
 std::optional<LaunchSync> plan_launch_sync(Store& store, const CloudSlots& cloud, const Remote& resumed);
-std::shared_ptr<SyncSession> begin_launch_sync(const Core& core, LaunchSync planned, bool restored);
+std::shared_ptr<launch::Follower> begin_launch_sync(const Core& core, LaunchSync planned, bool restored);
 
 // Sends what is new. Callers hold the `CloudSavesLock`.
 enum class Run : std::uint8_t { periodic, final };

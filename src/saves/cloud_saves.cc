@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "downloads/updates.h"
 #include "json/read.h"
-#include "launch/play.h"
+#include "launch/start.h"
 #include "saves/automatic_sync.h"
 #include "saves/export_file.h"
 #include "saves/freedoom.h"
@@ -219,7 +219,7 @@ Result<json::Value> resume(Call& call) {
     const bool restored = digest != chosen.remote.digest;
     const bool is_kept = TRY(write_slot_with_retention(file, chosen.save, digest));
     launch::Launch launch{.engine_arguments = {"-loadgame", std::to_string(slot)}};
-    if (planned) launch.saves = begin_launch_sync(*core, std::move(*planned), restored);
+    if (planned) launch.add(begin_launch_sync(*core, std::move(*planned), restored));
     else if (restored)
         record_slot_transfer(core->data_folder, call.account.key, file.parent_path(), slot, chosen.remote.digest,
                              Transfer::restored);

@@ -1,7 +1,7 @@
 #include "saves/freedoom.h"
 #include "base/text.h"
 #include "catalogue/review.h"
-#include "launch/play.h"
+#include "launch/start.h"
 #include "library/document.h"
 #include "storage/busy.h"
 #include "storage/state.h"

@@ -1,12 +1,9 @@
-#include "base/text.h"
 #include "core/core.h"
+#include "downloads/checks.h"
 #include "library/installation.h"
-#include "storage/backup.h"
 #include "storage/footprint.h"
 #include "storage/mover.h"
 #include "storage/overview.h"
-#include "storage/portable.h"
-#include "storage/portable_archive.h"
 #include "storage/state.h"
 
 namespace storage {
@@ -73,7 +70,7 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     GameStorage storage{.location = TRY(location_of_installation(core.storage->locations, game, installed->current))};
     storage.locations = TRY(library_views(core));
     storage.movement = movement(*core.storage, game);
-    storage.portable_backup = portable_reference_job(game, installed->current).has_value();
+    storage.portable_backup = downloads::portable_reference_job(game, installed->current).has_value();
     storage.earlier_files = earlier_files(core, game);
     return storage;
 }
@@ -96,67 +93,10 @@ Result<std::vector<Footprint>> measure_game_storage(Store& store, string game, s
     return footprints;
 }
 
-// ---- backups
-
-constexpr const char* portable_extension = "tolvu-portable";
-using Told = Result<std::optional<string>>;                   // nothing when the player cancelled
-
-Result<std::optional<Path>> pick_backup(shell::Shell& shell, shell::FileDialog dialog) {
-    const auto chosen = shell.pick(std::move(dialog));
-    if (chosen && !chosen->is_absolute()) return fail("Choose a local backup file.");
-    return chosen;
-}
-
-// Where the player wants the backup of his game.
-Result<std::optional<Path>> pick_place(shell::Shell& shell, const string& game, string title, string kind,
-                                       string extension) {
-    if (!is_game_id(game)) return fail("Choose a known game to back up.");
-    return pick_backup(shell, {.kind = shell::FileDialog::Kind::save_file,
-                               .title = std::move(title),
-                               .filters = {{std::move(kind), {extension}}},
-                               .file_name = game + "." + extension});
-}
-
-Told back_up_game_files(shell::Shell& shell, Store& store, platform::Vault& vault, std::stop_token ending,
-                        string game) {
-    const auto chosen =
-        TRY(pick_place(shell, game, "Save a local game-file backup", "Tolvu game backup", "tolvu-backup"));
-    if (!chosen) return std::nullopt;
-    return TRY(create_game_file_backup({store, shell, vault, ending}, game, *chosen));
-}
-
-Told back_up_portable_game(shell::Shell& shell, Store& store, platform::Vault& vault, net::Client& client,
-                           std::stop_token ending, string game) {
-    const auto chosen =
-        TRY(pick_place(shell, game, "Save a portable Tolvu backup", "Portable Tolvu backup", portable_extension));
-    if (!chosen) return std::nullopt;
-    return TRY(create_portable_backup({store, shell, vault, ending}, client, game, *chosen));
-}
-
-Told restore_game_files(shell::Shell& shell, Store& store, platform::Vault& vault, std::stop_token ending) {
-    const auto chosen = TRY(pick_backup(
-        shell, {.title = "Choose a Tolvu game-file backup",
-                .filters = {{"Tolvu game backup", {"tolvu-backup", portable_extension}}}}));
-    if (!chosen) return std::nullopt;
-    const bool is_portable =
-        same_ignoring_ascii_case(chosen->extension().native(), string(".") + portable_extension);
-    return TRY((is_portable ? restore_portable_backup : restore_game_file_backup)({store, shell, vault, ending},
-                                                                                 *chosen));
-}
-
 using commands::Command, commands::Run;
 constexpr const char* elsewhere = "Open the main Tolvu library to manage storage.";
 
 constexpr Command rows[] = {
-    commands::command<back_up_game_files>("back_up_game_files", Run::task, "gameId")
-        .only("main", elsewhere)
-        .when_interrupted("The game backup was interrupted."),
-    commands::command<back_up_portable_game>("back_up_portable_game", Run::task, "gameId")
-        .only("main", elsewhere)
-        .when_interrupted("The portable backup was interrupted."),
-    commands::command<restore_game_files>("restore_game_files", Run::task)
-        .only("main", elsewhere)
-        .when_interrupted("The game restore was interrupted."),
     commands::command<cancel_library_move>("cancel_library_move", Run::at_once, "gameId").only("main", elsewhere),
     commands::command<choose_library_storage>("choose_library_storage", Run::task).only("main", elsewhere),
     commands::command<game_library_storage>("game_library_storage", Run::at_once, "gameId").only("main", elsewhere),

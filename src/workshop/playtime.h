@@ -1,16 +1,20 @@
 #pragma once
 #include "core/core.h"
 #include "json/value.h"
+#include "launch/launch.h"
 #include <set>
 
 // How long the Workshop's game was played with each published pack, in `workshop-playtime-v1.json`. Reviews may tell.
 namespace workshop {
 
 // The packs with which a game was started, while it runs.
-struct PlaytimeSession {
-    std::set<std::string> publications;
+struct PlaytimeSession : launch::Follower {
+    explicit PlaytimeSession(std::set<std::string> publications) : publications(std::move(publications)) {}
+    void played(Core& core, std::uint64_t seconds, bool is_last) override;
+
+    const std::set<std::string> publications;
     std::uint64_t counted_seconds = 0;                        // that are in the file already
-    std::optional<std::string> refusal = {};                  // why the last ones are not
+    std::optional<std::string> refusal;                       // why the last ones are not
 };
 
 // Asked right before the start, without the library lock. Nothing for other games, and when no pack is in use or a

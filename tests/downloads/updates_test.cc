@@ -1,6 +1,6 @@
 #include "base/clock.h"
 #include "catalogue/releases.h"
-#include "catalogue/update_policy.h"
+#include "downloads/update_policy.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -47,7 +47,7 @@ TEST_CASE("all updates are queued at once, but for those that are held or busy")
     player.set(UpdateMode::manual, true);
     CHECK(player("queue_updates") == R"({"queued":0,"skipped":0,"held":1})");
     CHECK(player("queue_install", fmt::format(R"({{"gameId":"retroarch","assetId":{}}})", player.asset)) ==
-          "! " + std::string(catalogue::hold_reason));
+          "! " + std::string(library::hold_reason));
     player.set(UpdateMode::manual);
     CHECK(player("queue_updates") == R"({"queued":1,"skipped":0,"held":0})");
     CHECK(player("queue_updates") == R"({"queued":0,"skipped":1,"held":0})");
@@ -69,9 +69,9 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
 
     CHECK(set_policy("on-launch") == "null");
     CHECK(player.jobs()[0].status == Status::paused);
-    CHECK(player.jobs()[0].error == catalogue::policy_reason);
+    CHECK(player.jobs()[0].error == downloads::policy_reason);
     const std::string resume = fmt::format(R"({{"id":"{}","action":"resume"}})", player.jobs()[0].id);
-    CHECK(player("control_download", resume) == "! " + std::string(catalogue::policy_reason));
+    CHECK(player("control_download", resume) == "! " + std::string(downloads::policy_reason));
     CHECK(player("control_downloads", R"({"action":"resume_all"})") == "0");
     const char* wait = "The reviewed update is in Downloads. Play again after it installs.";
     CHECK(refuse_play_before_update(*player, "retroarch").error().text == wait);

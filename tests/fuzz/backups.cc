@@ -1,6 +1,7 @@
 #include "fuzz/targets.h"
 #include "json/read.h"
-#include "storage/portable_archive.h"
+#include "backups/portable_archive.h"
+#include "downloads/checks.h"
 #include <set>
 
 namespace {
@@ -18,10 +19,10 @@ void check(const std::vector<files::OwnedFile>& files, std::set<std::string> tak
 
 // The input is the manifest of a backup, of either kind.
 void fuzz_backups(std::string_view input) {
-    if (const auto backup = json::read<storage::Backup>(input); backup && storage::validate_backup_manifest(*backup))
+    if (const auto backup = json::read<backups::Backup>(input); backup && backups::validate_backup_manifest(*backup))
         check(backup->files, {backup->folders.begin(), backup->folders.end()});
-    if (const auto backup = json::read<storage::PortableManifest>(input)) {
-        if (storage::validate_portable_saves(backup->saves)) check(backup->saves);
-        (void)storage::portable_reference_job(backup->game, backup->package);
+    if (const auto backup = json::read<backups::PortableManifest>(input)) {
+        if (backups::validate_portable_saves(backup->saves)) check(backup->saves);
+        (void)downloads::portable_reference_job(backup->game, backup->package);
     }
 }

@@ -204,7 +204,7 @@ TEST_CASE("a pack that is played for the first time takes the place of the one p
                               5'000 - i);
     const auto file = folder / "workshop-playtime-v1.json";
     write_text(file, "{" + totals + "}");
-    PlaytimeSession session{{listing(0), listing(5'000)}, 0};
+    PlaytimeSession session({listing(0), listing(5'000)});
     REQUIRE(record_playtime(session, folder.path, 30, false));
     const auto written = json::read<json::Value>(text_in(file)).value();
     CHECK(std::get<json::Object>(written).size() == 4'096);

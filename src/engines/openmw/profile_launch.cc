@@ -3,7 +3,7 @@
 #include "engines/openmw/packages.h"
 #include "engines/openmw/profile_config.h"
 #include "engines/openmw/profiles.h"
-#include "launch/play.h"
+#include "launch/start.h"
 #include "launch/state.h"
 #include "library/document.h"
 #include "storage/busy.h"

@@ -1,6 +1,6 @@
 #include "engines/openttd/channels.h"
 #include "engines/openttd/testing_install.h"
-#include "launch/play.h"
+#include "launch/start.h"
 #include "launch/state.h"
 #include "net/endpoints.h"
 #include "preferences/document.h"

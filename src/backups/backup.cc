@@ -1,16 +1,19 @@
-#include "storage/backup.h"
+#include "backups/backup.h"
 #include "base/parallel.h"
 #include "downloads/checks.h"
 #include "downloads/install_request.h"
 #include "files/installed_files.h"
 #include "json/read.h"
 #include "library/document.h"
-#include "storage/new_backup.h"
-#include "storage/restore.h"
+#include "backups/new_backup.h"
+#include "backups/restore.h"
 #include "storage/state.h"
 #include <fmt/format.h>
 
-namespace storage {
+namespace backups {
+
+using namespace storage;
+
 namespace {
 
 using archive::ZipWriter;

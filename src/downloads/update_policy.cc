@@ -1,4 +1,4 @@
-#include "catalogue/update_policy.h"
+#include "downloads/update_policy.h"
 #include "base/text.h"
 #include "catalogue/games.h"
 #include "catalogue/review.h"
@@ -6,12 +6,13 @@
 #include <charconv>
 #include <ranges>
 
-namespace catalogue {
+namespace downloads {
 namespace {
 
 using library::InstalledVersion, library::version_to_replace;
 using library::UpdateMode;
-using downloads::Job, downloads::Origin, downloads::Status;
+using catalogue::Dependency, catalogue::ReleaseAsset, catalogue::ReleaseInfo;
+using library::hold_reason;
 
 bool is_installed(const InstalledVersion& installed, const ReleaseInfo& release, const ReleaseAsset& asset) {
     auto digest = [](const std::optional<Dependency>& dependency) {
@@ -91,7 +92,7 @@ std::optional<std::uint64_t> policy_update_candidate(const library::Entry& entry
     if (!installed || !offered || !same_ignoring_ascii_case(installed->prefix, offered->prefix) ||
         offered->numbers <= installed->numbers)
         return std::nullopt;
-    const Game* game = find_game(entry.game_id);
+    const auto* game = catalogue::find_game(entry.game_id);
     std::optional<std::uint64_t> only;
     for (const ReleaseAsset& asset : release.assets) {
         if (!game || !asset.managed || !is_reviewed_release_asset(*game, release.tag, asset)) continue;

@@ -4,11 +4,11 @@
 #include "preferences/records.h"
 
 // The whole library in one file: to keep, or to carry to another computer.
-namespace library {
+namespace backups {
 
-struct Backup {
+struct LibraryBackup {
     std::uint32_t version = 1;
-    std::vector<std::shared_ptr<const Entry>> entries;
+    std::vector<std::shared_ptr<const library::Entry>> entries;
     preferences::PreferencesDocument preferences;
     static const json::Record table;
 };

@@ -1,8 +1,10 @@
-#include "storage/new_backup.h"
+#include "backups/new_backup.h"
 #include "base/digest.h"
 #include "files/guards.h"
 
-namespace storage {
+namespace backups {
+
+using namespace storage;
 
 using archive::ZipWriter;
 

@@ -1,13 +1,13 @@
 #include "archive/zip_writer.h"
 #include "base/digest.h"
 #include "json/read.h"
-#include "storage/backup_archive.h"
+#include "backups/backup_archive.h"
 #include "support/installation.h"
 #include "support/keeper.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 
-using namespace storage;
+using namespace backups;
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "downloads/records.h"
 #include "net/client.h"
 
-namespace storage {
+namespace backups {
 
 // The player's limit in KiB a second, 0 for none, while his settings and games let downloads run.
 Result<std::uint32_t> require_download_window(Store& store);

@@ -4,7 +4,7 @@
 #include "catalogue/release_feed.h"
 #include "catalogue/releases.h"
 #include "catalogue/review.h"
-#include "catalogue/update_policy.h"
+#include "downloads/update_policy.h"
 #include "core/core.h"
 #include "downloads/updates.h"
 #include "library/document.h"
@@ -124,7 +124,7 @@ Result<ReleaseCheckSummary> check_all_updates(Store& store, net::Client& client)
         const auto known = TRY(releases->record(std::move(*release)));
         auto core = TRY(store.lock());
         const auto* entry = core->library->find(game);
-        if (entry && catalogue::update_available(*entry, *known)) ++summary.available;
+        if (entry && downloads::update_available(*entry, *known)) ++summary.available;
         if (auto queued = downloads::apply_update_policy(*core, game, downloads::Origin::automatic); !queued)
             summary.errors.push_back(fmt::format("{}: {}", game, queued.error().text));
         ++summary.checked;
@@ -161,5 +161,5 @@ constexpr Command rows[] = {
 };
 }
 
-extern const std::span<const Command> catalogue_commands;
-constinit const std::span<const Command> catalogue_commands = rows;
+extern const std::span<const Command> release_commands;
+constinit const std::span<const Command> release_commands = rows;

@@ -1,14 +1,14 @@
 #include "archive/zip_writer.h"
 #include "base/digest.h"
 #include "json/read.h"
-#include "storage/portable_archive.h"
+#include "backups/portable_archive.h"
 #include "support/installation.h"
 #include "support/keeper.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 #include <thread>
 
-using namespace storage;
+using namespace backups;
 
 namespace {
 

@@ -1,12 +1,12 @@
 #pragma once
 #include "downloads/records.h"
-#include "storage/backup_archive.h"
+#include "backups/backup_archive.h"
 
 // The archive of a portable backup: the game's reviewed packages as their publisher serves them, and the player's
 // saves. Every computer can install the game from it.
 //
 //     publisher/0 …, saves/0 …, portable.json, manifest.sha256
-namespace storage {
+namespace backups {
 
 struct PortableManifest {                                     // `portable.json`
     std::string format = "tolvu-portable-v1";
@@ -18,10 +18,7 @@ struct PortableManifest {                                     // `portable.json`
 
 inline constexpr std::string_view portable_record = "portable.json", portable_digest = "manifest.sha256";
 
-// The install from which an installed version can be repeated elsewhere; it is never queued. Only exact builds that
-// somebody has reviewed have one.
-Result<downloads::Job> portable_reference_job(const std::string& game, const library::InstalledVersion& version);
-// Its packages, by the names of their members.
+// The packages of such an install, by the names of their members.
 std::vector<files::OwnedFile> publisher_members(const downloads::Job& job);
 
 // What remains of an installed version's record when it leaves the computer.

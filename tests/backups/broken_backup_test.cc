@@ -1,7 +1,7 @@
 #include "catalogue/recipes.h"
 #include "preferences/document.h"
 #include "shell_headless/headless.h"
-#include "storage/portable.h"
+#include "backups/portable.h"
 #include "storage/unfinished.h"
 #include "support/installation.h"
 #include "support/killed.h"
@@ -13,6 +13,7 @@
 #include <fcntl.h>
 #include <set>
 
+using namespace backups;
 using namespace storage;
 using files::Step;
 

@@ -1,9 +1,9 @@
 #pragma once
-#include "storage/backup_archive.h"
+#include "backups/backup_archive.h"
 #include "storage/progress.h"
 
 // The player saves a game's files into one archive, and brings them back beside what is there.
-namespace storage {
+namespace backups {
 
 // What backups and restores work with.
 struct BackupWork {

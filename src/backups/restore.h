@@ -3,11 +3,13 @@
 #include "library/records.h"
 #include "storage/unfinished.h"
 
-namespace storage {
+namespace backups {
+
+using files::Path;
 
 // A new folder in the game's folder `folder`, for what is restored.
 struct StagingWords { const char *prefix, *what, *unmade; };
-Result<Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t bytes, const StagingWords& words);
+Result<storage::Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t bytes, const StagingWords& words);
 
 // Puts a restored copy, staged in the game's folder `folder`, in the place of the installed version, which is retained.
 // `package.executable` lies in the staged copy. Answers the game's title.

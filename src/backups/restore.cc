@@ -1,14 +1,15 @@
-#include "storage/restore.h"
+#include "backups/restore.h"
 #include "catalogue/games.h"
-#include "catalogue/update_policy.h"
 #include "downloads/install_request.h"
 #include "library/document.h"
 #include "library/installation.h"
-#include "storage/backup_archive.h"
+#include "backups/backup_archive.h"
 #include "storage/busy.h"
 #include <fmt/format.h>
 
-namespace storage {
+namespace backups {
+
+using namespace storage;
 
 using library::InstalledVersion;
 
@@ -33,7 +34,7 @@ Result<std::string> activate_restored_installation(Store& store, const std::stri
     TRY(ensure_game_not_played(*core, game));
     const auto* entry = core->library->find(game);
     const auto* installed = entry && entry->updates.hold ? library::version_to_replace(*entry) : nullptr;
-    if (installed && !library::is_same_version(*installed, package)) return fail(std::string(catalogue::hold_reason));
+    if (installed && !library::is_same_version(*installed, package)) return fail(std::string(library::hold_reason));
     TRY(files::check_library_folder(staged));
     const auto* project = catalogue::find_game(game);
     if (!project) return fail("Unknown PC catalogue project.");

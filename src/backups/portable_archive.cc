@@ -1,4 +1,4 @@
-#include "storage/portable_archive.h"
+#include "backups/portable_archive.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "catalogue/games.h"
@@ -10,7 +10,7 @@
 #include <fmt/format.h>
 #include <set>
 
-namespace storage {
+namespace backups {
 
 using files::OwnedFile;
 using json::required, library::InstalledVersion;
@@ -30,29 +30,6 @@ constexpr MemberWords member_words(const char* uncreated) {
             .changed = "A portable backup file failed SHA-256 verification."};
 }
 
-}
-
-Result<downloads::Job> portable_reference_job(const std::string& game, const InstalledVersion& version) {
-    const auto asset = TRY(downloads::check_recorded_package(game, version));
-    const auto* recipe = catalogue::installer_recipe(game);
-    if (!recipe) return fail("This edition has no reviewed installer.");
-    const auto* pin = catalogue::find_pin(*recipe, version.release_id, version.version, asset);
-    if (!pin || pin->sha256 != asset.sha256)
-        return fail("This exact build needs a published SHA-256 pin before it can be restored on another PC.");
-    const auto* project = TRY(catalogue::catalogue_game(game));
-    downloads::Job job{.id = "portable-reference",
-                       .game_id = game,
-                       .title = project->title,
-                       .release = {.game_id = game,
-                                   .release_id = version.release_id,
-                                   .tag = version.version,
-                                   .url = project->source,
-                                   .assets = {asset}},
-                       .asset = asset,
-                       .status = downloads::Status::verifying};
-    for (auto& part : downloads::job_download_parts(job))
-        if (__builtin_add_overflow(job.total, part.size, &job.total)) job.total = ~std::uint64_t{0};
-    return job;
 }
 
 std::vector<OwnedFile> publisher_members(const downloads::Job& job) {
@@ -101,7 +78,7 @@ Result<PortableArchive> PortableArchive::open(const Path& path) {
     if (manifest->format != PortableManifest().format || !package.root.empty() || !package.executable.empty() ||
         !package.files.empty() || package.data_prepared)
         return fail("This portable backup format is unsupported.");
-    auto job = TRY(portable_reference_job(manifest->game, package));
+    auto job = TRY(downloads::portable_reference_job(manifest->game, package));
     if (zip->entries().size() != publisher_members(job).size() + manifest->saves.size() + 2)
         return fail("The portable backup contains missing or unrecorded files.");
     TRY(validate_portable_saves(manifest->saves));

@@ -1,4 +1,4 @@
-#include "library/backup.h"
+#include "backups/library_backup.h"
 #include "base/text.h"
 #include "catalogue/games.h"
 #include "community/session.h"
@@ -13,15 +13,16 @@
 #include <algorithm>
 #include <fmt/format.h>
 
-namespace library {
+namespace backups {
 
-constinit const json::Record Backup::table = {"Backup", json::lenient, {
-    json::required("version", &Backup::version),
-    json::required("entries", &Backup::entries),
-    json::required("preferences", &Backup::preferences)}};
+constinit const json::Record LibraryBackup::table = {"Backup", json::lenient, {
+    json::required("version", &LibraryBackup::version),
+    json::required("entries", &LibraryBackup::entries),
+    json::required("preferences", &LibraryBackup::preferences)}};
 
 namespace {
 
+using library::Document, library::Entry;
 using preferences::GamePreferences, preferences::PreferencesDocument;
 
 // Pictures lie in files of this computer; the title that the player gave travels.
@@ -58,7 +59,7 @@ Result<> verify_entries(const Entries& stored, const Document& library, std::sto
     for (auto& entry : stored) {
         if (stop.stop_requested()) return fail("The action was interrupted. Please try again.");
         if (entry && library.entries.contains(entry->game_id)) continue;
-        if (!entry || !is_game_id(entry->game_id) || !are_launch_arguments(entry->arguments) ||
+        if (!entry || !is_game_id(entry->game_id) || !library::are_launch_arguments(entry->arguments) ||
             TRY(check_text(entry->title, 120)).empty())
             return fail("Invalid backup entry.");
         const auto program = files::validate_windows_executable(entry->executable);
@@ -105,7 +106,7 @@ Result<bool> export_backup(shell::Shell& shell, Store& store) {
     if (!path) return false;
 
     auto core = TRY(store.lock());
-    Backup backup{.preferences = preferences_for_account(*core->preferences->stored,
+    LibraryBackup backup{.preferences = preferences_for_account(*core->preferences->stored,
                                                          TRY(community::discovery_account_key(*core)))};
     for (auto& [id, entry] : core->library->stored->entries) backup.entries.push_back(entry);
     core.release();
@@ -121,7 +122,7 @@ Result<bool> export_backup(shell::Shell& shell, Store& store) {
 Result<std::string> import_backup(shell::Shell& shell, Store& store, std::stop_token stop) {
     const auto path = shell.pick({.title = "Merge a local library backup", .filters = filters});
     if (!path) return "Backup import cancelled.";
-    auto backup = TRY(store::read_state_file<Backup>(*path, store::library_backup.limit));
+    auto backup = TRY(store::read_state_file<LibraryBackup>(*path, store::library_backup.limit));
     if (backup.version != 1 || backup.entries.size() > 500) return fail("Unsupported library backup.");
     backup.preferences.discovery = {};                        // stays behind
     TRY(validate_preferences(backup.preferences));

@@ -3,7 +3,7 @@
 #include "downloads/queue.h"
 #include "launch/cartridge.h"
 #include "launch/left_running.h"
-#include "launch/play.h"
+#include "play/play.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/launch_target.h"
@@ -30,7 +30,7 @@ struct Player : Profile {
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
-    launch::Player player{store, client, account, cloud_saves, mod_changes, mod_operations};
+    play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations};
     StubRunner runner{folder.path};
 
     Player() {

@@ -6,7 +6,9 @@
 
 // A backup on its way to the player's disk: an archive beside its later place, which bears its name only once it was
 // read back and proven.
-namespace storage {
+namespace backups {
+
+using files::Path;
 
 // Each kind of backup says in its own words what went wrong.
 struct BackupWords {

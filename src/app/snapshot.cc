@@ -107,5 +107,5 @@ constexpr Command rows[] = {
 
 }
 
-extern const std::span<const Command> core_commands;
-constinit const std::span<const Command> core_commands = rows;
+extern const std::span<const Command> snapshot_commands;
+constinit const std::span<const Command> snapshot_commands = rows;

@@ -1,9 +1,9 @@
-#include "catalogue/update_policy.h"
+#include "downloads/update_policy.h"
 #include <doctest/doctest.h>
 
-using namespace catalogue;
-using downloads::Origin, downloads::Status;
-using library::UpdateMode;
+using namespace downloads;
+using catalogue::ReleaseInfo;
+using library::UpdateMode, library::hold_reason;
 
 namespace {
 
@@ -24,7 +24,7 @@ ReleaseInfo release(std::string tag = "V1.3", std::uint64_t id = 2) {
             .assets = {{.id = 10, .sha256 = "aa", .managed = true}}};
 }
 
-downloads::Job job(Origin origin, ReleaseInfo what = release()) {
+Job job(Origin origin, ReleaseInfo what = release()) {
     return {.game_id = "ares", .release = what, .asset = what.assets[0], .origin = origin};
 }
 

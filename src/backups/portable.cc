@@ -1,18 +1,22 @@
-#include "storage/portable.h"
+#include "backups/portable.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "downloads/activation.h"
+#include "downloads/checks.h"
 #include "downloads/install_request.h"
 #include "files/guards.h"
 #include "json/read.h"
-#include "storage/new_backup.h"
-#include "storage/portable_archive.h"
-#include "storage/publisher_files.h"
-#include "storage/restore.h"
+#include "backups/new_backup.h"
+#include "backups/portable_archive.h"
+#include "backups/publisher_files.h"
+#include "backups/restore.h"
 #include <fmt/format.h>
 #include <set>
 
-namespace storage {
+namespace backups {
+
+using namespace storage;
+
 namespace {
 
 using archive::ZipWriter;
@@ -90,7 +94,7 @@ Result<std::string> create_portable_backup(const BackupWork& work, net::Client& 
                                            const Path& destination) {
     const auto operation = TRY(Operation::begin(work.store, game, work.ending));
     const InstalledVersion package = TRY(find_managed_installation(*TRY(work.store.lock()), game));
-    const auto job = TRY(portable_reference_job(game, package));
+    const auto job = TRY(downloads::portable_reference_job(game, package));
     const Path folder = TRY(check_backup_place(destination, package.root, words));
     const std::string_view interrupted = "The portable backup was interrupted.";
     const auto saves = TRY(find_saves(package, reported(work.shell, *operation, 0, interrupted)));

@@ -1,10 +1,10 @@
 #pragma once
 #include "net/client.h"
-#include "storage/backup.h"
+#include "backups/backup.h"
 
 // Carries an installed game to another computer, as far as somebody has reviewed its very build: its packages are
 // fetched again from their publisher, and the player's saves join them.
-namespace storage {
+namespace backups {
 
 // Each answers what to tell the player.
 Result<std::string> create_portable_backup(const BackupWork& work, net::Client& client, const std::string& game,

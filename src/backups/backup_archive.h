@@ -7,7 +7,7 @@
 // and a proof that only the player who made it can open.
 //
 //     game/PATH …, backup.json, proof.bin
-namespace storage {
+namespace backups {
 
 using files::Path;
 

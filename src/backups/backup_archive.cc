@@ -1,4 +1,4 @@
-#include "storage/backup_archive.h"
+#include "backups/backup_archive.h"
 #include "base/digest.h"
 #include "base/parallel.h"
 #include "base/text.h"
@@ -11,7 +11,9 @@
 #include <set>
 #include <unordered_map>
 
-namespace storage {
+namespace backups {
+
+using namespace storage;
 
 using json::required;
 

@@ -1,4 +1,4 @@
-#include "storage/publisher_files.h"
+#include "backups/publisher_files.h"
 #include "base/throttle.h"
 #include "downloads/fetch.h"
 #include "downloads/updates.h"
@@ -9,7 +9,10 @@
 #include <fmt/format.h>
 #include <thread>
 
-namespace storage {
+namespace backups {
+
+using namespace storage;
+
 namespace {
 
 using archive::ZipWriter;

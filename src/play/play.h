@@ -1,8 +1,6 @@
 #pragma once
 #include "community/account.h"
 #include "engines/openmw/registry.h"
-#include "launch/launch.h"
-#include "library/records.h"
 #include "mods/actions.h"
 #include "net/client.h"
 #include "saves/cloud_requests.h"
@@ -13,7 +11,7 @@
 // left, the Workshop's packs in use, the account, what keeps the game from starting, the launch profile or release
 // channel, RetroArch's first profile, the mod operations' lock, the original data, the command, the disc's data, the
 // start, the upscaler.
-namespace launch {
+namespace play {
 
 using community::Account;
 
@@ -27,14 +25,6 @@ struct Player {
     engines::openmw::ModOperationsLock& mod_operations;
 };
 Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode, std::stop_token stop);
-inline constexpr const char* launch_interrupted = "Game launch was interrupted. Please try again.";
-
-// Large programs take a while to read. Whoever has the game's checked under the library lock does this before: what did
-// not change since is not read again.
-void read_program_ahead(Store& store, std::string_view game);
-
-// The game's library entry as Play starts it.
-Result<library::Entry> entry_to_start(const Core& core, std::string_view game);
-Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launch launch = {});
+inline constexpr const char* interrupted = "Game launch was interrupted. Please try again.";
 
 }

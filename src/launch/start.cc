@@ -1,0 +1,55 @@
+#include "launch/start.h"
+#include "catalogue/recipes.h"
+#include "engines/openttd/channels.h"
+#include "launch/disc_data.h"
+#include "launch/launch_command.h"
+#include "launch/original_data.h"
+#include "launch/profiles.h"
+#include "launch/shadps4.h"
+#include "launch/tracking.h"
+#include "library/document.h"
+#include "storage/busy.h"
+#include "storage/state.h"
+
+namespace launch {
+namespace {
+
+bool plays_testing(const library::Entry& entry) { return entry.testing && entry.testing->selected; }
+
+}
+
+void read_program_ahead(Store& store, std::string_view game) {
+    std::shared_ptr<const library::Entry> entry;
+    if (auto core = store.lock()) entry = (*core)->library->share(game);
+    if (!entry) return;
+    (void)files::validate_windows_executable(entry->executable);
+    if (game == "shadps4" && entry->managed)
+        (void)files::sha256_of_program(entry->managed->current.root / shadps4_core);
+    if (plays_testing(*entry)) engines::openttd::read_testing_ahead(entry->testing->version);
+}
+
+Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {
+    const library::Entry* entry = core.library->find(game);
+    if (!entry) return fail("Add an executable for this game first.");
+    if (plays_testing(*entry)) return engines::openttd::testing_entry(core, *entry);
+    return apply_launch_profile(core.data_folder, *entry);
+}
+
+Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launch launch) {
+    const std::string& game = entry.game_id;
+    TRY(storage::ensure_game_playable(core, game));
+    if (entry.managed) {
+        TRY(storage::resolve_installation_root(core.storage->locations, game, entry.managed->current));
+        if (needs_disc_image(game) && !entry.managed->current.data_prepared)
+            return fail("Prepare your original PS2 ISO before launching this managed OpenGOAL copy.");
+    }
+    const auto runner = platform::Runner::find(core.launch->configuration_folder);
+    platform::Command& command = launch.command = TRY(build_launch_command(core.data_folder, entry, runner));
+    if (entry.managed) TRY(check_disc_data(entry, command));
+    command.arguments.insert(command.arguments.end(), launch.engine_arguments.begin(), launch.engine_arguments.end());
+    launch.counts_time = !(entry.managed && catalogue::is_setup_mode(game));             // a wizard is no game
+    auto process = TRY(runner.start(command));
+    return track(core, game, std::move(process), std::move(launch));
+}
+
+}
