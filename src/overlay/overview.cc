@@ -14,9 +14,9 @@ using json::required, json::strict;
 
 constinit const json::Record Overview::PlanGame::table = {"PlanGame", strict, {
     required("id", &PlanGame::id), required("title", &PlanGame::title)}};
-constinit const json::Record Overview::Progress::table = {"SaveProgress", strict, {
-    required("current", &Progress::current), required("target", &Progress::target)}};
-constinit const json::Record Overview::Achievement::table = {"Achievement", strict, {
+constinit const json::Record SaveProgress::table = {"SaveProgress", strict, {
+    required("current", &SaveProgress::current), required("target", &SaveProgress::target)}};
+constinit const json::Record Achievement::table = {"Achievement", strict, {
     required("id", &Achievement::id), required("title", &Achievement::title),
     required("description", &Achievement::description), required("spoiler", &Achievement::spoiler),
     required("unlocked", &Achievement::unlocked), required("saveProgress", &Achievement::save_progress)}};

@@ -6,16 +6,17 @@
 // What the overlay tells of a game: how far the player is, and what is new in it.
 namespace overlay {
 
+struct SaveProgress { std::uint64_t current = 0, target = 0; static const json::Record table; };
+struct Achievement {
+    std::string id;
+    std::optional<std::string> title, description;
+    bool spoiler = false, unlocked = false;
+    std::optional<SaveProgress> save_progress;
+    static const json::Record table;
+};
+
 struct Overview {
     struct PlanGame { std::string id, title; static const json::Record table; };
-    struct Progress { std::uint64_t current = 0, target = 0; static const json::Record table; };
-    struct Achievement {
-        std::string id;
-        std::optional<std::string> title, description;
-        bool spoiler = false, unlocked = false;
-        std::optional<Progress> save_progress;
-        static const json::Record table;
-    };
     struct Release { std::string name, tag, body, published_at; static const json::Record table; };
 
     std::vector<Achievement> achievements;

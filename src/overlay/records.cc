@@ -27,7 +27,7 @@ constinit const json::Record PanelSnapshot::table = {"PanelSnapshot", strict, {
     required("panel", &PanelSnapshot::panel),
     required("arranging", &PanelSnapshot::arranging)}};
 
-constinit const json::Record Context::Playing::table = {"OverlayPlaying", strict, {
+constinit const json::Record Playing::table = {"OverlayPlaying", strict, {
     required("gameId", &Playing::game_id),
     required("title", &Playing::title),
     required("seconds", &Playing::seconds),

@@ -39,14 +39,15 @@ struct PanelSnapshot {
     static const json::Record table;
 };
 
+struct Playing {
+    std::string game_id, title;
+    std::uint64_t seconds = 0;
+    bool attached = false;                                    // by the player: not a game that the launcher knows
+    static const json::Record table;
+};
+
 // What the overlay's page shows.
 struct Context {
-    struct Playing {
-        std::string game_id, title;
-        std::uint64_t seconds = 0;
-        bool attached = false;                                // by the player: not a game that the launcher knows
-        static const json::Record table;
-    };
     std::optional<Playing> playing;
     Shortcut shortcut = Shortcut::ctrl_shift_k;
     bool preview = false;                                     // opened without a game

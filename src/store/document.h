@@ -1,6 +1,5 @@
 #pragma once
 #include "store/state_file.h"
-#include <atomic>
 #include <memory>
 #include <type_traits>
 
@@ -47,8 +46,8 @@ public:
 
     // Changes what may be lost, like the progress of a download: it reaches the file when the document is saved next.
     template <class F> decltype(auto) touch(F&& edit) {
-        if (current.use_count() > 1) current = std::make_shared<T>(*current);
-        std::atomic_thread_fence(std::memory_order_acquire);  // whoever shared it last has read it
+        const auto mine = current;                            // taken after whoever shared it last has read it
+        if (mine.use_count() > 2) current = std::make_shared<T>(*mine);
         ++changes;
         return edit(*current);
     }

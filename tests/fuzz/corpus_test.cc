@@ -7,7 +7,7 @@ TEST_CASE("the kept fuzz inputs") {
     const std::pair<const char*, void (*)(std::string_view)> targets[] = {
         {"address", fuzz_address}, {"backups", fuzz_backups}, {"galleries", fuzz_galleries},
         {"lzma2", fuzz_lzma2}, {"mod_archive", fuzz_mod_archive}, {"mod_manifest", fuzz_mod_manifest},
-        {"openmw_import", fuzz_openmw_import}, {"paths", fuzz_paths}, {"player_request", fuzz_player_request},
+        {"openmw_import", fuzz_openmw_import}, {"package", fuzz_package}, {"paths", fuzz_paths}, {"player_request", fuzz_player_request},
         {"records", fuzz_records}, {"save_archive", fuzz_save_archive}, {"saves", fuzz_saves},
         {"seven_zip", fuzz_seven_zip}, {"tes3_plugin", fuzz_tes3_plugin}, {"texture_pack", fuzz_texture_pack},
         {"zip", fuzz_zip}};

@@ -4,10 +4,7 @@
 #include "base/text.h"
 #include "fuzz/targets.h"
 
-namespace {
-
-// Puts in the right checksums of the directory, which would let no change through.
-std::string approved(std::string_view input) {
+std::string approved_seven_zip(std::string_view input) {
     std::string text(input);
     if (text.size() < 32) return text;
     Cursor start(input.substr(12));
@@ -22,11 +19,9 @@ std::string approved(std::string_view input) {
     return text;
 }
 
-}
-
 // The input is an archive.
 void fuzz_seven_zip(std::string_view input) {
-    const std::string text = approved(input);
+    const std::string text = approved_seven_zip(input);
     const auto archive = archive::SevenZip::open(archive::Input(text), {4096, 1000, 1 << 20});
     if (!archive) return;
     std::vector<std::uint64_t> contents(archive->blocks().size());
