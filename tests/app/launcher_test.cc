@@ -1,5 +1,6 @@
 #include "app/commands.h"
 #include "support/player.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -66,7 +67,7 @@ TEST_CASE("a second start brings the first one's window forward") {
     CHECK(first.look(R"("windows":true)").find(R"("focused":false)") != std::string::npos);
     Launcher second(home);
     CHECK(second.wait() == 0);
-    while (first.look(R"("windows":true)").find(R"("focused":true)") == std::string::npos) {}
+    REQUIRE(soon([&] { return first.look(R"("windows":true)").find(R"("focused":true)") != std::string::npos; }));
 
     CHECK(first.finish() == 0);
     Launcher third(home);                                     // the folder is free again

@@ -4,6 +4,7 @@
 #include "backups/portable_archive.h"
 #include "support/installation.h"
 #include "support/keeper.h"
+#include "support/soon.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 #include <thread>
@@ -85,7 +86,7 @@ TEST_CASE("a portable backup takes nothing but the reviewed package, when the pl
     const std::size_t earlier = player.service.asked(asked).size();
     player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", (player.home / "x.tolvu-portable").native()));
     const int backup = player.launcher->begin("back_up_portable_game", R"({"gameId":"paper-boats"})");
-    while (player.service.asked(asked).size() == earlier) std::this_thread::yield();
+    REQUIRE(soon([&] { return player.service.asked(asked).size() != earlier; }));
     CHECK(player("cancel_library_move", R"({"gameId":"paper-boats"})") == "null");
     CHECK(player.launcher->answer(backup) == "! The portable backup was interrupted.");
 

@@ -14,6 +14,7 @@
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/project.h"
+#include "support/soon.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -292,7 +293,7 @@ TEST_CASE("a download that the player interrupts by quitting waits for him and c
     };
     player.service.script(address, {200, text_in(sample_releases / package), {}, stalls});
     const std::string id = player("queue_install", R"({"gameId":"paper-boats","assetId":1})");
-    while (job().downloaded == 0) {}
+    REQUIRE(soon([&] { return job().downloaded != 0; }));
     CHECK(job().status == Status::downloading);
     CHECK(player.launcher->finish() == 0);
 
@@ -300,7 +301,7 @@ TEST_CASE("a download that the player interrupts by quitting waits for him and c
     player.start();
     CHECK(job().status == Status::paused);
     CHECK(player("control_download", R"({"id":)" + id + R"(,"action":"resume"})") == "null");
-    while (is_active(job().status)) {}
+    REQUIRE(soon([&] { return !is_active(job().status); }));
     CHECK(job().status == Status::complete);
     CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
 }

@@ -5,6 +5,7 @@
 #include "support/installation.h"
 #include "support/profile.h"
 #include "support/program.h"
+#include "support/soon.h"
 #include <csignal>
 #include <doctest/doctest.h>
 #include <thread>
@@ -95,7 +96,7 @@ TEST_CASE("a preparation that is stopped or goes wrong leaves the game as it was
     CHECK(engine.prepare(engine.disc) == "started");
     const auto extractor = engine.store.lock().value()->launch->preparations.at(game).process.id();
     end_sessions(**engine.store.lock());                      // the launcher ends
-    while (platform::Process::find(extractor)) std::this_thread::sleep_for(1ms);
+    REQUIRE(soon([&] { return !platform::Process::find(extractor); }));
 }
 
 TEST_CASE("a talkative extractor never waits, and what it leaves running does not keep it") {

@@ -5,6 +5,7 @@
 #include "shell_headless/headless.h"
 #include "support/profile.h"
 #include "support/published_media.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <future>
@@ -188,7 +189,7 @@ TEST_CASE("a copy that was stopped goes on with what is missing, and then shows 
     // The settings' offline mode stops one whose next section is under way.
     player.serve([](const support::Asked& asked, Reply& reply) { if (asked.method == "GET") reply.fault = Fault::stalls; });
     auto copy = std::async(std::launch::async, [&] { return player.save(player.film); });
-    while (player.sections_asked() < 3) std::this_thread::yield();
+    REQUIRE(soon([&] { return player.sections_asked() >= 3; }));
     auto settings = json::free(player.store.lock().value()->preferences->document().settings);
     std::get<json::Object>(settings)["offline"] = true;
     CHECK(player("save_settings", R"({"value": )" + json::compact(settings) + "}") == "null");

@@ -7,6 +7,7 @@
 #include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -273,7 +274,7 @@ TEST_CASE("a silent host holds up neither the player's next change nor offline m
     player.set_offline(false);
     player.service.script(address, Reply{.fault = Reply::Fault::silent});
     const auto wait_for_question = [&](std::size_t count) {
-        while (player.service.asked(address).size() < count) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        REQUIRE(soon([&] { return player.service.asked(address).size() >= count; }));
     };
     {
         const std::jthread schedule([&] { player.look(); });

@@ -8,6 +8,7 @@
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/running.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <thread>
@@ -49,7 +50,7 @@ TEST_CASE("a window that any program of a game's session shows is the game's, as
     Screen screen;
     const auto child = screen.folder / "child";
     auto process = wait_in("/bin/sh", {"-c", "sleep 60 & echo $! > \"$0\"; wait", child.native()});
-    while (text_in(child).empty()) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    REQUIRE(soon([&] { return !text_in(child).empty(); }));
     const auto pid = *launch::track(**screen.store.lock(), "openttd", std::move(process));
 
     const auto game = screen.identify(screen.show(std::uint32_t(std::stoul(text_in(child)))));
@@ -67,7 +68,7 @@ TEST_CASE("a window that any program of a game's session shows is the game's, as
 
     auto core = screen.store.lock();
     launch::stop_game(**core, "openttd");
-    while (!(*core)->launch->games.empty()) launch::watch_tracked_games(**core);
+    REQUIRE(soon([&] { launch::watch_tracked_games(**core); return (*core)->launch->games.empty(); }));
     core->release();
     CHECK_FALSE(screen.refresh(*game));
 }
@@ -101,7 +102,7 @@ TEST_CASE("a game that was started elsewhere is known by its folder: the deepest
     CHECK(identified(elsewhere) == "later");
 
     for (auto* process : {&boats, &reporter, &elsewhere}) process->stop();
-    while (!boats.has_ended()) {}
+    REQUIRE(soon([&] { return boats.has_ended(); }));
     CHECK_FALSE(screen.refresh(*game));
 }
 
@@ -138,7 +139,7 @@ TEST_CASE("the player can attach any program's window, but no panel, and it is f
                                      {.id = 8, .pid = pid, .place = {9, 9, 320, 200}}}});
     CHECK(screen.refresh(*screen.attached)->window == 7);
     process.stop();
-    while (!process.has_ended()) {}
+    REQUIRE(soon([&] { return process.has_ended(); }));
     CHECK_FALSE(screen.refresh(*screen.attached));
 }
 

@@ -1,5 +1,6 @@
 #include "platform/runner.h"
 #include "support/folder.h"
+#include "support/soon.h"
 #include <csignal>
 #include <doctest/doctest.h>
 #include <fcntl.h>
@@ -17,7 +18,7 @@ std::string run(const TemporaryFolder& folder, std::string script, int code = 0,
                     {{"TOLVU_NEW", "a b"}, {"TOLVU_OLD", std::nullopt}}};
     command.arguments.insert(command.arguments.end(), more.begin(), more.end());
     auto process = Process::start(command).value();
-    while (!process.exit_code()) std::this_thread::yield();
+    REQUIRE(soon([&] { return process.exit_code(); }));
     CHECK(process.exit_code() == code);
     return text_in(folder / "said");
 }
@@ -65,7 +66,7 @@ TEST_CASE("a program can have descriptors of ours, and a group in our session") 
     command.descriptors = {second->fd(), first->fd()};        // neither has the number that it will get, or both do
     command.shares_session = true;
     auto process = Process::start(command).value();
-    while (!process.exit_code()) std::this_thread::yield();
+    REQUIRE(soon([&] { return process.exit_code(); }));
     CHECK(text_in(folder / "second") == "3\n");
     CHECK(text_in(folder / "first") == std::to_string(process.id().pid) + " " + std::to_string(getsid(0)) + "\n");
 }
@@ -74,18 +75,18 @@ TEST_CASE("ending a program ends what it started, and nothing stays behind") {
     TemporaryFolder folder;
     const std::string script = "sleep 60 & echo $! > child.new; mv child.new child; wait";
     auto process = Process::start({"/bin/sh", {"-c", script}, folder.path}).value();
-    while (!std::filesystem::exists(folder / "child")) std::this_thread::yield();
+    REQUIRE(soon([&] { return std::filesystem::exists(folder / "child"); }));
     const auto child = std::uint32_t(std::stoi(text_in(folder / "child")));
     CHECK_FALSE(process.exit_code());
     CHECK(process.stop());
-    while (!process.exit_code()) std::this_thread::yield();
+    REQUIRE(soon([&] { return process.exit_code(); }));
     CHECK(process.exit_code() == 1);
     CHECK(process.stop());
     CHECK_FALSE(exists(process.id().pid));
-    while (runs(child)) std::this_thread::yield();
+    REQUIRE(soon([&] { return !runs(child); }));
 
     auto killed = Process::start({"/bin/sh", {"-c", "kill -SEGV $$"}}).value();
-    while (!killed.exit_code()) std::this_thread::yield();
+    REQUIRE(soon([&] { return killed.exit_code(); }));
     CHECK(killed.exit_code() == 128 + SIGSEGV);
 
     std::uint32_t left;
@@ -96,7 +97,7 @@ TEST_CASE("ending a program ends what it started, and nothing stays behind") {
     }
     CHECK(exists(left));                                      // goes on
     write_text(folder / "end", "");
-    while (exists(left)) std::this_thread::yield();           // and is no zombie afterwards
+    REQUIRE(soon([&] { return !exists(left); }));           // and is no zombie afterwards
 }
 
 TEST_CASE("a program is found again by whoever knows it, and no other is taken for it") {
@@ -109,7 +110,7 @@ TEST_CASE("a program is found again by whoever knows it, and no other is taken f
     REQUIRE(found);
     CHECK_FALSE(found->has_ended());
     CHECK(found->stop());
-    while (!found->has_ended()) std::this_thread::yield();
+    REQUIRE(soon([&] { return found->has_ended(); }));
     CHECK_FALSE(found->exit_code());
     CHECK_FALSE(Process::find(id));                           // it ended, though its parent has not taken note yet
     CHECK(game.has_ended());
@@ -122,7 +123,7 @@ TEST_CASE("a Windows program starts through the player's runner") {
     };
     const auto play = [&] {
         auto process = start().value();
-        while (!process.exit_code()) std::this_thread::yield();
+        REQUIRE(soon([&] { return process.exit_code(); }));
         return text_in(folder / "said");
     };
     write_text(folder / "runner.json", R"({"command":["/bin/sh","-c","printf '<%s>' \"$@\" > said","runner"]})");
@@ -159,6 +160,6 @@ TEST_CASE("a folder is in use while any program works below it") {
     CHECK(find_program_in(folder / "game) 1") == game.id());
     CHECK_FALSE(find_program_in(folder / "game"));
     CHECK(game.stop());
-    while (!game.exit_code()) std::this_thread::yield();
+    REQUIRE(soon([&] { return game.exit_code(); }));
     CHECK_FALSE(find_program_in(folder / "game) 1"));
 }

@@ -12,6 +12,7 @@
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/runner.h"
+#include "support/soon.h"
 #include <csignal>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -163,7 +164,7 @@ TEST_CASE("many games cost one save at a time, and one odd game none of the othe
 
     REQUIRE(core->preferences->change([](auto& next) { next.activity["game-7"].total_seconds = 315'360'000; }));
     for (auto& [game, tracked] : core->launch->games) tracked.process.stop();
-    while (!core->launch->games.empty()) launch::watch_tracked_games(*core);
+    REQUIRE(soon([&] { launch::watch_tracked_games(*core); return core->launch->games.empty(); }));
     CHECK(activity("game-49").sessions.size() == 1);
 }
 

@@ -521,18 +521,17 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
     CHECK(comes(is_short));
     shell.accept_clicks("ground", true);
     CHECK(comes([&] { return is_blue(690, 318) && is_blue(690, 490); }));
-    for (int i = 0; i < 2500; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);        // the page is at rest
-    shell.accept_clicks("ground", false);
-    CHECK(comes(is_short));
-
     // A note that does not change costs the game nothing.
     GdkFrameClock* clock = gtk_widget_get_frame_clock(GTK_WIDGET(find_view("Ground")));
-    const auto rest = [&] {
-        for (int i = 0; i < 500; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
-        return gdk_frame_clock_get_frame_counter(clock);
+    const auto is_still = [&] {
+        const auto drawn = gdk_frame_clock_get_frame_counter(clock);
+        for (int i = 0; i < 200; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        return gdk_frame_clock_get_frame_counter(clock) < drawn + 3;
     };
-    const auto drawn = rest();
-    CHECK(rest() < drawn + 5);
+    CHECK(comes(is_still));
+    shell.accept_clicks("ground", false);
+    CHECK(comes(is_short));
+    CHECK(comes(is_still));
     shell.destroy("ground");
 }
 

@@ -4,6 +4,7 @@
 #include "support/player.h"
 #include "support/profile.h"
 #include "support/project_media.h"
+#include "support/soon.h"
 #include "uploads/uploads.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -51,11 +52,11 @@ struct Creator : Player {
     }
     // Its phase once it no longer runs.
     std::string end() {
-        while (*upload().find<bool>("active")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        REQUIRE(soon([&] { return !*upload().find<bool>("active"); }));
         return said("phase");
     }
     void wait_for_part(std::size_t count) {
-        while (upload().find("confirmedParts")->whole() < count) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        REQUIRE(soon([&] { return upload().find("confirmedParts")->whole() >= count; }));
     }
     std::string arrived() {                                   // what the service has of the only upload
         for (auto& file : std::filesystem::directory_iterator(home / "service/media"))
@@ -160,7 +161,7 @@ TEST_CASE("a transfer is paused at once, also by the end of the launcher, and go
     SUBCASE("while the service is asked") { silent = "POST /api/project-media/upload-token"; }
     creator.service.script(silent, support::Reply{.fault = support::Reply::Fault::silent});
     creator.begin(content);
-    while (creator.service.asked(silent).empty()) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    REQUIRE(soon([&] { return !creator.service.asked(silent).empty(); }));
     const std::string id = creator.said("id"), selection = creator.said("selectionId");
     CHECK(creator.act("forget", {{"id", id}}) == "! Pause this transfer before clearing its local record.");
     CHECK(creator.act("release", {{"id", selection}}) ==

@@ -1,6 +1,7 @@
 #include "sails.h"
 #include "downloads/queue.h"
 #include "support/killed.h"
+#include "support/soon.h"
 #include "workshop/download.h"
 #include "workshop/subscriptions.h"
 #include "workshop/worker.h"
@@ -186,10 +187,10 @@ TEST_CASE("a pack's download makes way for an install of the game, which copies 
     home.store_answers(pack, {.body = content, .pace = 4'000});
     std::string answer;
     std::thread installing([&] { answer = home.install(pack); });
-    while (home.subscription().arrived_bytes.value_or(0) == 0) std::this_thread::yield();
+    REQUIRE(soon([&] { return home.subscription().arrived_bytes.value_or(0) != 0; }));
     set_job(downloads::Status::downloading);
     const auto arrived = *home.subscription().arrived_bytes;
-    while (home.subscription().arrived_bytes == arrived) std::this_thread::yield();
+    REQUIRE(soon([&] { return home.subscription().arrived_bytes != arrived; }));
     set_job(downloads::Status::extracting);
     installing.join();
     CHECK(answer == unfinished);
@@ -251,7 +252,7 @@ TEST_CASE("a store that falls silent keeps neither the player from his library n
     home.store_answers(pack, {.body = content, .fault = Reply::Fault::stalls});
     std::string answer;
     std::thread installing([&] { answer = home.install(pack); });
-    while (!home("workshop_subscriptions").contains("arrivedBytes")) std::this_thread::yield();
+    REQUIRE(soon([&] { return home("workshop_subscriptions").contains("arrivedBytes"); }));
     CHECK(home.store.lock());
     CHECK(home("workshop_subscriptions").contains("pending"));
     CHECK(home.unsubscribe() == "! A Workshop change is in progress. Retry shortly.");

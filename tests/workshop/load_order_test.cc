@@ -1,3 +1,4 @@
+#include "support/soon.h"
 #include "workshop/load_order.h"
 #include "base/digest.h"
 #include "json/read.h"
@@ -142,7 +143,7 @@ TEST_CASE("while the game runs, its order can be read but not changed") {
     CHECK(told(player.move(3, "higher")) == "Close Zelda 64 before changing its load order.");
     CHECK(text_in(player.settings) == before);
     game.stop();
-    while (!game.has_ended()) {}
+    REQUIRE(soon([&] { return game.has_ended(); }));
     CHECK(player.move(3, "higher"));
 }
 
