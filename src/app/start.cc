@@ -33,6 +33,7 @@
 #include "shell/configuration.h"
 #include "storage/mover.h"
 #include "storage/unfinished.h"
+#include "store/state_files.h"
 #include "uploads/uploads.h"
 #include "web_gaming/player.h"
 #include "web_gaming/settings.h"
@@ -63,7 +64,7 @@ public:
                   [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)),
-          chat(shell, folders.data / "friends-chat-window-v1.json"),
+          chat(shell, folders.data / store::friends_chat_window_file.name),
           overlay(shell, store, account, folders.data),
           pinned_note(shell, store, overlay),
           captures(shell, store, account, overlay, client, folders.data) {

@@ -150,6 +150,10 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
     return pieces;
 }
 
+std::vector<std::string_view> words(std::string_view text) {
+    return text.empty() ? std::vector<std::string_view>() : split(text, ' ');
+}
+
 Result<std::string> check_text(std::string_view text, std::size_t most_characters) {
     if (!all_characters(text, is_printable) || count_characters(text) > most_characters)
         return fail(fmt::format("Use text up to {} characters, without control characters.", most_characters));

@@ -23,6 +23,7 @@ bool is_valid_utf8(std::string_view text);
 std::string valid_utf8(std::string_view bytes);               // wrong bytes become U+FFFD
 std::string from_utf16(std::u16string_view text);             // half a pair becomes U+FFFD
 std::vector<std::string_view> split(std::string_view text, char separator);
+std::vector<std::string_view> words(std::string_view text);    // between single spaces; none in an empty text
 std::optional<std::uint64_t> whole_number(std::string_view digits);           // none when there is anything else
 
 // Of ASCII only.

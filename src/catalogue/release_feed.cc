@@ -54,7 +54,7 @@ net::Profile github_profile(std::string_view site) {
             .read = net::Seconds::zero(),
             .whole = net::Seconds(35),
             .largest_answer = 2'097'152,
-            .agent = fmt::format("tolvu/0.36.223 (+{})", site),
+            .agent = agent(fmt::format(" (+{})", site)),
             .most_redirects = 5,
             .follows = is_api_host};
 }

@@ -452,10 +452,6 @@ constinit const Area marketplace_packages = {
     .questions = {
         {"", "publicationId"}}};
 
-std::vector<std::string_view> words(std::string_view text) {
-    return text.empty() ? std::vector<std::string_view>() : split(text, ' ');
-}
-
 bool has_word(std::string_view text, std::string_view word) {
     const auto all = words(text);
     return std::ranges::find(all, word) != all.end();

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "catalogue/games.h"
+#include "shell/configuration.h"
 #include <algorithm>
 #include <charconv>
 #include <fmt/format.h>
@@ -231,9 +232,9 @@ constexpr Road roads[] = {
 }
 
 std::optional<LibraryTarget> parse_deep_link(std::string_view link) {
-    constexpr std::string_view scheme = "tolvu-rarozuv://";
-    if (!link.starts_with(scheme)) return {};
-    const auto path = link.substr(scheme.size());
+    constexpr std::string_view scheme = shell::deep_link_scheme, after = "://";
+    if (!link.starts_with(scheme) || !link.substr(scheme.size()).starts_with(after)) return {};
+    const auto path = link.substr(scheme.size() + after.size());
     for (auto& [whole, section] : sections) if (path == whole) return section;
     for (auto& [start, follow] : roads) {
         if (!path.starts_with(start)) continue;

@@ -5,7 +5,7 @@
 #include "catalogue/releases.h"
 #include "catalogue/review.h"
 #include "downloads/update_policy.h"
-#include "core/core.h"
+#include "core/online.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -36,15 +36,6 @@ Result<> open_project(shell::Shell& shell, std::string game, Wanted edition, Wan
                       Wanted setup_guide) {
     const auto page = TRY(page_of(game, edition, game_data, edition_guide, setup_guide));
     if (!shell.open(page)) return fail("Could not open the developer’s site.");
-    return {};
-}
-
-Result<bool> is_offline(Store& store) {
-    return store.read([](const Core& core) { return core.preferences->is_offline(); });
-}
-
-Result<> ensure_online(Store& store, const char* otherwise) {
-    if (TRY(is_offline(store))) return fail(otherwise);
     return {};
 }
 

@@ -15,12 +15,10 @@ using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
 using library::Entry, library::UpdateMode;
 using storage::Busy;
 
-bool is_testing(const Entry& entry) { return entry.testing && entry.testing->selected; }
-
 bool wants_launch_update(const Core& core, std::string_view game) {
     const Entry* entry = core.library->find(game);
     return !core.preferences->is_offline() && !is_in_use(core, game) && entry && entry->managed &&
-           entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !is_testing(*entry);
+           entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !plays_testing(*entry);
 }
 
 // A host that does not answer keeps a player waiting once, not at every start.
@@ -81,7 +79,7 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
         return false;
     const UpdateMode mode = entry->updates.mode;
     if (origin == Origin::automatic && mode != UpdateMode::automatic && mode != UpdateMode::priority) return false;
-    if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || is_testing(*entry) || is_in_use(core, game)))
+    if (origin == Origin::on_launch && (mode != UpdateMode::on_launch || plays_testing(*entry) || is_in_use(core, game)))
         return false;
     const auto asset = policy_update_candidate(*entry, *release);
     if (!asset) return false;

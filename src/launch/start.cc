@@ -12,11 +12,6 @@
 #include "storage/state.h"
 
 namespace launch {
-namespace {
-
-bool plays_testing(const library::Entry& entry) { return entry.testing && entry.testing->selected; }
-
-}
 
 void read_program_ahead(Store& store, std::string_view game) {
     std::shared_ptr<const library::Entry> entry;

@@ -70,6 +70,8 @@ const ManagedInstallation* installation(const Entry& entry) {
     return other && other->managed ? &*other->managed : nullptr;
 }
 
+bool plays_testing(const Entry& entry) { return entry.testing && entry.testing->selected; }
+
 const InstalledVersion* version_to_replace(const Entry& entry) {
     if (auto* installed = installation(entry)) return &installed->current;
     return entry.testing ? &entry.testing->version : nullptr;

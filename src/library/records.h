@@ -87,6 +87,7 @@ struct Entry {
 
 // What the launcher installed for the game, on either side of a setup pair. None: the player imported a program.
 const ManagedInstallation* installation(const Entry& entry);
+bool plays_testing(const Entry& entry);                       // Play starts that version
 // The version that an update replaces: the installed one, or else the one for testing.
 const InstalledVersion* version_to_replace(const Entry& entry);
 // Whether two copies came from the same package.

@@ -15,7 +15,7 @@ const net::Headers as_it_is = {{"Accept-Encoding", "identity"}};
 
 net::Profile profile(std::uint64_t largest_answer) {
     return {.connect = net::Seconds(5), .head = {}, .read = {}, .whole = net::Seconds(20),
-            .largest_answer = largest_answer, .agent = "tolvu/0.36.223/public-media"};
+            .largest_answer = largest_answer, .agent = agent("/public-media")};
 }
 
 std::string address(const net::Client& client, const char* what, std::vector<std::pair<std::string, std::string>> query) {

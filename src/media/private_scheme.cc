@@ -64,7 +64,7 @@ struct Source {
     Found<net::Stream> ask(std::string method, std::uint64_t largest, net::Headers headers = {}) const {
         const net::Profile profile{.connect = net::Seconds(5), .head = net::Seconds(25), .read = net::Seconds(25),
                                    .whole = net::Seconds(25), .largest_answer = largest,
-                                   .agent = fmt::format("tolvu/{}/private-media", shell::identity.version)};
+                                   .agent = agent("/private-media")};
         headers.emplace_back("X-Quellspire-Session", token);
         headers.emplace_back("Accept-Encoding", "identity");
         auto answer = client.open(profile, {.method = std::move(method), .address = address, .headers = headers,

@@ -1,21 +1,15 @@
-#include "core/core.h"
+#include "core/online.h"
 #include "library/document.h"
 #include "mods/actions.h"
 #include "mods/community_catalogue.h"
 #include "mods/sources.h"
 #include "mods/standing.h"
-#include "preferences/document.h"
 #include "workshop/held.h"
 
 using namespace commands;
 
 namespace mods {
 namespace {
-
-Result<> ensure_online(Store& store, const char* otherwise) {
-    if (TRY(store.read([](const Core& core) { return core.preferences->is_offline(); }))) return fail(otherwise);
-    return {};
-}
 
 Result<json::Value> community_mod_catalogue(Store& store, net::Client& client, std::stop_token stop, Query query) {
     TRY(ensure_online(store, "Go online to browse the source catalogue. Your imported mods remain available."));

@@ -43,7 +43,7 @@ Result<std::string> download_mod_archive(const Download& download, const std::st
     if (size == 0 || size > 16 << 20) return fail("The mod archive exceeds its reviewed download budget.");
     const net::Profile profile{
         .head = net::Seconds(3600), .read = net::Seconds(3600), .largest_answer = net::no_limit,
-        .agent = "Tolvu/0.36.223 source-mod install", .most_redirects = 3,
+        .agent = agent(" source-mod install", "Tolvu/"), .most_redirects = 3,
         .follows = [&](const Address& next) { return leads_to(next, download.hosts.downloads); }};
     auto answer = download.client.open(profile, {.address = url, .stop = download.stop});
     if (!answer) return fail("The mod download could not start.");

@@ -19,7 +19,7 @@ constinit const json::Record Offer::table = {"Response", json::lenient, {
 
 Result<std::string> ask_service(net::Client& client, int format, std::stop_token stop) {
     const net::Profile profile{.head = net::Seconds(20), .read = net::Seconds(20), .largest_answer = 1 << 20,
-                               .largest_refusal = net::no_limit, .agent = "Tolvu/0.36.223 source-mod updates"};
+                               .largest_refusal = net::no_limit, .agent = agent(" source-mod updates", "Tolvu/")};
     const std::string address = fmt::format("{}/api/mods?format={}", client.endpoints().community, format);
     auto answer = client.open(profile, {.address = address, .stop = std::move(stop)});
     if (!answer) return fail("The mod update service is unavailable.");

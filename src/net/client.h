@@ -1,4 +1,5 @@
 #pragma once
+#include "base/version.h"
 #include "base/address.h"
 #include <chrono>
 #include <cstddef>
@@ -36,7 +37,7 @@ struct Profile {
     Seconds whole{0};                                         // from the start to the last byte
     std::uint64_t largest_answer = 524'288;                   // bytes of the body
     std::uint64_t largest_refusal = 524'288;                  // the same for answers other than 200 to 299
-    std::string agent = "tolvu/0.36.223";
+    std::string agent = ::agent();
     // Redirects are answers like any other, unless there is a rule: then each next address must pass it.
     int most_redirects = 0;
     std::function<bool(const Address& next)> follows = nullptr;

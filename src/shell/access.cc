@@ -64,8 +64,6 @@ constexpr Granted grants[] = {
     {"tolvu-tray-menu", "core:event:allow-listen core:event:allow-unlisten"},
 };
 
-Names words(std::string_view text) { return text.empty() ? Names() : split(text, ' '); }
-
 std::string named(std::string_view prefix, std::string_view operation) {
     std::string name = fmt::format("{}{}", prefix, operation);
     std::ranges::replace(name, '_', '-');

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/version.h"
 #include "shell/shell.h"
 #include <array>
 
@@ -9,7 +10,7 @@ struct Identity { std::string_view name, program, version, identifier, package, 
 inline constexpr Identity identity = {
     .name = "Tolvu Rarozuv",
     .program = "quellspire-rarozuv",
-    .version = "0.36.223",
+    .version = program_version,
     .identifier = "com.glimmerfall.launcher.rarozuv",
     .package = "tolvu-launcher",
     .description = "Tolvu desktop game library and community launcher",

@@ -17,7 +17,8 @@ private:
     struct Running { std::shared_ptr<Move> move; Worker worker; };
     void carry_out(const MovePlan& plan, Move& move);
     Store& store;
-    std::list<Running> running;                               // and ended ones, until the next start
+    // And ended ones, until the next start. They need no lock: only the command thread starts one.
+    std::list<Running> running;
 };
 
 // Also a backup or a restore of the game.

@@ -1,5 +1,5 @@
 #include "windows/kept_place.h"
-#include "store/state_file.h"
+#include "store/state_files.h"
 #include "windows/placement.h"
 
 namespace windows {
@@ -12,11 +12,9 @@ constinit const json::Record Bounds::table = {"Bounds", json::strict, {
     json::required("width", &Bounds::width),
     json::required("height", &Bounds::height)}};
 
-constexpr std::uint64_t limit = 1'024;
-
 std::optional<shell::Rectangle> load(const files::Path& file) {
     if (files::is_link(file)) return std::nullopt;
-    const auto bounds = store::read_state_file<Bounds>(file, limit);
+    const auto bounds = store::read_state_file<Bounds>(file, store::friends_chat_window_file.limit);
     return bounds && is_sensible_size(*bounds) ? std::optional<shell::Rectangle>(*bounds) : std::nullopt;
 }
 
@@ -44,7 +42,7 @@ void KeptPlace::write() {
     const auto now = place;
     lock.unlock();
     if (now == written || store::is_redirected(file)) return;
-    if (store::write_state_file(file, Bounds{*now}, limit)) written = now;
+    if (store::write_state_file(file, Bounds{*now}, store::friends_chat_window_file.limit)) written = now;
 }
 
 }

@@ -1,0 +1,10 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+inline constexpr std::string_view program_version = "0.36.223";
+
+// How the program names itself to web services, with what follows the version.
+inline std::string agent(std::string_view purpose = "", std::string_view name = "tolvu/") {
+    return std::string(name).append(program_version).append(purpose);
+}
