@@ -11,6 +11,30 @@ const window = Object.assign(new EventTarget(), {
 });
 Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
 
+test('a link that came too early leaves nothing behind that follows every message', async () => {
+    const {receive} = await import('../src/frame/arrivals');
+    const {account} = await import('../src/core/state');
+    const {tell, told} = await import('../src/parts/toast');
+    let asked = 0;
+    const fetch = async () => {
+        ++asked;
+        return new Response(JSON.stringify('Sign in first.'), {status: 400});
+    };
+    Object.assign(globalThis, {fetch});
+    const pause = () => new Promise(done => setTimeout(done, 20));
+    receive();
+    window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
+    await pause();
+    deepEqual(told.value.map(({text}) => text), ['Sign in first.']);
+    account.value = {phase: 'offline'} as typeof account.value;
+    await pause();
+    asked = 0;
+    tell('Paper Boats is uninstalled.');
+    await pause();
+    deepEqual(asked, 0);
+    told.value = [];
+});
+
 test('shortcuts and links that came before the player was known are taken each time they are', async () => {
     const {receive} = await import('../src/frame/arrivals');
     const {account} = await import('../src/core/state');

@@ -15,13 +15,14 @@ export interface Told {
 export const told = signal<Told[]>([]);
 const most = 4;
 
-export const dismiss = (one: Told) => void (told.value = told.value.filter(other => other !== one));
+/// Here and below the list is only peeked at: whoever tells something in an effect must not follow all messages.
+export const dismiss = (one: Told) => void (told.value = told.peek().filter(other => other !== one));
 
 /// Says briefly what was done or has happened. Messages stand above each other and go by themselves, but never from
 /// under the pointer, and no offer while a dialog keeps it from being clicked; the same one is not shown twice. What is
 /// answered takes it away earlier.
 export function tell(text: string, offer?: Offer): () => void {
     const one = {text, offer};
-    told.value = [...told.value.filter(other => other.text !== text), one].slice(-most);
+    told.value = [...told.peek().filter(other => other.text !== text), one].slice(-most);
     return () => dismiss(one);
 }
