@@ -2,7 +2,7 @@ import {deepEqual, equal, ok} from 'node:assert/strict';
 import {test} from 'node:test';
 import {keepEqual} from '../src/core/equal';
 import type {Entry, Job, Release} from '../src/core/records';
-import {ago, duration, size} from '../src/core/words';
+import {ago, clock, date, duration, size} from '../src/core/words';
 import {projects, search, type Project} from '../src/library/catalogue';
 import {canInstall, isHeld, isOvertaken, secondsLeft, share, updateFor} from '../src/library/jobs';
 import {unchecked} from '../src/library/unchecked';
@@ -116,6 +116,12 @@ test('numbers and times read well at their borders', () => {
     const noon = new Date(2026, 4, 20, 12).getTime(), hour = 3_600_000;
     deepEqual([0, 11, 13, 48, 300].map(hours => ago(noon - hours * hour, noon)),
         ['just now', 'today, 01:00', 'yesterday, 23:00', '2 days ago', '8 May 2026']);
+});
+
+test('a date is read as services write it, and what is none is left out', () => {
+    deepEqual(date('2026-12-01t12:00:00z'), '1 Dec 2026');
+    for (const odd of ['soon', '', '2026-13-01']) deepEqual([date(odd), ago(odd)], ['', '']);
+    deepEqual([clock(1e300), ago(NaN)], ['', '']);
 });
 
 test('release notes keep their text and lose everything that is not text', () => {

@@ -2,6 +2,7 @@ import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import {askConversations} from '../src/chat/answers';
 import {calendarDay, list, record, text, wholeList} from '../src/core/received';
+import {askChart} from '../src/library/charts';
 import {loadTags, tags} from '../src/library/discovery';
 
 const answering = (answer: unknown) => Object.assign(globalThis, {
@@ -26,6 +27,21 @@ test('one message that cannot be shown does not take the others away', async () 
     const odd = [{...hello, at: 1e300}, {...hello, at: '1'}, {...hello, text: null}, {at: 1}, 'x'];
     answering({threads: [{...mira, posts: [odd[0], hello, ...odd]}, {...mira, posts: null}]});
     deepEqual(await askConversations(), [{...mira, posts: [hello]}]);
+});
+
+test('of a chart only what the page shows has to be as expected', async () => {
+    const boats = {id: 'paper-boats', title: 'Paper Boats', url: '/p', thumbnail: '/p.webp'};
+    const row = {project: {...boats, repo: false}, releases: []}, day = '2026-03-02';
+    const chart = {available: true, snapshot: {id: 'a', day}, document: {rows: [row, 7]}};
+    const ask = () => askChart({kind: 'interest', period: '7d'}, '');
+    answering(chart);
+    deepEqual((await ask())?.document.rows, [{...row, project: {...boats, repo: null}}]);
+    for (const available of ['yes', false, undefined]) {
+        answering({...chart, available});
+        deepEqual(await ask(), null);
+    }
+    answering({available: true});
+    await rejects(ask, refusal);
 });
 
 test('days are those that a calendar has, and some lists count only as a whole', () => {

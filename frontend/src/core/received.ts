@@ -19,6 +19,9 @@ export const calendarDay = only<string>(from => typeof from === 'string' && !isN
 
 export const orNone = <Value>(read: Read<Value>): Read<Value | null> => from => (from == null ? null : read(from));
 
+/// For what a page can do without: a value of another kind is as good as none.
+export const optional = <Value>(read: Read<Value>): Read<Value | null> => from => read(from) ?? null;
+
 export const list = <Item>(read: Read<Item>): Read<Item[]> => from =>
     (Array.isArray(from) ? from.map(one => read(one)).filter(one => one !== undefined) : undefined);
 

@@ -2,8 +2,14 @@
 
 const one = new Intl.NumberFormat('en', {maximumFractionDigits: 1});
 const counted = new Intl.NumberFormat('en');
-const day = new Intl.DateTimeFormat('en-GB', {day: 'numeric', month: 'short', year: 'numeric'});
-const hours = new Intl.DateTimeFormat('en-GB', {hour: '2-digit', minute: '2-digit', hour12: false});
+
+/// Services also send what is no time: nothing is said of that.
+const written = (format: Intl.DateTimeFormat) => (time: number) => (isNaN(+new Date(time)) ? '' : format.format(time));
+const day = written(new Intl.DateTimeFormat('en-GB', {day: 'numeric', month: 'short', year: 'numeric'}));
+export const clock = written(new Intl.DateTimeFormat('en-GB', {hour: '2-digit', minute: '2-digit', hour12: false}));
+
+/// A date in words may have small letters between its parts.
+const unixTime = (time: number | string) => (typeof time === 'string' ? Date.parse(time.toUpperCase()) : time);
 
 /// Those of the texts that there are, one after the other. No line begins with the dot that divides them.
 export const joined = (between: string, ...texts: (string | false | undefined)[]) =>
@@ -35,11 +41,11 @@ export function duration(seconds: number): string {
 export const position = (seconds: number) =>
     `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
 
-export function ago(time: number, now = Date.now()): string {
-    const days = daysBefore(now, time);
-    if (days <= 0) return now - time < 60_000 ? 'just now' : `today, ${hours.format(time)}`;
-    if (days === 1) return `yesterday, ${hours.format(time)}`;
-    return days < 7 ? `${days} days ago` : day.format(time);
+export function ago(when: number | string, now = Date.now()): string {
+    const time = unixTime(when), days = daysBefore(now, time);
+    if (days <= 0) return now - time < 60_000 ? 'just now' : `today, ${clock(time)}`;
+    if (days === 1) return `yesterday, ${clock(time)}`;
+    return days < 7 ? `${days} days ago` : day(time);
 }
 
 const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
@@ -47,11 +53,9 @@ const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 /// Rounded, for not every day has 24 hours.
 const daysBefore = (now: number, time: number) => Math.round((startOfDay(now) - startOfDay(time)) / 86_400_000);
 
-export const clock = (time: number) => hours.format(time);
-
 export function dayName(time: number, now = Date.now()): string {
     const days = daysBefore(now, time);
-    return days <= 0 ? 'Today' : days === 1 ? 'Yesterday' : day.format(time);
+    return days <= 0 ? 'Today' : days === 1 ? 'Yesterday' : day(time);
 }
 
-export const date = (time: number | string) => day.format(new Date(time));
+export const date = (time: number | string) => day(unixTime(time));

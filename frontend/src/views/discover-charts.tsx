@@ -1,13 +1,12 @@
 import {signal, useSignal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
 import {useLatest} from '../core/answer';
-import {invoke} from '../core/api';
-import {calendarDay, list, received, record, text} from '../core/received';
 import type {Chart, ChartDay, ChartKind, ChartPeriod, ChartRow} from '../core/records';
 import {settings} from '../core/state';
 import {ago, date} from '../core/words';
 import {Cover} from '../cover/cover';
 import {projectOf} from '../library/catalogue';
+import {askChart, askDays} from '../library/charts';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {Choice, Empty, Progress, Select} from '../parts/controls';
@@ -65,7 +64,7 @@ function Row({row, rank, isCompared}: {row: Ranked; rank: number; isCompared: bo
                 {title}
                 <small>{isKnown ? sortOf(gameOf(id)) : 'Not in your catalogue yet'}</small>
             </span>
-            {latest && <span>{latest.tag}<small>{ago(Date.parse(latest.publishedAt))}</small></span>}
+            {latest && <span>{latest.tag}<small>{ago(latest.publishedAt)}</small></span>}
         </a>
     );
 }
@@ -75,8 +74,6 @@ function about({transport, snapshot: {day}, previousDocument: before, cacheWarni
     if (transport.mode === 'cached') return `Saved copy of ${dayOf(day)}`;
     return cacheWarning ?? (before ? `Compared with ${dayOf(before.day)}` : 'The first of its kind');
 }
-
-const publishedDay = record<ChartDay>({id: text, day: calendarDay});
 
 function Days({days}: {days: ChartDay[]}) {
     const [latest, ...earlier] = days;
@@ -96,11 +93,8 @@ function choose<Value>(choice: {value: Value}) {
 export function Charts() {
     const which = {kind: kind.value, period: period.value}, day = snapshot.value;
     const shared = `${which.kind} ${which.period} ${settings.value?.offline}`;
-    const days = useLatest(shared, async () => received<{items: ChartDay[]}>(
-        await invoke('chart_request', {action: 'history', ...which}), {items: list(publishedDay)}).items);
-    const chart = useLatest(`${shared} ${day}`,
-        () => invoke('chart_request', {action: 'document', ...which, ...(day && {snapshot: day})}) as Promise<Chart>);
-    const shown = chart.answer.value?.available ? chart.answer.value : null;
+    const days = useLatest(shared, () => askDays(which));
+    const chart = useLatest(`${shared} ${day}`, () => askChart(which, day)), shown = chart.answer.value;
     const rows = useMemo(() => shown && ranked(shown), [shown]);
     return (
         <div class={`charts ${chart.isAsking.value ? 'waiting' : ''}`}>

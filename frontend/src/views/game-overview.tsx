@@ -16,7 +16,7 @@ function Facts({game}: {game: Game}) {
         ['Website', site && <a href={site}>{new URL(site).host.replace('www.', '')}</a>],
         ['Licence', project?.license],
         ['Installed', entry?.managed && joined(', ', entry.versionLabel, entry.updates.hold && 'held')],
-        ['Latest release', release && joined(', ', release.tag, release.publishedAt && date(release.publishedAt))],
+        ['Latest release', release && joined(', ', release.tag, date(release.publishedAt))],
         ['Size', !!entry?.installedBytes && size(entry.installedBytes)],
         ['Added', entry && date(entry.addedAt)],
     ];
