@@ -73,8 +73,8 @@ export function pictureOf(gameId: string, role: ArtworkRole): string | null {
 }
 
 /// Some of a record, or what follows from the record as it is when its turn comes.
-type Change<Whole> = Partial<Whole> | ((now: Whole) => Partial<Whole>);
-const changed = <Whole>(now: Whole, change: Change<Whole>) =>
+export type Change<Whole> = Partial<Whole> | ((now: Whole) => Partial<Whole>);
+export const changed = <Whole>(now: Whole, change: Change<Whole>) =>
     ({...now, ...(typeof change === 'function' ? change(now) : change)});
 
 const saved = queue();

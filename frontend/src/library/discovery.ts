@@ -3,7 +3,7 @@ import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {list, received, record, text} from '../core/received';
 import type {Discovery, ProjectTag} from '../core/records';
-import {discovery, discoveryOwner, inTurn} from '../core/state';
+import {changed, discovery, discoveryOwner, inTurn, type Change} from '../core/state';
 import {joined} from '../core/words';
 import {projectOf, type Project} from './catalogue';
 
@@ -33,15 +33,16 @@ export function startQueue() {
     return invoke('discovery_action', {action: 'start', expectedOwner: discoveryOwner.value, ...refreshed});
 }
 
-type Taste = Partial<Omit<Discovery, 'matches' | 'queue' | 'cursor' | 'visited'>>;
+type Taste = Omit<Discovery, 'matches' | 'queue' | 'cursor' | 'visited'>;
 
-export const prefer = (change: Taste) => inTurn(() => {
-    const {includeDevelopment, useLibraryInterests, managedOnly, platform, excludedGenres, systems, genres} =
-        {...discovery.value!, ...change};
-    const {excludedTags} = change;
+export const prefer = (change: Change<Taste>) => inTurn(() => {
+    const now: Taste = discovery.value!;
+    const {includeDevelopment, useLibraryInterests, managedOnly, platform, excludedGenres, systems, genres,
+        excludedTags} = changed(now, change);
     return invoke('save_discovery_preferences', {
         expectedOwner: discoveryOwner.value, includeDevelopment, useLibraryInterests, managedOnly, platform,
-        excludedGenres, systems, genres, ...(excludedTags && {excludedTags, ...exclusions(excludedTags)}),
+        excludedGenres, systems, genres,
+        ...(excludedTags !== now.excludedTags && {excludedTags, ...exclusions(excludedTags)}),
     });
 });
 

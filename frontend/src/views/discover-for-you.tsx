@@ -34,8 +34,18 @@ const verdicts = [
 
 type Verdict = (typeof verdicts)[number];
 
-const decide = ({field, action}: Verdict, {id, choices}: Game) => once(() =>
-    (!choices[field] ? step(action, id) : action === 'ignore' ? step('restore', id) : choose(id, {[field]: false})));
+/// Nothing is both wanted and unwanted.
+const takeBackOthers = async (action: Verdict['action'], {id, choices: {wishlist, followed, ignored}}: Game) => {
+    if (action === 'ignore' && (wishlist || followed)) await choose(id, {wishlist: false, followed: false});
+    if (action !== 'ignore' && ignored) await step('restore', id);
+};
+
+const decide = ({field, action}: Verdict, game: Game) => once(async () => {
+    const {id, choices} = game;
+    if (choices[field]) return action === 'ignore' ? step('restore', id) : choose(id, {[field]: false});
+    await takeBackOthers(action, game);
+    return step(action, id);
+});
 
 /// The arrow keys and letters press the buttons that name them.
 function pressByKey({key, target, ctrlKey, altKey, metaKey}: KeyboardEvent) {

@@ -1,4 +1,5 @@
 import type {ComponentChildren} from 'preact';
+import type {Discovery} from '../core/records';
 import {discovery} from '../core/state';
 import {count} from '../core/words';
 import {projects, valuesOf, type Project} from '../library/catalogue';
@@ -51,10 +52,10 @@ const ofGames = (read: (project: Project) => string | undefined) =>
 /// Wanted, then unwanted, then neither.
 function Genres() {
     const {genres, excludedGenres} = discovery.value!;
-    const press = (genre: string) => (genres.includes(genre)
-        ? prefer({genres: turned(genres, genre), excludedGenres: turned(excludedGenres, genre)})
-        : excludedGenres.includes(genre) ? prefer({excludedGenres: turned(excludedGenres, genre)})
-            : prefer({genres: turned(genres, genre)}));
+    const press = (genre: string) => prefer(({genres, excludedGenres}) => (genres.includes(genre)
+        ? {genres: turned(genres, genre), excludedGenres: turned(excludedGenres, genre)}
+        : excludedGenres.includes(genre) ? {excludedGenres: turned(excludedGenres, genre)}
+            : {genres: turned(genres, genre)}));
     return (
         <Chips title="Genres" hint="Once for only these, twice for none of it" values={ofGames(one => one.genre)}
             markOf={genre => (genres.includes(genre) ? 'wanted' : excludedGenres.includes(genre) ? 'unwanted' : '')}
@@ -62,12 +63,16 @@ function Genres() {
     );
 }
 
+/// There was a time when only one could be chosen.
+const chosenSystems = ({systems, platform}: Pick<Discovery, 'systems' | 'platform'>) =>
+    (systems.length || !platform ? systems : [platform]);
+
 function Systems() {
-    const {systems, platform} = discovery.value!, chosen = systems.length || !platform ? systems : [platform];
+    const chosen = chosenSystems(discovery.value!);
     return (
         <Chips title="Systems" hint="Only games that first appeared there" values={ofGames(systemOf)}
             markOf={system => (chosen.includes(system) ? 'wanted' : '')}
-            press={system => prefer({systems: turned(chosen, system), platform: ''})} />
+            press={system => prefer(now => ({systems: turned(chosenSystems(now), system), platform: ''}))} />
     );
 }
 
@@ -76,7 +81,7 @@ function Tags() {
     return (
         <Chips title="Tags" hint="Leave out what the community calls so" values={known}
             markOf={tag => (excludedTags.includes(tag) ? 'unwanted' : '')}
-            press={tag => prefer({excludedTags: turned(excludedTags, tag)})}>
+            press={tag => prefer(now => ({excludedTags: turned(now.excludedTags, tag)}))}>
             {!known.length && <Button act={loadTags}>Load the tags</Button>}
         </Chips>
     );
