@@ -10,6 +10,7 @@ class Element extends EventTarget {
     isConnected = true;
     oninput = null;
     onchange = null;
+    onblur = null;
     value = '';
     constructor(readonly localName: string) {
         super();
@@ -49,16 +50,22 @@ const window = Object.assign(new EventTarget(), {
 });
 Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
 
-test('what is typed is saved when the player stops typing, and a refusal waits until the field is left', async () => {
+test('what is typed is saved when the player pauses; what cannot be is told, and waits for another try', async () => {
     const {Text} = await import('../src/parts/controls');
     const {told} = await import('../src/parts/toast');
+    const {saveAllTyped} = await import('../src/parts/typed');
     const body = new Element('body'), asked: string[] = [];
+    let isFull = false;
     const change = async (text: string) => {
         asked.push(text);
         if (text.startsWith('"')) throw new Error('Close the quotation marks.');
+        if (isFull) throw new Error('Could not flush local data.');
     };
-    render(h(Text, {value: '', label: 'Notes', change}), body as unknown as HTMLElement);
-    const field = body.firstChild!.firstChild!;
+    const open = () => {
+        render(h(Text, {value: '', label: 'Notes', change}), body as unknown as HTMLElement);
+        return body.firstChild!.firstChild!;
+    };
+    const field = open();
     const type = async (text: string, pause: number) => {
         field.value = text;
         field.dispatchEvent(new Event('input'));
@@ -70,9 +77,17 @@ test('what is typed is saved when the player stops typing, and a refusal waits u
     await type('"ice', 1100);
     deepEqual([asked.length, told.value.length, field.value], [2, 0, '"ice']);
     field.isConnected = false;                                // then its refusal is a message
-    field.dispatchEvent(new Event('change'));
+    field.dispatchEvent(new Event('blur'));
     await new Promise(done => setTimeout(done));
     deepEqual(told.value.map(({text}) => text), ['Close the quotation marks.']);
+
+    isFull = true;
+    await type('ice wand', 0);
+    render(null, body as unknown as HTMLElement);             // to another page
+    await new Promise(done => setTimeout(done));
+    deepEqual([told.value.length, await saveAllTyped(), open().value], [2, true, 'ice wand']);
+    isFull = false;
+    deepEqual([await saveAllTyped(), asked.at(-1)], [false, 'ice wand']);
 });
 
 test('after a refusal a control shows what the page has learnt meanwhile', async () => {

@@ -7,6 +7,7 @@ import {joined} from '../core/words';
 import {isGoing} from '../library/jobs';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
+import {saveAllTyped} from '../parts/typed';
 
 /// What the player was writing is saved before they leave.
 async function finishWriting() {
@@ -14,11 +15,15 @@ async function finishWriting() {
     await settled();
 }
 
+/// What would be lost with the player's own words.
+const textsLost = async () => joined(' ',
+    await saveAllTyped() && 'Something that you typed could not be saved.',
+    await isTextUnsent() && 'What you wrote in Friends & Chat is not sent yet.');
+
 /// What stops when the launcher ends, as it is at the moment. Games go on without it.
-const losses = (isUnsent: boolean) => joined(' ',
-    downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
-    isUnsent && 'What you wrote in Friends & Chat is not sent yet.');
-const Losses = ({isUnsent}: {isUnsent: boolean}) => <>{losses(isUnsent)}</>;
+const losses = (texts: string) => joined(' ',
+    downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.', texts);
+const Losses = ({texts}: {texts: string}) => <>{losses(texts)}</>;
 
 const end = () => invoke('quit_launcher');
 
@@ -26,9 +31,9 @@ const end = () => invoke('quit_launcher');
 export async function quit() {
     await finishWriting();
     await refresh();                                          // a hidden window knows only what was
-    const isUnsent = await isTextUnsent();
-    if (!losses(isUnsent)) return end();
-    confirm('Quit Tolvu', <Losses isUnsent={isUnsent} />, 'Quit', end);
+    const texts = await textsLost();
+    if (!losses(texts)) return end();
+    confirm('Quit Tolvu', <Losses texts={texts} />, 'Quit', end);
 }
 
 /// The window hides behind the tray's icon, or the launcher ends: as the player chose. Hiding may be refused, for want
@@ -39,10 +44,10 @@ export async function closeWindow() {
     try {
         await invoke('close_launcher_window');
     } catch (refusal) {
-        const isUnsent = await isTextUnsent();
+        const texts = await textsLost();
         ask('Close Tolvu', (
             <>
-                <p>{(refusal as Error).message} <Losses isUnsent={isUnsent} /></p>
+                <p>{(refusal as Error).message} <Losses texts={texts} /></p>
                 <footer>
                     <Button autofocus onClick={closeDialog}>Keep it open</Button>
                     <Button kind="primary" act={end}>Quit</Button>

@@ -1,8 +1,10 @@
 import type {ComponentChildren, InputHTMLAttributes, TargetedEvent} from 'preact';
 import {useSignal, type Signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
+import {page} from '../core/route';
 import {Icon, type IconName} from './icon';
 import {attempt} from './refusal';
+import {saveTyped, type, typed} from './typed';
 import './controls.css';
 
 /// Saves a change at once. A refusal appears beside the control, which then shows again what still holds.
@@ -155,42 +157,34 @@ interface TextProps {
 }
 
 export function Text({value, change, label, placeholder, limit, isLong}: TextProps) {
-    const isSaved = useSignal(false);
-    /// What the player typed, until it is saved: a page that is drawn anew meanwhile does not take it away.
-    const typed = useSignal<string | null>(null);
-    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null), isNew = useRef(false);
+    const isSaved = useSignal(false), place = useRef(`${page.peek()} ${label}`).current, mine = typed.value[place];
+    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
     const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
+    const now = useNewest({value, change});
     const write = async (text: string) => {
-        if (text === value) return;
-        await change(text);
+        if (text === now.current.value) return;
+        await now.current.change(text);
         isSaved.value = true;
         setTimeout(() => (isSaved.value = false), 1500);
     };
     const keep = () => {
         clearTimeout(pause.current);
-        const text = typed.value;
-        if (text === null || !isNew.current) return;
-        isNew.current = false;
-        void save(field.current!, async () => {
-            await write(text);
-            if (typed.value === text) typed.value = null;
-        });
+        if (typed.peek()[place]) void attempt(field.current!, () => saveTyped(place));
     };
     /// The launcher may end before the player leaves the field. What is refused half typed is told when he does.
-    const rest = () => void write(typed.value!).catch(() => {});
-    const now = useNewest({keep, rest});
-    useLayoutEffect(() => () => now.current.keep(), []);       // going back removes the field without a `change`
+    const rest = (text: string) => void write(text).catch(() => {});
+    useLayoutEffect(() => keep, []);                           // going back removes the field without a word
     const shared = {
-        ref: field, value: typed.value ?? value, placeholder, maxLength: limit, 'aria-label': label, onChange: keep,
-        onInput: ({currentTarget}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-            typed.value = currentTarget.value;
-            isNew.current = true;
+        ref: field, value: mine?.text ?? value, placeholder, maxLength: limit, 'aria-label': label, onBlur: keep,
+        onKeyDown: ({key}: KeyboardEvent) => key === 'Enter' && !isLong && keep(),
+        onInput: ({currentTarget: {value: text}}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+            type(place, {text, save: write});
             clearTimeout(pause.current);
-            pause.current = setTimeout(() => now.current.rest(), 1000);
+            pause.current = setTimeout(rest, 1000, text);
         },
     };
     return (
-        <span class={`text ${isSaved.value ? 'saved' : ''}`}>
+        <span class={`text ${mine?.isRefused ? 'unsaved' : isSaved.value ? 'saved' : ''}`}>
             {isLong ? <textarea rows={6} {...shared} /> : <input type="text" {...shared} />}
         </span>
     );

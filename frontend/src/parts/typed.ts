@@ -1,0 +1,34 @@
+// What players type into fields that save by themselves. Where it cannot be saved it stays, also when they leave the
+// page and come back, and is tried again whenever they leave the field, its page or the launcher.
+import {signal} from '@preact/signals';
+
+interface Typed {
+    text: string;
+    save: (text: string) => Promise<unknown>;
+    isRefused?: boolean;
+}
+
+/// By the field's place. Nothing for a field that shows what is saved.
+export const typed = signal<Record<string, Typed>>({});
+
+export const type = (place: string, one: Typed) => void (typed.value = {...typed.peek(), [place]: one});
+
+/// What is typed meanwhile waits for the next time.
+export async function saveTyped(place: string) {
+    const one = typed.peek()[place], isNewest = () => typed.peek()[place]?.text === one.text;
+    try {
+        await one.save(one.text);
+    } catch (refusal) {
+        if (isNewest()) type(place, {...one, isRefused: true});
+        throw refusal;
+    }
+    if (!isNewest()) return;
+    const {[place]: _, ...others} = typed.peek();
+    typed.value = others;
+}
+
+/// Answers whether something is left that cannot be saved.
+export async function saveAllTyped(): Promise<boolean> {
+    await Promise.allSettled(Object.keys(typed.peek()).map(saveTyped));
+    return Object.keys(typed.peek()).length > 0;
+}
