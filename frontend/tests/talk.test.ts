@@ -1,7 +1,9 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Conversation, Post} from '../src/chat/answers';
-import {conversationOf, drafts, open, outgoing, send, sendAgain, unreached, write} from '../src/chat/talk';
+import {
+    change, conversationOf, drafts, lookAtAll, open, outgoing, people, send, sendAgain, unreached, write,
+} from '../src/chat/talk';
 
 type Asked = {action: string; data: {id: string; text: string; requestKey: string}};
 
@@ -59,6 +61,30 @@ test('a message that was refused waits apart from what is written since, and arr
     equal(unreached.value, 'ada');
     write('ada', ' ');
     equal(unreached.value, undefined);
+});
+
+test('a look at all friends that began before a request was answered does not bring it back', async () => {
+    service();
+    const {fetch} = globalThis as unknown as {fetch: (address: string, asked: {body: string}) => Promise<Response>};
+    const mira = {handle: 'mira', name: 'Mira', relation: 'incoming'}, snapshots: (() => void)[] = [];
+    const slow = async (address: string, asked: {body: string}) => {
+        const {action} = JSON.parse(asked.body);
+        if (action === 'accept') mira.relation = 'friend';
+        if (action !== 'snapshot') return fetch(address, asked);
+        const answer = JSON.stringify(address.endsWith('friend_request') ? {people: [mira]} : {threads: []});
+        await new Promise<void>(done => snapshots.push(done));
+        return new Response(answer);
+    };
+    Object.assign(globalThis, {fetch: slow});
+    const pause = () => new Promise(done => setTimeout(done)), known = () => people.value?.map(one => one.relation);
+    const before = lookAtAll(), accepted = change('accept', 'mira');
+    await pause();
+    snapshots.splice(2).forEach(answer => answer());
+    await accepted;
+    deepEqual(known(), ['friend']);
+    snapshots.forEach(answer => answer());
+    await before;
+    deepEqual(known(), ['friend']);
 });
 
 test('a message that hangs holds up no other conversation', async () => {

@@ -71,13 +71,22 @@ function Group({title, of}: {title: string; of: Person[]}) {
 
 const query = signal('');
 
-/// Those of the whole community whom the player looks for and does not know yet. It says so when there is nobody at all.
+interface Answer {
+    /// What was looked for.
+    text: string;
+    of: Person[];
+    refusal?: string;
+}
+
+/// Those of the whole community whom the player looks for and does not know yet. It says so when there is nobody at
+/// all, or why nobody is found.
 function Found({hasOthers}: {hasOthers: boolean}) {
-    const found = useSignal<{text: string; of: Person[]}>({text: '', of: []}), text = query.value.trim();
+    const found = useSignal<Answer>({text: '', of: []}), text = query.value.trim();
     useEffect(() => {
         let isWanted = true;
         const ask = async () => {
-            const answer = await find({q: text}).then(of => ({text, of}), () => ({text: '', of: []}));
+            const answer = await find({q: text}).then(
+                of => ({text, of}), ({message}: Error) => ({text, of: [], refusal: message}));
             if (isWanted) found.value = answer;
         };
         const timer = setTimeout(ask, 250);
@@ -86,6 +95,7 @@ function Found({hasOthers}: {hasOthers: boolean}) {
             clearTimeout(timer);
         };
     }, [text, people.value]);
+    if (found.value.refusal) return <p role="alert">{found.value.refusal}</p>;
     const strangers = found.value.of
         .filter(({handle, relation}) => relation !== 'self' && !personOf.value.has(handle));
     const isNobody = !hasOthers && !strangers.length && found.value.text === text;

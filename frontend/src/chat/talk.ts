@@ -61,8 +61,8 @@ export const personOf = computed(() => {
     return all;
 });
 
-/// Raised by whatever changes a conversation: an answer that was asked for before tells less than is known.
-let changes = 0;
+/// Raised by whatever changes them here: an answer that was asked for before tells less than is known.
+const changes = {people: 0, conversations: 0};
 
 function keep(thread: Conversation) {
     const others = conversations.value.filter(({id}) => id !== thread.id);
@@ -73,9 +73,9 @@ function keep(thread: Conversation) {
 }
 
 async function askThread(action: 'thread' | 'watch', id: string) {
-    const before = changes;
+    const before = changes.conversations;
     const thread = await askConversation(action, {id});
-    if (before === changes) keep(thread);
+    if (before === changes.conversations) keep(thread);
     refusal.value = '';
 }
 
@@ -87,11 +87,11 @@ async function lookAtChosen() {
     if (conversationOf.value.get(id)!.unread && isInView.value && document.hasFocus()) await askThread('thread', id);
 }
 
-async function lookAtAll() {
-    const before = changes;
+export async function lookAtAll() {
+    const before = {...changes};
     const [friends, threads] = await Promise.all([askPeople('snapshot'), askConversations()]);
-    people.value = keepEqual(people.value, friends);
-    if (before === changes) conversations.value = keepEqual(conversations.value, threads);
+    if (before.people === changes.people) people.value = keepEqual(people.value, friends);
+    if (before.conversations === changes.conversations) conversations.value = keepEqual(conversations.value, threads);
     refusal.value = '';
 }
 
@@ -141,7 +141,7 @@ async function post(message: Message) {
     if (!isOurs()) return;
     try {
         const thread = await askConversation('send', {id: to, text, requestKey});
-        ++changes;
+        ++changes.conversations;
         keep(thread);
         drop(message);
     } catch (refused) {
@@ -153,6 +153,7 @@ async function post(message: Message) {
 /// Makes friends, and no longer: "accept", "block" and the like.
 export async function change(action: string, handle: string) {
     await askFriends(action, {handle});
+    ++changes.people;
     await lookAtAll();
 }
 

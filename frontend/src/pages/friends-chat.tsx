@@ -1,16 +1,13 @@
-import {render} from 'preact';
 import {close, isSharing, share, shareGames} from '../chat/sharing';
 import {follow, personOf, unreached} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {listen} from '../core/api';
-import '../core/keyboard';
 import {account, refreshAccount} from '../core/state';
 import {WindowBar} from '../frame/window-bar';
 import {loadProjects} from '../library/catalogue';
 import {Empty, Setting, Switch} from '../parts/controls';
-import {confirm, Dialog} from '../parts/dialog';
-import {Hint} from '../parts/hint';
-import '../parts/links';
+import {confirm} from '../parts/dialog';
+import {openPage} from '../parts/open-page';
 import './friends-chat.css';
 
 /// What was written is not lost by accident.
@@ -38,8 +35,6 @@ function App() {
                 {phase === 'signed-in' ? <Talk />
                     : phase && phase !== 'checking' && <Empty title="Sign in to Tolvu to see your friends" />}
             </div>
-            <Dialog />
-            <Hint />
         </>
     );
 }
@@ -50,4 +45,4 @@ listen('close-requested', closeWindow);
 void loadProjects();
 follow();
 shareGames();
-render(<App />, document.body);
+openPage(App);

@@ -1,4 +1,4 @@
-import {render, type ComponentType} from 'preact';
+import type {ComponentType} from 'preact';
 import {useEffect, useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
 import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
 import {leaveAt, page, place, returnTo} from '../core/route';
@@ -13,12 +13,9 @@ import {TitleBar} from '../frame/title-bar';
 import {loadAchievements} from '../library/achievements';
 import {loadProjects} from '../library/catalogue';
 import {Button} from '../parts/button';
-import {Dialog} from '../parts/dialog';
 import {Empty} from '../parts/controls';
-import {Hint} from '../parts/hint';
-import '../parts/links';
+import {openPage} from '../parts/open-page';
 import {unsay} from '../parts/refusal';
-import {Toasts} from '../parts/toasts';
 import {Catalogue} from '../views/catalogue';
 import {CollectionPage, Collections} from '../views/collections';
 import {Discover} from '../views/discover';
@@ -108,9 +105,6 @@ function App() {
                     <View />
                 </div>
             ) : phase === 'offline' ? <Offline /> : <SignIn />}
-            <Dialog />
-            <Toasts />
-            <Hint />
         </>
     );
 }
@@ -123,4 +117,4 @@ followLayout();
 followSaves();
 watchNews();
 followReleases();
-render(<App />, document.body);
+openPage(App);

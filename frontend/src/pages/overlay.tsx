@@ -1,4 +1,3 @@
-import {render} from 'preact';
 import {computed, effect, signal} from '@preact/signals';
 import {chosen, conversationOf, drafts, follow, isInView} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
@@ -11,8 +10,7 @@ import {duration} from '../core/words';
 import {loadProjects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Choice, Empty} from '../parts/controls';
-import {Dialog} from '../parts/dialog';
-import {Hint} from '../parts/hint';
+import {openPage} from '../parts/open-page';
 import {shortcutName} from '../parts/shortcut-name';
 import {OverlayCaptures} from '../views/overlay-captures';
 import {OverlayGame} from '../views/overlay-game';
@@ -69,8 +67,6 @@ function App() {
                 {accountKey.value ? <Room />
                     : phase && phase !== 'checking' && <Empty title="Sign in to Tolvu in your library" />}
             </main>
-            <Dialog />
-            <Hint />
         </>
     );
 }
@@ -89,7 +85,8 @@ function keepDrafts() {
 
 /// Escape gives the game back too, unless it ends something smaller.
 function onKey(event: KeyboardEvent) {
-    const isFree = !event.defaultPrevented && !isTyping() && !document.querySelector(':modal, :popover-open');
+    const isOver = document.querySelector(':modal, [popover=auto]:popover-open');
+    const isFree = !event.defaultPrevented && !isTyping() && !isOver;
     if (event.key === 'Escape' && isFree) void close();
 }
 
@@ -102,4 +99,4 @@ follow();
 effect(keepDrafts);
 const look = async () => void (context.value = await invoke('overlay_context'));
 effect(() => (accountKey.value ? watch(1, look) : undefined));
-render(<App />, document.body);
+openPage(App);
