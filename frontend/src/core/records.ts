@@ -206,8 +206,6 @@ export interface ChartRow {
 export interface Chart {
     /// From where it came: "cached" is a copy that was kept on this computer.
     transport: {mode: 'online' | 'cached'};
-    /// Without it nothing else is there: no chart has been published yet.
-    available: boolean;
     snapshot: ChartDay;
     document: {rows: ChartRow[]};
     /// The chart before it, if there was one.
@@ -526,6 +524,7 @@ export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';
 export type LibraryTarget =
     | {screen: 'game' | 'section' | 'people' | 'inbox'; value: string}
     | {screen: 'library-collection'; value: SharedCollection}
+    | {screen: 'workshop-pack'; value: {listingId: string}}
     | {screen: 'other'; value: unknown};
 
 /// What the window of Friends & Chat is to show.

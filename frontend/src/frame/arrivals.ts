@@ -5,6 +5,8 @@ import type {LibraryTarget, SharedCollection} from '../core/records';
 import {go} from '../core/route';
 import {account, refresh} from '../core/state';
 import {sync} from '../library/layout-sync';
+import {gameWithPacks} from '../library/workshop';
+import {prepareQuestion} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import {addGame} from '../views/add-game';
 import {showPart} from '../views/library';
@@ -20,7 +22,7 @@ const sections: Record<string, () => void> = {
         showPart('favourites');
         go('/');
     },
-    'add-game': addGame,
+    'add-game': () => prepareQuestion()('Do you want to add a game?', addGame),
     'web-browser': () => go('/web-games'),
     'web-neural-arena': () => go('/web-games'),
 };
@@ -41,6 +43,7 @@ async function open(target: LibraryTarget | null) {
     if (!target) return;
     if (target.screen === 'game') go(`/game/${target.value}`);
     else if (target.screen === 'library-collection') await openShared(target.value);
+    else if (target.screen === 'workshop-pack') go(`/game/${gameWithPacks}/mods/${target.value.listingId}`);
     else if (target.screen === 'section' && target.value in sections) sections[target.value]();
     else if (isAboutFriends(target)) await invoke('open_friends_chat', {});
     else tell('This part of Tolvu is not available yet.');

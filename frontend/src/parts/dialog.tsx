@@ -3,6 +3,7 @@ import {computed, signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {rememberOpener} from '../core/keyboard';
 import {path} from '../core/route';
+import {account} from '../core/state';
 import {Button} from './button';
 import {Refusal} from './refusal';
 import {tell} from './toast';
@@ -12,17 +13,23 @@ interface Open {
     number: number;
     title: string;
     body: ComponentChildren;
+    /// Whose library it belongs to; nobody's on the sign-in page.
+    player: string | null;
 }
 
-const open = signal<Open | null>(null);
-export const isAsking = computed(() => !!open.value);
+const player = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
+
+/// One for each player. When a session ends, the dialog waits with all that was filled in until the player is back.
+const open = signal<Open[]>([]);
+const shown = computed(() => open.value.find(one => one.player === player.value));
+export const isAsking = computed(() => !!shown.value);
 
 let asked = 0;
 
 /// Shows a dialog over the page until it is closed; there is one at a time.
 export function ask(title: string, body: ComponentChildren) {
-    closeDialog();
-    open.value = {number: ++asked, title, body};
+    if (shown.peek()) closeDialog();
+    open.value = [...open.peek(), {number: ++asked, title, body, player: player.peek()}];
 }
 
 /// For a question that comes after a wait, which begins now. It opens only if the player is still here by then, and
@@ -35,21 +42,31 @@ export function prepareQuestion() {
     };
 }
 
-/// The element closes itself first: then whoever goes by the keyboard is back at what opened it.
+/// The element closes itself first: then whoever goes by the keyboard is back at what opened it. What a dialog did may
+/// have ended the session, and then it no longer shows.
 export function closeDialog() {
-    document.querySelector<HTMLDialogElement>('.dialog')?.close();
-    open.value = null;
+    document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
+    const done = shown.peek() ?? open.peek().at(-1);
+    open.value = open.peek().filter(one => one !== done);
 }
 
 /// Also shows what was refused. While a dialog is open nothing outside can be clicked, so that appears in it.
-export function Dialog() {
-    const frame = useRef<HTMLDialogElement>(null), filledIn = useRef<Open>(null);
-    const now = open.value;
+export const Dialog = () => (
+    <>
+        {open.value.map(one => <Frame key={one.number} one={one} isShown={one === shown.value} />)}
+        {!shown.value && <Refusal />}
+    </>
+);
+
+function Frame({one, isShown}: {one: Open; isShown: boolean}) {
+    const {title, body} = one;
+    const frame = useRef<HTMLDialogElement>(null), isFilledIn = useRef(false);
     useLayoutEffect(() => {
-        if (!now) return;
-        rememberOpener(frame.current!);
-        frame.current!.showModal();
-    }, [now]);
+        const dialog = frame.current!;
+        if (!isShown) return dialog.close();
+        rememberOpener(dialog);
+        dialog.showModal();
+    }, [isShown]);
     /// Enter in a field does what the dialog is for. Escape takes a menu or refusal away first, which WebKit would close
     /// together with the dialog and all that was written.
     const entered = (event: KeyboardEvent) => {
@@ -68,19 +85,18 @@ export function Dialog() {
         const {left, right, top, bottom} = frame.current!.getBoundingClientRect(), {clientX: x, clientY: y} = event;
         if (event.target !== frame.current || x >= left && x < right && y >= top && y < bottom) return;
         event.preventDefault();
-        if (filledIn.current !== now) closeDialog();
+        if (!isFilledIn.current) closeDialog();
     };
-    if (!now) return <Refusal />;
     return (
-        <dialog key={now.number} ref={frame} class="dialog" aria-label={now.title} onKeyDown={entered}
-            onClose={() => open.value === now && closeDialog()}
-            onInput={() => (filledIn.current = now)} onMouseDown={pressed}>
+        <dialog ref={frame} class="dialog" aria-label={title} onKeyDown={entered}
+            onClose={() => one === shown.value && !frame.current!.open && closeDialog()}
+            onInput={() => (isFilledIn.current = true)} onMouseDown={pressed}>
             <header>
-                <h2>{now.title}</h2>
+                <h2>{title}</h2>
                 <Button kind="quiet" icon="close" aria-label="Close" onClick={closeDialog} />
             </header>
-            {now.body}
-            <Refusal />
+            {body}
+            {isShown && <Refusal />}
         </dialog>
     );
 }

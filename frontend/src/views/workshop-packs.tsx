@@ -1,7 +1,8 @@
-import {useEffect} from 'preact/hooks';
+import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke, type Refusal} from '../core/api';
 import type {Pack, PackSubscription} from '../core/records';
+import {path} from '../core/route';
 import {entryOf} from '../core/state';
 import {watch} from '../core/watch';
 import {count, joined, size} from '../core/words';
@@ -218,10 +219,12 @@ function PackRow({pack}: {pack: ListedPack}) {
     const total = change ? change.bytes : newest?.archiveBytes, arrived = total && mine?.arrivedBytes;
     const isComing = arrived && (mine.status === 'installed' || mine.status === 'pending');
     const what = change?.what ?? (isComing && getting(newest));
+    const row = useRef<HTMLLIElement>(null), isLinked = path.value.endsWith(`/mods/${listingId}`);
+    useEffect(() => void (isLinked && row.current!.scrollIntoView({block: 'center'})), [isLinked]);
     return (
-        <li>
+        <li ref={row}>
             <div>
-                <strong>{title}</strong>
+                <strong class={isLinked ? 'news' : ''}>{title}</strong>
                 {listing && <small>by {listing.author}</small>}
                 {listing && <p class="soft">{listing.about}</p>}
                 <div class="pack-standing" role="status">
