@@ -229,9 +229,13 @@ void Account::start_watching() {
     });
 }
 
+bool Account::is_offline_mode() {
+    return store.read([](const Core& core) { return core.preferences->is_offline(); }).value_or(true);
+}
+
 // Its ticket is as old as the account, so that a player who is quicker with the browser wins.
 void Account::check_remembered_account() {
-    const bool is_offline = store.read([](const Core& core) { return core.preferences->is_offline(); }).value_or(true);
+    const bool is_offline = is_offline_mode();
     auto account = files.load_remembered_account();
     const bool has_usable = account && *account && is_usable(**account);
 
@@ -256,6 +260,7 @@ void Account::check_remembered_account() {
     fail_sign_in(at_start, restored.error().text);
 }
 
+// Who goes offline while the service is silent keeps the sign-in, and plays on.
 Result<> Account::refresh_remembered_sign_in(const Ticket& ticket, const Remembered& account) {
     if (!connection.is_pending(ticket)) return fail("Sign-in was cancelled or replaced.");
     auto refresh = [&]() -> Result<> {
@@ -268,7 +273,8 @@ Result<> Account::refresh_remembered_sign_in(const Ticket& ticket, const Remembe
         return completed;
     };
     auto refreshed = refresh();
-    if (!refreshed) service.revoke_authorization(account.authorization_id, account.refresh_token);
+    if (!refreshed && !is_offline_mode())
+        service.revoke_authorization(account.authorization_id, account.refresh_token);
     return refreshed;
 }
 
@@ -307,13 +313,14 @@ void Account::renew_session_if_due() {
 
     auto renewed = refresh_remembered_sign_in(ticket, renewable);
     if (renewed || exit.stop_requested() || !connection.end_connection_attempt(ticket)) return;
-    if (!sign_out()) {                                        // the file is still there, but its token is spent
+    const bool is_over = !is_offline_mode();
+    if (is_over && !sign_out()) {                             // the file is still there, but its token is spent
         auto core = store.lock();
         if (core && (*core)->sessions->account) (*core)->sessions->account->refresh_token.reset();
     }
     if (auto account = state.lock(); account && !(*account)->browser) {
         (*account)->checking = false;
-        (*account)->error = renewed.error().text;
+        if (is_over) (*account)->error = renewed.error().text;
     }
     notify_account_changed();
 }

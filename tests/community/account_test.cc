@@ -306,6 +306,30 @@ TEST_CASE("a session is renewed in time, and ends when that is refused") {
     hears.set_value();
 }
 
+TEST_CASE("who goes offline while a renewal hangs plays on, also after a restart") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    {
+        Player player(service, folder);
+        player.sign_in();
+        service.script("POST /api/native/token", [&](auto&) {
+            player.set_offline(true);
+            return Reply{.fault = Fault::hangs_up};
+        });
+        (*player.store.lock())->sessions->account->until = SleeplessClock::now() + 300s;
+        player.account.renew_session_if_due();
+        CHECK(player.status().phase == Phase::signed_in);
+        ClocksAhead later(1h);
+        CHECK(player.status().phase == Phase::offline);
+        CHECK_FALSE(player.status().error);
+        CHECK(player.account.may_play_offline());
+    }
+    CHECK(service.asked("POST /api/native/revoke").empty());
+    Player player(service, folder);
+    player.account.check_remembered_account();
+    CHECK(player.status().phase == Phase::offline);
+}
+
 TEST_CASE("a remembered player who slept, or whose session the service ended, stays signed in until the renewal") {
     TemporaryFolder outside, folder;
     LocalService service({outside.path});

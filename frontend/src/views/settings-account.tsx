@@ -6,8 +6,8 @@ import {cancelSignIn, CopyAddress, signIn, signOut} from './sign-in';
 /// Who plays here, and for how long the launcher knows them.
 function Player() {
     const {displayName, remembered, pending, error} = account.value!;
-    const known = error ?? `Signed in ${remembered ? 'on this PC' : 'until you close Tolvu'}. Whoever signs in here `
-        + 'sees this library, with its notes and play times.';
+    const known = error ?? `Signed in ${remembered ? 'on this PC' : 'until you close Tolvu, for 8 hours at most'}. `
+        + 'Whoever signs in here sees this library, with its notes and play times.';
     return (
         <Row label={displayName} hint={pending ? 'Finish in your browser.' : known}>
             <span class="buttons">
@@ -19,6 +19,10 @@ function Player() {
     );
 }
 
+/// How long games can be played without a network.
+const playable = (isRemembered: boolean) => `Installed games can be played${isRemembered ? '.'
+    : ' until your sign-in ends. To play for longer, choose “Remember me” first.'}`;
+
 export function AccountSettings() {
     const now = settings.value!;
     return (
@@ -26,8 +30,7 @@ export function AccountSettings() {
             <h2>Account</h2>
             <Player />
             <Setting label="Offline mode"
-                hint={`The launcher fetches nothing from the network. Installed games can be played${
-                    account.value!.remembered ? '' : ' until you close Tolvu'}.`}>
+                hint={`The launcher fetches nothing from the network. ${playable(account.value!.remembered)}`}>
                 <Switch isOn={now.offline} change={offline => saveSettings({offline})} />
             </Setting>
         </section>
