@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {Backlog, Collection, CollectionColour, CollectionRules} from '../core/records';
 import {go} from '../core/route';
-import {choose, refresh} from '../core/state';
+import {choose, collections, refresh} from '../core/state';
 import {projects, valuesOf, type Project} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Field, Select, Tick} from '../parts/controls';
@@ -43,12 +43,23 @@ function Rules({rules, change}: {rules: CollectionRules; change: (rules: Partial
     );
 }
 
+/// What the core refuses with one sentence for all of it.
+function check(name: string, rules: CollectionRules | null, old?: Collection) {
+    const others = collections.value.filter(({id}) => id !== old?.id), plain = name.trim().toLowerCase();
+    if (!plain) throw new Error('Give the collection a name.');
+    if (others.some(other => other.name.toLowerCase() === plain))
+        throw new Error('A collection already uses that name.');
+    if (rules && !Object.values(rules).some(Boolean)) throw new Error('Choose at least one smart collection rule.');
+    if (!old && others.length >= 40) throw new Error('The collection limit is 40.');
+}
+
 /// Changes a collection or makes a new one, which may begin with a game.
 function CollectionForm({old, game}: {old?: Collection; game?: string}) {
     const name = useSignal(old?.name ?? '');
     const color = useSignal<CollectionColour>(old?.color ?? 'violet');
     const rules = useSignal<CollectionRules | null>(old?.rules ?? null);
     const save = async () => {
+        check(name.value, rules.value, old);
         const what = {name: name.value, color: color.value};
         const {id} = old || rules.value
             ? await invoke('save_collection', {...what, id: old?.id, rules: rules.value})

@@ -36,6 +36,12 @@ function WebsiteInstalls() {
     );
 }
 
+/// A change of one end of the hours, as long as it is not the other one too.
+const apartFrom = (other: number, change: (minutes: number) => Promise<unknown>) => async (minutes: number) => {
+    if (minutes === other) throw new Error('They would end as they begin. Change the other time first.');
+    return change(minutes);
+};
+
 export function DownloadSettings() {
     const now = settings.value!;
     return (
@@ -58,9 +64,9 @@ export function DownloadSettings() {
                 <Row label="Hours">
                     <span class="buttons">
                         <Time label="From" value={now.downloadStart}
-                            change={downloadStart => saveSettings({downloadStart})} />
+                            change={apartFrom(now.downloadEnd, downloadStart => saveSettings({downloadStart}))} />
                         <Time label="Until" value={now.downloadEnd}
-                            change={downloadEnd => saveSettings({downloadEnd})} />
+                            change={apartFrom(now.downloadStart, downloadEnd => saveSettings({downloadEnd}))} />
                     </span>
                 </Row>
             )}
