@@ -137,6 +137,7 @@ constexpr Command rows[] = {
         .only("main", "Open the DevilutionX game page in the main library.").when_interrupted(shareware_interrupted),
     command<install_rigel_shareware>("install_rigel_shareware", Run::task)
         .only("main", "Open RigelEngine in the main library.").when_interrupted(shareware_interrupted),
+    command<launch::lacks_free_episode>("lacks_free_episode", Run::at_once, "gameId"),
     command<game_launch_profiles>("game_launch_profiles", Run::task, "gameId")
         .only("main", manage_profiles).when_interrupted("The launch profile check was interrupted."),
     command<change_game_launch_profile>("change_game_launch_profile", Run::task, "gameId", "expected", "change")

@@ -240,4 +240,10 @@ Result<std::string> install_duke_episode(Store& store, net::Client& client, cons
     return start_with_episode(*core_again, folder);
 }
 
+Result<bool> lacks_free_episode(Core& core, std::string game) {
+    if (game == devilutionx) return files::kind_of(TRY(diablo_target(core))) == Kind::missing;
+    if (game != rigelengine) return false;
+    return files::kind_of(TRY(duke_folder(core))) == Kind::missing || core.library->find(game)->arguments.empty();
+}
+
 }

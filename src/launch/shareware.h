@@ -34,4 +34,7 @@ Result<std::string> install_diablo_episode(Store& store, net::Client& client, co
 Result<std::string> install_duke_episode(Store& store, net::Client& client, const DukeEpisode& episode,
                                          std::stop_token stop);
 
+// Whether the game still lacks its episode, or does not start with the one that is there.
+Result<bool> lacks_free_episode(Core& core, std::string game);
+
 }

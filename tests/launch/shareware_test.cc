@@ -80,12 +80,15 @@ std::set<std::string> names_in(const Path& folder) {
 TEST_CASE("a free episode is placed where its engine looks, once") {
     Mirrors mirrors;
     Engines player;
+    const auto lacks = [&](auto game) { return lacks_free_episode(*player.store.lock().value(), game).value(); };
+    CHECK((lacks("devilutionx") && lacks("rigelengine") && !lacks("openttd")));
     CHECK(player.get_diablo(mirrors) == "Diablo shareware is ready. Launch DevilutionX to play.");
     CHECK(text_in(player.beside / "spawn.mpq") == diablo);
     const std::string ready = "Duke Nukem II shareware is ready. Launch RigelEngine to play episode one.";
     CHECK(player.get_duke(mirrors) == ready);
     CHECK(names_in(player.episode) == std::set<std::string>{"NUKEM2.CMP", "NUKEM2.F4"});
     CHECK(player.arguments() == std::vector<std::string>{player.episode});
+    CHECK_FALSE((lacks("devilutionx") || lacks("rigelengine")));
 
     player.go_offline();                                      // what is there needs no network
     CHECK(player.get_diablo(mirrors) == "The verified shareware episode is already installed.");

@@ -67,6 +67,7 @@ export type Commands = {
     cancel_preparation: (args: OneGame) => null;
     install_diablo_shareware: () => string;
     install_rigel_shareware: () => string;
+    lacks_free_episode: (args: OneGame) => boolean;
     open_project: (args: OneGame & ProjectPage) => null;
     open_folder: (args: {gameId?: string}) => null;
 

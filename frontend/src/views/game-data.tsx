@@ -2,7 +2,7 @@
 import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import type {Preparation} from '../core/records';
+import type {Entry, Preparation} from '../core/records';
 import {preparationOf} from '../core/state';
 import {duration} from '../core/words';
 import {Button} from '../parts/button';
@@ -14,11 +14,15 @@ const episodes: Record<string, 'install_diablo_shareware' | 'install_rigel_share
     rigelengine: 'install_rigel_shareware',
 };
 
-export function FreeEpisode({gameId}: {gameId: string}) {
-    const command = episodes[gameId];
-    return command && (
-        <Button icon="downloads" act={async () => void tell(await invoke(command))}>Get the free episode</Button>
-    );
+export function FreeEpisode({entry}: {entry: Entry}) {
+    const {gameId} = entry, command = episodes[gameId];
+    const {answer: isMissing, look} =
+        useAnswer(async () => !!command && invoke('lacks_free_episode', {gameId}), [command, entry]);
+    const get = async () => {
+        tell(await invoke(command));
+        await look();
+    };
+    return isMissing.value && <Button icon="downloads" act={get}>Get the free episode</Button>;
 }
 
 export function PreparationStanding({preparation: {status, seconds, message}}: {preparation: Preparation}) {

@@ -48,7 +48,7 @@ function MainButtons({game}: {game: Game}) {
                         {entry.testingSelected ? 'Play Testing' : 'Play'}
                     </Button>
                 ))}
-                {entry?.managed && <FreeEpisode gameId={id} />}
+                {entry?.managed && <FreeEpisode key="episode" entry={entry} />}
                 {entry?.canChooseCartridge && (
                     <Button icon="folder" act={() => play(id, 'choose_game_cartridge')}>Choose your ROM…</Button>
                 )}
