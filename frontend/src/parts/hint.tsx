@@ -1,6 +1,6 @@
-// What a button without words does, and the whole of a text that is cut: told when the pointer rests on it or the
-// keyboard leads to it. Pressing ends it, so that it never covers what the button brought; the system's own tooltips
-// stay until the pointer moves.
+// What a button without words does, where a link leads, and the whole of a text that is cut: told when the pointer
+// rests on it or the keyboard leads to it. Pressing ends it, so that it never covers what the button brought; the
+// system's own tooltips stay until the pointer moves.
 import {signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {isByKeyboard} from '../core/keyboard';
@@ -15,18 +15,26 @@ function hide() {
     shown.value = null;
 }
 
+/// One that leads out of the launcher, and does not show its address itself.
+const linkAt = (target: Element) => {
+    const link = target.closest<HTMLAnchorElement>('a[href^="http"]');
+    return link?.textContent === link?.href ? null : link;
+};
+
 const isCut = (one: Element) => one.scrollWidth > one.clientWidth && getComputedStyle(one).textOverflow === 'ellipsis';
 
 function reach({target}: Event) {
     if (!(target instanceof Element)) return;
-    const beside = target.closest('[data-hint]') ?? [target, ...target.children].find(isCut) ?? null;
+    const cut = [target, ...target.children].find(isCut), link = linkAt(target);
+    const beside = target.closest('[data-hint]') ?? cut ?? link;
     if (beside === under) return;
     under = beside;
     hide();
     if (!beside) return;
     rests = setTimeout(() => {
         if (!beside.isConnected || document.querySelector('.menu:popover-open')) return;
-        shown.value = {beside, text: beside.getAttribute('data-hint') ?? beside.textContent};
+        const text = beside === link ? link.href : beside.textContent;
+        shown.value = {beside, text: beside.getAttribute('data-hint') ?? text};
     }, 500);
 }
 
