@@ -14,7 +14,7 @@ import './storage.css';
 /// A drive at a glance: the library's share, what else is on it, and what is free.
 function Drive({location}: {location: StorageLocation}) {
     const {recordedBytes, freeBytes, totalBytes} = location;
-    if (!freeBytes || !totalBytes) return null;
+    if (freeBytes === null || !totalBytes) return null;
     const part = (bytes: number) => ({width: `${(bytes / totalBytes) * 100}%`});
     return (
         <div class="drive" role="img" aria-label={`${size(freeBytes)} of ${size(totalBytes)} free`}>
