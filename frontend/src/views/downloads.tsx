@@ -84,9 +84,10 @@ function useRows() {
 export function Downloads() {
     const jobs = downloads.value, {rows, over} = useRows();
     const speed = jobs.reduce((sum, job) => sum + job.speed, 0);
-    const isOnItsWay = (gameId: string) => (jobOf.value.get(gameId)?.status ?? 'failed') !== 'failed';
+    const isFree = (gameId: string) =>
+        !runningOf.value.has(gameId) && (jobOf.value.get(gameId)?.status ?? 'failed') === 'failed';
     const updates = entries.value.filter(
-        entry => !isOnItsWay(entry.gameId) && updateFor(entry, releases.value[entry.gameId]));
+        entry => isFree(entry.gameId) && updateFor(entry, releases.value[entry.gameId]));
     return (
         <div class="page">
             <header class="page-head">

@@ -13,7 +13,7 @@ import {importProgram} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
-import {confirm, prepareQuestion} from '../parts/dialog';
+import {ask, closeDialog, confirm, prepareQuestion} from '../parts/dialog';
 import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
 import {Backups} from './backups';
@@ -203,19 +203,32 @@ export const leave = (game: Game) => (game.entry!.managed ? confirm(
     'Remove', () => remove(game),
 ));
 
+const hold = async (gameId: string) => {
+    await changePolicy(gameId, {hold: true});
+    closeDialog();
+};
+
+/// Asked when the earlier version is there already.
+const askToHold = (gameId: string, version: string) => ask(`${version} is back`, (
+    <>
+        <p>Updates would bring the newer one again. They do not while you hold this version, see “Update policy”.</p>
+        <footer>
+            <Button onClick={closeDialog}>Not now</Button>
+            <Button kind="primary" autofocus act={() => hold(gameId)}>Hold this version</Button>
+        </footer>
+    </>
+));
+
 /// The ways back: to an earlier version, or out of the library.
 function Leave({game}: {game: Game}) {
     const {id, title, entry} = game, earlier = entry!.earlierVersion, isHeld = entry!.updates.hold;
     const isCopy = earlier === entry!.versionLabel;           // and differs in what the player saved
-    const goBack = async () => {
+    const goBack = async (earlier: string) => {
         const pose = prepareQuestion();
         await invoke('rollback_game', {gameId: id});
         if (isCopy) return void tell(`${title} now uses the saves of its other copy.`);
         if (earlier === releases.value[id]?.tag) return;      // no newer one is known
-        const question = `Stay at ${earlier}?`;
-        pose(`${title}: ${question}`, () => confirm(question,
-            'The newer version is not installed again until you turn off "Hold this version" in Update policy.', 'Stay',
-            () => changePolicy(id, {hold: true})));
+        pose(`${title}: ${earlier} is back. Hold this version?`, () => askToHold(id, earlier));
     };
     return (
         <>
@@ -225,7 +238,7 @@ function Leave({game}: {game: Game}) {
                         : isCopy ? `Another copy of ${earlier}, with the saves that you left there. `
                             + 'What you saved since then stays with this one.'
                         : `${earlier}. What was saved in the game’s folder since then stays with this version.`}>
-                    {!isHeld && <Button icon="back" act={goBack}>Go back to it</Button>}
+                    {!isHeld && <Button icon="back" act={() => goBack(earlier)}>Go back to it</Button>}
                 </Row>
             )}
             {entry!.managed ? (

@@ -4,7 +4,7 @@ import {checkRelease, choose, releases, saveSettings, settings} from '../core/st
 import {backUp, storing} from '../library/backups';
 import type {Game} from '../library/games';
 import {step} from '../library/discovery';
-import {installable, newerRelease} from '../library/jobs';
+import {installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, playInBrowser} from '../library/play';
 import {Button} from '../parts/button';
 import {confirm} from '../parts/dialog';
@@ -17,8 +17,10 @@ import {pinWebGame, unpin} from './web-game-form';
 
 export const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});
 
-async function lookForRelease(id: string) {
+async function lookForRelease({id, entry}: Game) {
     const release = await checkRelease(id);
+    if (entry?.releaseId === release.releaseId && !updateFor(entry, release))
+        return tell(`You have ${release.tag}, the newest that can be installed from here.`);
     if (release.newerTag) return tell(`${release.tag} can be installed.${newerRelease(release)}`);
     tell(`The newest release is ${release.tag}.${installable(release).length ? ''
         : ' It holds nothing that can be installed from here.'}`);
@@ -79,7 +81,7 @@ export function GameMenu({game}: {game: Game}) {
                 {project?.source && (
                     <>
                         <hr />
-                        <Button act={() => lookForRelease(id)}>Look for a new release</Button>
+                        <Button act={() => lookForRelease(game)}>Look for a new release</Button>
                         <Button act={openProject(game)}>Open its page</Button>
                         {project.guide && (
                             <Button act={openProject(game, {setupGuide: true})}>Open the setup guide</Button>
