@@ -157,7 +157,8 @@ interface TextProps {
 }
 
 export function Text({value, change, label, placeholder, limit, isLong}: TextProps) {
-    const isSaved = useSignal(false), place = useRef(`${page.peek()} ${label}`).current, mine = typed.value[place];
+    const from = useRef(page.peek()).current, place = `${from} ${label}`, mine = typed.value[place];
+    const isSaved = useSignal(false);
     const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
     const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
     const now = useNewest({value, change});
@@ -169,7 +170,7 @@ export function Text({value, change, label, placeholder, limit, isLong}: TextPro
     };
     const keep = () => {
         clearTimeout(pause.current);
-        if (typed.peek()[place]) void attempt(field.current!, () => saveTyped(place));
+        if (typed.peek()[place]) void attempt(field.current!, () => saveTyped(place), from);
     };
     /// The launcher may end before the player leaves the field. What is refused half typed is told when he does.
     const rest = (text: string) => void write(text).catch(() => {});

@@ -24,8 +24,8 @@ function mainButton() {
 
 /// Does what the player asks for at a control. A refusal appears there, or beside what opened the menu that it is in.
 /// Where that is gone by then, the page's main button is near; without it, or on another page, the refusal is a message.
-export async function attempt(control: Element, act: () => unknown): Promise<void> {
-    const pressed = control.closest('.menu')?.previousElementSibling ?? control, from = page.peek();
+export async function attempt(control: Element, act: () => unknown, from = page.peek()): Promise<void> {
+    const pressed = control.closest('.menu')?.previousElementSibling ?? control;
     unsay();
     try {
         await act();
