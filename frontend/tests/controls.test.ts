@@ -12,6 +12,7 @@ class Element extends EventTarget {
     onchange = null;
     onblur = null;
     value = '';
+    checked = false;
     constructor(readonly localName: string) {
         super();
     }
@@ -91,20 +92,21 @@ test('what is typed is saved when the player pauses; what cannot be is told, and
 });
 
 test('after a refusal a control shows what the page has learnt meanwhile', async () => {
-    const {Select} = await import('../src/parts/controls');
-    const body = new Element('body'), language = signal('italian');
+    const {Switch} = await import('../src/parts/controls');
+    const body = new Element('body'), isOn = signal(true);
     const change = async () => {
-        language.value = 'french';
+        isOn.value = false;
         throw new Error('The file changed.');
     };
-    const options = ['italian', 'french', 'german'].map(name => [name, name] as const);
-    const Page = () => h(Select, {value: language.value, options, change});
+    const Page = () => h(Switch, {isOn: isOn.value, change});
     render(h(Page, {}), body as unknown as HTMLElement);
     const control = body.firstChild!;
-    control.value = 'german';
-    control.dispatchEvent(new Event('change'));
-    await new Promise(done => setTimeout(done, 50));
-    deepEqual(control.value, 'french');
+    for (const wanted of [false, true]) {
+        control.checked = wanted;
+        control.dispatchEvent(new Event('change'));
+        await new Promise(done => setTimeout(done, 50));
+        deepEqual(control.checked, false);
+    }
 });
 
 test('a time is read as players type it, and anything else leaves the one that holds', async () => {

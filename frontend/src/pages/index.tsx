@@ -21,6 +21,7 @@ import {CollectionPage, Collections} from '../views/collections';
 import {Discover} from '../views/discover';
 import {Downloads} from '../views/downloads';
 import {GamePage} from '../views/game';
+import {PointedGame} from '../views/game-menu';
 import {Library} from '../views/library';
 import {Marketplace} from '../views/marketplace';
 import {Offline} from '../views/offline';
@@ -103,6 +104,7 @@ function App() {
                 <div class="signed-in">
                     <Side />
                     <View />
+                    <PointedGame />
                 </div>
             ) : phase === 'offline' ? <Offline /> : <SignIn />}
         </>

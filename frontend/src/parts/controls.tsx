@@ -1,8 +1,10 @@
-import type {ComponentChildren, InputHTMLAttributes, TargetedEvent} from 'preact';
+import type {ComponentChildren, InputHTMLAttributes, TargetedEvent, TargetedKeyboardEvent} from 'preact';
 import {useSignal, type Signal} from '@preact/signals';
-import {useLayoutEffect, useRef} from 'preact/hooks';
+import {useId, useLayoutEffect, useRef} from 'preact/hooks';
 import {page} from '../core/route';
+import {joined} from '../core/words';
 import {Icon, type IconName} from './icon';
+import {MenuList} from './menu';
 import {attempt} from './refusal';
 import {saveTyped, type, typed} from './typed';
 import './controls.css';
@@ -113,14 +115,30 @@ interface SelectProps<Value extends string> {
     label?: string;
 }
 
+/// Shows the choice that holds, and the others when it is pressed.
 export function Select<Value extends string>({value, options, change, label}: SelectProps<Value>) {
-    const newest = useNewest(value);
-    const pick = ({currentTarget: control}: TargetedEvent<HTMLSelectElement>) =>
-        save(control, () => change(control.value as Value), () => (control.value = newest.current));
+    const id = useId(), shown = options.find(([option]) => option === value)?.[1];
+    const longest = Math.max(...options.map(([, text]) => text.length));
+    const openByKey = (event: TargetedKeyboardEvent<HTMLButtonElement>) => {
+        if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
+        event.preventDefault();
+        event.currentTarget.click();
+    };
     return (
-        <select aria-label={label} data-hint={label} value={value} onChange={pick}>
-            {options.map(([option, text]) => <option key={option} value={option}>{text}</option>)}
-        </select>
+        <>
+            <button type="button" class="select" popovertarget={id} aria-haspopup="listbox" onKeyDown={openByKey}
+                aria-label={joined(': ', label, shown)} data-hint={label} style={{width: `${longest * .6 + 3}em`}}>
+                {shown}
+            </button>
+            <MenuList id={id} label={label ?? ''} role="listbox">
+                {() => options.map(([option, text]) => (
+                    <button key={option} type="button" class="button" role="option" aria-selected={option === value}
+                        onClick={event => attempt(event.currentTarget, () => change(option))}>
+                        {text}
+                    </button>
+                ))}
+            </MenuList>
+        </>
     );
 }
 

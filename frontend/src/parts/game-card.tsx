@@ -7,6 +7,7 @@ import {install, play, playInBrowser} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from './button';
 import {Progress} from './controls';
+import {pointAt} from './pointed';
 import {tell} from './toast';
 import './game-card.css';
 
@@ -55,7 +56,7 @@ export function GameCard(props: Props) {
     const {game} = props, {id, title, category} = game;
     const job = jobOf.value.get(id), [text, tone] = standing(props);
     return (
-        <div class={`card ${missing(props)}`}>
+        <div class={`card ${missing(props)}`} onContextMenu={pointAt(id)}>
             <a href={`#/game/${id}`}>
                 <Cover id={id} title={title} category={category} />
                 {job && <Progress share={share(job)} label={`${title}: ${statusWords[job.status]}`} />}
@@ -77,7 +78,7 @@ function dayOf({game: {entry, activity}, isOwn}: Props): string {
 export function GameRow(props: Props) {
     const {game} = props, {id, title, category, project} = game, [text, tone] = standing(props);
     return (
-        <div class={`row ${missing(props)}`}>
+        <div class={`row ${missing(props)}`} onContextMenu={pointAt(id)}>
             <a href={`#/game/${id}`}>
                 <Cover id={id} title={title} category={category} />
                 <span class="row-title">{title}</span>

@@ -1,9 +1,66 @@
 import type {ComponentChildren, TargetedKeyboardEvent, TargetedToggleEvent} from 'preact';
-import {useId, useRef} from 'preact/hooks';
+import {useSignal} from '@preact/signals';
+import {useId, useLayoutEffect, useRef} from 'preact/hooks';
 import {Button} from './button';
 import type {IconName} from './icon';
 import {placeBeside} from './place';
 import './menu.css';
+
+interface ListProps {
+    id?: string;
+    label: string;
+    /// Of a list from which the player picks one.
+    role?: 'listbox';
+    /// Those of a long list are drawn only while it is open.
+    children: ComponentChildren | (() => ComponentChildren);
+}
+
+const rowsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('button:not(:disabled), a')];
+
+/// The row that a key leads to: the arrows go round, and a letter goes to the next text that begins with it.
+function rowFor(key: string, rows: HTMLElement[]): HTMLElement | undefined {
+    const at = rows.indexOf(document.activeElement as HTMLElement);
+    switch (key) {
+        case 'ArrowDown': return rows[(at + 1) % rows.length];
+        case 'ArrowUp': return rows.at(Math.max(at, 0) - 1);
+        case 'Home': return rows[0];
+        case 'End': return rows.at(-1);
+        default: return [...rows.slice(at + 1), ...rows.slice(0, at + 1)]
+            .find(row => key.length === 1 && row.textContent.toLowerCase().startsWith(key.toLowerCase()));
+    }
+}
+
+/// Opens beside the element before it. Escape, a click elsewhere or a choice closes it.
+export function MenuList({id, label, role, children}: ListProps) {
+    const list = useRef<HTMLDivElement>(null), sized = useRef<ResizeObserver>(null), isOpen = useSignal(false);
+    const place = (event: TargetedToggleEvent<HTMLDivElement>) => {
+        sized.current?.disconnect();
+        isOpen.value = event.newState === 'open';
+        if (!isOpen.value) return;
+        const put = () => placeBeside(list.current!, list.current!.previousElementSibling!);
+        put();
+        sized.current = new ResizeObserver(put);              // some rows come a moment later
+        sized.current.observe(list.current!);
+        (list.current!.querySelector<HTMLElement>('[aria-selected=true]') ?? rowsOf(list.current!)[0])?.focus();
+    };
+    const steer = (event: TargetedKeyboardEvent<HTMLDivElement>) => {
+        const next = !event.ctrlKey && !event.altKey && rowFor(event.key, rowsOf(list.current!));
+        if (!next) return;
+        event.preventDefault();
+        next.focus();
+    };
+    /// Closed before the choice acts: a dialog that it opens then leads back to the button.
+    const choose = (event: MouseEvent) => {
+        if ((event.target as Element).closest('button, a')) list.current!.hidePopover();
+    };
+    return (
+        <div ref={list} id={id} popover="auto" class="menu" role={role} aria-label={label} onToggle={place}
+            onBeforeToggle={event => event.newState === 'open' && (isOpen.value = true)} onKeyDown={steer}
+            onClickCapture={choose}>
+            {typeof children === 'function' ? isOpen.value && children() : children}
+        </div>
+    );
+}
 
 interface Props {
     label: string;
@@ -11,42 +68,26 @@ interface Props {
     kind?: 'plain' | 'quiet' | 'primary';
     /// What the button shows; without it only its icon.
     shown?: ComponentChildren;
+    /// It opens at once where the player has pointed, and has no button.
+    at?: {x: number; y: number};
     children: ComponentChildren;
 }
 
-/// A button that opens a list of further ones. Escape, a click elsewhere or a choice closes it.
-export function Menu({label, icon, kind = 'quiet', shown, children}: Props) {
-    const list = useRef<HTMLDivElement>(null), sized = useRef<ResizeObserver>(null), id = useId();
-    const place = (event: TargetedToggleEvent<HTMLDivElement>) => {
-        sized.current?.disconnect();
-        if (event.newState !== 'open') return;
-        const put = () => placeBeside(list.current!, list.current!.previousElementSibling!);
-        put();
-        sized.current = new ResizeObserver(put);              // some rows come a moment later
-        sized.current.observe(list.current!);
-        list.current!.querySelector<HTMLElement>('button:not(:disabled), input, a')?.focus();
-    };
-    const steer = (event: TargetedKeyboardEvent<HTMLDivElement>) => {
-        const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
-        if (!step) return;
-        event.preventDefault();
-        const all = [...list.current!.querySelectorAll<HTMLElement>('button:not(:disabled), a')];
-        all.at((all.indexOf(document.activeElement as HTMLElement) + step) % all.length)?.focus();
-    };
-    /// Closed before the choice acts: a dialog that it opens then leads back to the button.
-    const choose = (event: MouseEvent) => {
-        if ((event.target as Element).closest('button, a')) list.current!.hidePopover();
-    };
+/// A button that opens a list of further ones.
+export function Menu({label, icon, kind = 'quiet', shown, at, children}: Props) {
+    const id = useId();
+    useLayoutEffect(() => {
+        if (at) document.getElementById(id)!.showPopover();
+    }, [at]);
     return (
         <>
-            <Button kind={kind} icon={icon} popovertarget={id} aria-label={shown ? undefined : label}
-                title={shown ? undefined : label}>
-                {shown}
-            </Button>
-            <div ref={list} id={id} popover="auto" class="menu" aria-label={label} onToggle={place} onKeyDown={steer}
-                onClickCapture={choose}>
-                {children}
-            </div>
+            {at ? <i class="pointed" style={{left: `${at.x}px`, top: `${at.y}px`}} /> : (
+                <Button kind={kind} icon={icon} popovertarget={id} aria-label={shown ? undefined : label}
+                    title={shown ? undefined : label}>
+                    {shown}
+                </Button>
+            )}
+            <MenuList id={id} label={label}>{children}</MenuList>
         </>
     );
 }

@@ -2,13 +2,14 @@ import {invoke} from '../core/api';
 import type {ProjectPage} from '../core/commands';
 import {checkRelease, choose, releases, saveSettings, settings} from '../core/state';
 import {backUp, storing} from '../library/backups';
-import type {Game} from '../library/games';
+import {gameOf, type Game} from '../library/games';
 import {step} from '../library/discovery';
 import {installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, playInBrowser} from '../library/play';
 import {Button} from '../parts/button';
 import {confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
+import {pointed, type Pointed} from '../parts/pointed';
 import {tell} from '../parts/toast';
 import {chooseCollections} from './game-collections';
 import {leave} from './game-files';
@@ -32,8 +33,8 @@ const replaceCopy = ({id, title}: Game) => confirm(`Use another copy of ${title}
         + 'Its saves stay, and come back when you remove your own copy and install the game again.',
     'Choose the copy…', () => importProgram(id));
 
-/// What one does often with a game, beside its main button.
-export function GameMenu({game}: {game: Game}) {
+/// What one does often with a game, beside its main button; with `at` only the menu, where the player pressed.
+export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
     const {id, choices, project, web} = game;
     const toggle = (name: 'favorite' | 'wishlist' | 'pinned' | 'hidden' | 'followed' | 'librarySaved') =>
         () => choose(id, {[name]: !choices[name]});
@@ -46,17 +47,20 @@ export function GameMenu({game}: {game: Game}) {
     // What a setup program makes joins it in the library.
     const isInstalled = game.entry?.managed && project?.mode !== 'setup';
     const isMissing = !game.entry && !web, [file] = installable(releases.value[id]);
+    const favouriteText = choices.favorite ? 'No longer a favourite' : 'Make it a favourite';
     return (
         <>
-            <Button icon="star" aria-pressed={choices.favorite}
-                act={toggle('favorite')} aria-label="Favourite"
-                title={choices.favorite ? 'No longer a favourite' : 'Make it a favourite'} />
-            {isMissing && (
+            {!at && (
+                <Button icon="star" aria-pressed={choices.favorite}
+                    act={toggle('favorite')} aria-label="Favourite" title={favouriteText} />
+            )}
+            {isMissing && !at && (
                 <Button icon="wishlist" aria-pressed={choices.wishlist}
                     act={toggle('wishlist')} aria-label="Wishlist"
                     title={choices.wishlist ? 'Take off the wishlist' : 'Put on the wishlist'} />
             )}
-            <Menu label="More" icon="more" kind="plain">
+            <Menu label="More" icon="more" kind="plain" at={at}>
+                {at && <Button act={toggle('favorite')}>{favouriteText}</Button>}
                 {(web || project?.browser) && (
                     <Button act={() => playInBrowser(id, true)} title="Leaves no trace on this PC">
                         Play in a private session
@@ -125,4 +129,10 @@ export function GameMenu({game}: {game: Game}) {
             </Menu>
         </>
     );
+}
+
+/// The menu of the game on whose cover or row the player pressed the right mouse button.
+export function PointedGame() {
+    const at = pointed.value;
+    return at && <GameMenu key={`${at.x} ${at.y} ${at.gameId}`} game={gameOf(at.gameId)} at={at} />;
 }
