@@ -26,6 +26,7 @@ export const preferences = part(from => from.preferences, null);
 export const discovery = part(from => from.preferences.discovery, null);
 export const discoveryOwner = part(from => from.discoveryOwner, '');
 export const settings = computed(() => preferences.value?.settings ?? null);
+export const isOffline = computed(() => !!settings.value?.offline);
 export const collections = computed(() => preferences.value?.collections ?? []);
 export const downloads = part(from => from.downloads, []);
 export const running = part(from => from.running, []);

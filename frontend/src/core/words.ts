@@ -53,6 +53,10 @@ const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 /// Rounded, for not every day has 24 hours.
 const daysBefore = (now: number, time: number) => Math.round((startOfDay(now) - startOfDay(time)) / 86_400_000);
 
+/// Minutes after midnight, as a clock shows them.
+export const timeOfDay = (minutes: number) =>
+    `${String(Math.floor(minutes / 60)).padStart(2, '0')}:${String(minutes % 60).padStart(2, '0')}`;
+
 export function dayName(time: number, now = Date.now()): string {
     const days = daysBefore(now, time);
     return days <= 0 ? 'Today' : days === 1 ? 'Yesterday' : day(time);

@@ -2,7 +2,7 @@ import type {ComponentChildren, InputHTMLAttributes, TargetedEvent, TargetedKeyb
 import {useSignal, type Signal} from '@preact/signals';
 import {useId, useLayoutEffect, useRef} from 'preact/hooks';
 import {page} from '../core/route';
-import {joined} from '../core/words';
+import {joined, timeOfDay} from '../core/words';
 import {Icon, type IconName} from './icon';
 import {MenuList} from './menu';
 import {attempt} from './refusal';
@@ -77,10 +77,6 @@ export function Tick({children, ...one}: SwitchProps & {children: ComponentChild
     );
 }
 
-/// Minutes after midnight, as a clock shows them.
-const clock = (minutes: number) =>
-    `${String(Math.floor(minutes / 60)).padStart(2, '0')}:${String(minutes % 60).padStart(2, '0')}`;
-
 interface TimeProps {
     value: number;
     change: (minutes: number) => Promise<unknown>;
@@ -99,11 +95,11 @@ export function Time({value, change, label}: TimeProps) {
     const newest = useNewest(value);
     const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => save(field, () => {
         const minutes = minutesOf(field.value);
-        field.value = clock(minutes);
+        field.value = timeOfDay(minutes);
         return change(minutes);
-    }, () => (field.value = clock(newest.current)));
+    }, () => (field.value = timeOfDay(newest.current)));
     return (
-        <input type="text" class="time" aria-label={label} value={clock(value)} maxLength={5} onChange={keep}
+        <input type="text" class="time" aria-label={label} value={timeOfDay(value)} maxLength={5} onChange={keep}
             onClick={event => event.currentTarget.select()} />
     );
 }

@@ -1,4 +1,4 @@
-import {jobOf, releases, runningOf, settings} from '../core/state';
+import {isOffline, jobOf, releases, runningOf, settings} from '../core/state';
 import {ago, duration, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {lastPlay, type Game} from '../library/games';
@@ -47,7 +47,7 @@ function ShortCut({game: {id, title, entry, web, project}}: Props) {
     };
     return project && canInstall(project, releases.value[id]) && (
         <Button key={id} {...shared} icon="downloads" class="short-cut ready" aria-label={`Install ${title}`}
-            title="Install" act={begin} />
+            title="Install" disabled={isOffline.value} act={begin} />
     );
 }
 

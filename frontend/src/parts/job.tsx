@@ -3,7 +3,7 @@ import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
 import {entryOf, releases, settings} from '../core/state';
-import {count, duration, joined, size} from '../core/words';
+import {count, duration, joined, size, timeOfDay} from '../core/words';
 import {gameOf} from '../library/games';
 import {
     isFinished, isGoing, isHeld, isOvertaken, isStopped, isWaiting, secondsLeft, share, statusWords,
@@ -68,6 +68,8 @@ export function JobButtons({job}: {job: Job}) {
 function reasonOf(job: Job): string {
     if (isFinished(job)) return '';
     if (isLeftByPlay(job)) return 'Paused while you played.';
+    if (job.error.startsWith('Waiting for your local download window.') && settings.value)
+        return `Waits for your download hours, from ${timeOfDay(settings.value.downloadStart)}. Keep Tolvu open.`;
     if (job.error) return job.error;
     if (isHeldBack(job)) return 'The installed version is held.';
     if (job.status === 'queued' && settings.value?.offline) return 'Waits until offline mode is off.';

@@ -1,7 +1,7 @@
 import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Entry, Job} from '../core/records';
-import {downloads, entries, entryOf, jobOf, refresh, releases, runningOf} from '../core/state';
+import {downloads, entries, entryOf, isOffline, jobOf, refresh, releases, runningOf} from '../core/state';
 import {count, joined, size} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -35,7 +35,8 @@ async function installAll(updates: Entry[]) {
 function InstallUpdates({updates}: {updates: Entry[]}) {
     const [{gameId}, ...others] = updates;
     return (
-        <Button kind="primary" icon="downloads" act={() => (others.length ? installAll(updates) : install(gameId))}>
+        <Button kind="primary" icon="downloads" disabled={isOffline.value}
+            act={() => (others.length ? installAll(updates) : install(gameId))}>
             {others.length ? `Install ${count(updates.length, 'update')}` : `Update ${gameOf(gameId).title}`}
         </Button>
     );
@@ -99,7 +100,7 @@ export function Downloads() {
                 {jobs.filter(job => job.status === 'paused').length > 1 && (
                     <Button icon="downloads" act={controlAll('resume_all')}>Resume all</Button>
                 )}
-                <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>
+                <Button icon="refresh" disabled={isOffline.value} act={lookForUpdates}>Look for updates</Button>
                 {updates.length > 0 && <InstallUpdates updates={updates} />}
             </header>
             <Jobs jobs={rows} />

@@ -1,7 +1,7 @@
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {place2} from '../core/route';
-import {jobOf, pictureOf, preparationOf, releases, runningOf} from '../core/state';
+import {isOffline, jobOf, pictureOf, preparationOf, releases, runningOf} from '../core/state';
 import {ago, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
@@ -55,13 +55,15 @@ function MainButtons({game}: {game: Game}) {
                 {job && <JobButtons job={job} />}
                 {update && (
                     <Button icon="downloads" title={entry.dataPrepared ? 'Needs your disc image again' : undefined}
-                        act={() => install(id)}>Update to {release.tag}</Button>
+                        disabled={isOffline.value} act={() => install(id)}>Update to {release.tag}</Button>
                 )}
             </>
         );
     }
     if (project && canInstall(project, release))
-        return <Button kind="primary" icon="downloads" act={() => install(id)}>Install</Button>;
+        return (
+            <Button kind="primary" icon="downloads" disabled={isOffline.value} act={() => install(id)}>Install</Button>
+        );
     return (
         <>
             {project?.source && (
