@@ -21,7 +21,7 @@ export function FriendsButton() {
             if (latest === null) return;
             if (latest < known) takeBack();
             if (latest > known && alerts.value.messages)
-                takeBack = tell('Somebody wrote to you.', {word: 'Show', act: open});
+                takeBack = tell('Somebody wrote to you.', {word: 'Show', act: open}, 4_000);    // it is counted here
             known = unread.value = latest;
         });
         return () => {

@@ -19,8 +19,10 @@ export function Search() {
         if (isLibrary) go('/');
         document.querySelector('.scroller')?.scrollTo(0, 0);
     };
-    return (
-        <SearchField label={label} text={hasList ? query.value : ''} look={look}
-            enter={() => document.querySelector<HTMLElement>('.window a, .community-mods button')?.focus()} />
-    );
+    const enter = (key: string) => {
+        const first = document.querySelector<HTMLElement>('.window a, .community-mods button');
+        if (first) first.focus();
+        else if (key === 'Enter' && isLibrary && hasList && query.value.trim()) searchCatalogue(query.value);
+    };
+    return <SearchField label={label} text={hasList ? query.value : ''} look={look} enter={enter} />;
 }

@@ -7,8 +7,8 @@ interface Props {
     label: string;
     text: string;
     look: (text: string) => void;
-    /// Goes on in what was found.
-    enter: () => void;
+    /// Goes on in what was found, by the arrow key or Enter.
+    enter: (key: string) => void;
 }
 
 /// Reached by Ctrl+F from everywhere in its window, and by "/" wherever no text is written. Escape clears it, and then
@@ -38,7 +38,7 @@ export function SearchField({label, text, look, enter}: Props) {
         }
         if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
         event.preventDefault();
-        enter();
+        enter(event.key);
     };
     return (
         <label class="search">

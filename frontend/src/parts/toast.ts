@@ -10,6 +10,8 @@ interface Offer {
 export interface Told {
     text: string;
     offer?: Offer;
+    /// For how long it can be read, in milliseconds.
+    stay: number;
 }
 
 export const told = signal<Told[]>([]);
@@ -21,8 +23,8 @@ export const dismiss = (one: Told) => void (told.value = told.peek().filter(othe
 /// Says briefly what was done or has happened. Messages stand above each other and go by themselves, but never from
 /// under the pointer, and no offer while a dialog keeps it from being clicked; the same one is not shown twice. What is
 /// answered takes it away earlier.
-export function tell(text: string, offer?: Offer): () => void {
-    const one = {text, offer};
+export function tell(text: string, offer?: Offer, stay = offer ? 10_000 : 6_000): () => void {
+    const one = {text, offer, stay};
     told.value = [...told.peek().filter(other => other.text !== text), one].slice(-most);
     return () => dismiss(one);
 }

@@ -11,11 +11,11 @@ addEventListener('focus', () => (isRead.value = true));
 addEventListener('blur', () => (isRead.value = false));
 
 function Message({one}: {one: Told}) {
-    const {text, offer} = one, isHeld = useSignal(false);
+    const {text, offer, stay} = one, isHeld = useSignal(false);
     const stays = isHeld.value || !isRead.value || !!offer && isAsking.value;
     useEffect(() => {
         if (stays) return;
-        const ends = setTimeout(() => dismiss(one), Math.max(offer ? 10_000 : 6_000, text.length * 60));
+        const ends = setTimeout(() => dismiss(one), Math.max(stay, text.length * 60));
         return () => clearTimeout(ends);
     }, [one, stays]);
     const hold = () => void (isHeld.value = true), letGo = () => void (isHeld.value = false);

@@ -3,13 +3,18 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Capture} from '../core/records';
-import {ago, joined, position, size} from '../core/words';
+import {ago, clock, dayName, joined, position, size} from '../core/words';
 import {stillOf} from '../library/stills';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {attempt} from '../parts/refusal';
 import './captures.css';
+
+const kindNames: Record<Capture['kind'], string> =
+    {screenshot: 'Screenshot', recording: 'Recording', replay: 'Replay'};
+
+const madeAt = ({createdAt}: Capture) => Date.parse(createdAt);
 
 const isFilm = ({kind}: Capture) => kind !== 'screenshot';
 
@@ -103,7 +108,7 @@ export function Captures({items, gameId, changed, more, film}: CapturesProps) {
             </button>
         );
     };
-    const show = (one: Capture) => () => ask(joined(', ', one.title, ago(Date.parse(one.createdAt))), (
+    const show = (one: Capture) => () => ask(joined(', ', one.title, ago(madeAt(one))), (
         <div class="large-capture">
             {film && one.seconds > 0 ? film(one) : large(one)}
             <footer>
@@ -120,8 +125,8 @@ export function Captures({items, gameId, changed, more, film}: CapturesProps) {
                 <li key={one.id}>
                     <button type="button" onClick={show(one)}>
                         <Preview one={one} gameId={gameId} />
-                        {!gameId && <strong>{one.title}</strong>}
-                        <small>{ago(Date.parse(one.createdAt))}</small>
+                        {!gameId && <strong>{kindNames[one.kind]}, {clock(madeAt(one))}</strong>}
+                        <small>{gameId ? ago(madeAt(one)) : `${dayName(madeAt(one))}, ${one.title}`}</small>
                     </button>
                 </li>
             ))}

@@ -57,6 +57,7 @@ export function GameNotes({game}: {game: Game}) {
                     <h2>Notes</h2>
                     <Text isLong label="Notes" limit={4000} value={choices.notes} change={notes => choose(id, {notes})}
                         placeholder="Where you were, what to try next" />
+                    <small>For this page. What you note in the overlay has a place of its own.</small>
                 </section>
                 <NotedWhilePlaying gameId={id} />
                 <section>

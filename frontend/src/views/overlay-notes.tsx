@@ -22,6 +22,7 @@ export function OverlayNotes({gameId}: {gameId: string}) {
                 placeholder={heard.value || refusal.value ? 'Where you are going, what the door’s code was …'
                     : 'Looking for your notes … You can write already.'}
                 onInput={event => change(event.currentTarget.value)} />
+            <small>They stand on the game’s page too, under “Noted while playing”.</small>
             <OverlayPin gameId={gameId} text={notes.value} />
         </div>
     );
