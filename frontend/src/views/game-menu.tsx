@@ -48,6 +48,7 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
     const isInstalled = game.entry?.managed && project?.mode !== 'setup';
     const isMissing = !game.entry && !web, [file] = installable(releases.value[id]);
     const favouriteText = choices.favorite ? 'No longer a favourite' : 'Make it a favourite';
+    const wishlistText = choices.wishlist ? 'Take off the wishlist' : 'Put on the wishlist';
     return (
         <>
             {!at && (
@@ -56,11 +57,11 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
             )}
             {isMissing && !at && (
                 <Button icon="wishlist" aria-pressed={choices.wishlist}
-                    act={toggle('wishlist')} aria-label="Wishlist"
-                    title={choices.wishlist ? 'Take off the wishlist' : 'Put on the wishlist'} />
+                    act={toggle('wishlist')} aria-label="Wishlist" title={wishlistText} />
             )}
             <Menu label="More" icon="more" kind="plain" at={at}>
                 {at && <Button act={toggle('favorite')}>{favouriteText}</Button>}
+                {at && isMissing && <Button act={toggle('wishlist')}>{wishlistText}</Button>}
                 {(web || project?.browser) && (
                     <Button act={() => playInBrowser(id, true)} title="Leaves no trace on this PC">
                         Play in a private session

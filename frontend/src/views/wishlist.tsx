@@ -45,6 +45,7 @@ function Wish({game, at}: {game: Game; at: number}) {
     const isFromAbove = wished.value.findIndex(one => one.id === dragged.value) < at;
     const take = ({currentTarget: row, dataTransfer, clientY}: TargetedDragEvent<Element>) => {
         dataTransfer?.setDragImage(row, 20, 20);
+        dataTransfer?.setData('application/x-game', id);      // what carries nothing is dropped nowhere
         dragged.value = id;
         pointerAt = clientY;
         scrollAtEdges(row.closest('.scroller')!);
