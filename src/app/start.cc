@@ -39,7 +39,7 @@
 #include "web_gaming/settings.h"
 #include "website/website.h"
 #include "windows/main_window.h"
-#include "windows/tray_menu.h"
+#include "tray/menu.h"
 #include "workshop/worker.h"
 
 namespace app {
@@ -70,7 +70,7 @@ public:
           captures(shell, store, account, overlay, client, folders.data) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
-        states.add(pages, chat, shortcuts, tray, overlay, pinned_note, captures);
+        states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    mod_changes, mod_operations, player);
         states.add<commands::Account>(account);
@@ -83,7 +83,7 @@ public:
         account.start_watching();
         downloader.start();
         watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
-        tray.show_icon();
+        tray_menu.show_icon();
         update_checks.start();
         remote_installs.start();
         progress.start("tolvu-progress", [this](std::stop_token stop) {
@@ -131,10 +131,10 @@ public:
     void placed(const shell::WindowState& window) override { chat.placed(window); }
     void screen_lost() override { if (auto core = store.lock()) launch::end_sessions(**core); }
     void focused(const std::string& window, bool has_focus) override {
-        if (window == windows::TrayMenu::window && !has_focus) tray.lost_focus();
+        if (window == tray::Menu::window && !has_focus) tray_menu.lost_focus();
         if (window == overlay::Overlay::window) overlay.focused(has_focus);
     }
-    void tray_clicked(shell::TrayClick click) override { tray.clicked(click); }
+    void tray_clicked(shell::TrayClick click) override { tray_menu.clicked(click); }
     void started_again(const Arguments& arguments) override;
 
 private:
@@ -158,7 +158,7 @@ private:
             launch::watch_tracked_games(**core);
             core->release();
             notifications::refresh_notification_history(store);
-            tray.refresh();
+            tray_menu.refresh();
         }
     }
 
@@ -188,7 +188,7 @@ private:
     overlay::PinnedNote pinned_note;
     capture::State captures;
     launch::ShortcutRequests shortcuts;
-    windows::TrayMenu tray{{shell, store, pages, chat}};
+    tray::Menu tray_menu{{shell, store, pages, chat}};
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};
@@ -196,7 +196,7 @@ private:
 };
 
 bool Launcher::may_close(const std::string& window) {
-    if (window == windows::TrayMenu::window) return tray.close(), false;      // it is kept for the next time
+    if (window == tray::Menu::window) return tray_menu.close(), false;      // it is kept for the next time
     // The pages of these decide what their buttons do.
     return window != shell::main_window.label && window != community::ChatWindow::label;
 }

@@ -3,10 +3,10 @@
 #include "community/library_pages.h"
 #include "core/core.h"
 
-namespace windows {
+namespace tray {
 
 // What choosing a row of the tray's menu does. Whatever goes wrong is told in the main window.
-struct TrayActions {
+struct Actions {
     shell::Shell& shell;
     Store& store;
     community::LibraryPages& pages;

@@ -1,17 +1,17 @@
 #pragma once
-#include "windows/tray_actions.h"
-#include "windows/tray_rows.h"
+#include "tray/actions.h"
+#include "tray/rows.h"
 
-namespace windows {
+namespace tray {
 
 // The launcher's icon in the desktop's tray and the menu that a right click on it opens: a small window of its own,
 // made at the first click and kept. Its page asks for the rows, measures itself and then asks to be shown.
 //
 // Each opening has a ticket. What the page says with that of an earlier one, or after the menu has closed, does
 // nothing.
-class TrayMenu {
+class Menu {
 public:
-    explicit TrayMenu(TrayActions actions) : actions(actions) {}
+    explicit Menu(Actions actions) : actions(actions) {}
     static const std::string window;
 
     // On the window thread.
@@ -27,7 +27,7 @@ public:
         bool active = false;
         bool signed_in = false, offline = false;
         std::optional<json::Value> update = {};               // of the launcher itself
-        std::vector<TrayRow> rows;
+        std::vector<Row> rows;
         static const json::Record table;
     };
     Result<Model> model();
@@ -39,7 +39,7 @@ private:
         std::uint64_t generation = 0;                         // raised by each opening and closing
         bool is_open = false;
         int x = 0, y = 0;                                     // of the click
-        std::optional<TraySnapshot> shown;
+        std::optional<Snapshot> shown;
 
         void close() { is_open = false, ++generation; }
         bool is_current(std::string_view ticket) const { return is_open && ticket == std::to_string(generation); }
@@ -48,9 +48,9 @@ private:
     Result<> open(int x, int y);
     void hide();
     // Nothing while the library is busy for longer than that.
-    std::optional<TraySnapshot> look(std::chrono::milliseconds patience);
+    std::optional<Snapshot> look(std::chrono::milliseconds patience);
 
-    const TrayActions actions;
+    const Actions actions;
     shell::Shell& shell = actions.shell;
     Guarded<State> state{Rank::window, "Tray menu busy."};
 };

@@ -1,4 +1,4 @@
-#include "windows/tray_rows.h"
+#include "tray/rows.h"
 #include "base/text.h"
 #include "community/session.h"
 #include "downloads/queue.h"
@@ -6,14 +6,14 @@
 #include "preferences/document.h"
 #include <algorithm>
 
-namespace windows {
+namespace tray {
 
-constinit const json::Record TrayRow::table = {"TrayMenuItem", json::strict, {
-    json::required("id", &TrayRow::id),
-    json::required("label", &TrayRow::label),
-    json::required("enabled", &TrayRow::enabled),
-    json::required("separator", &TrayRow::separator),
-    json::required("children", &TrayRow::children)}};
+constinit const json::Record Row::table = {"TrayMenuItem", json::strict, {
+    json::required("id", &Row::id),
+    json::required("label", &Row::label),
+    json::required("enabled", &Row::enabled),
+    json::required("separator", &Row::separator),
+    json::required("children", &Row::children)}};
 
 namespace {
 
@@ -36,8 +36,8 @@ std::string menu_title(std::string_view title) {
     return start.size() == line.size() ? line : std::string(start) + "…";
 }
 
-TrayRow recently_played(const TraySnapshot& now) {
-    TrayRow row{"tolvu-recent", "Recently played", now.signed_in};
+Row recently_played(const Snapshot& now) {
+    Row row{"tolvu-recent", "Recently played", now.signed_in};
     for (auto& game : now.recent)
         row.children.push_back({std::string(recent_prefix) + game.id, menu_title(game.title)});
     if (row.children.empty()) row.children.push_back({"tolvu-no-recent", "No recently played games", false});
@@ -46,8 +46,8 @@ TrayRow recently_played(const TraySnapshot& now) {
 
 }
 
-TraySnapshot take_tray_snapshot(const Core& core) {
-    TraySnapshot now{.signed_in = core.sessions->signed_in() != nullptr, .offline = core.preferences->is_offline()};
+Snapshot take_snapshot(const Core& core) {
+    Snapshot now{.signed_in = core.sessions->signed_in() != nullptr, .offline = core.preferences->is_offline()};
     if (!now.signed_in) return now;
     now.recent = recent_games(core);
     for (auto& job : core.downloads->jobs()) {
@@ -57,8 +57,8 @@ TraySnapshot take_tray_snapshot(const Core& core) {
     return now;
 }
 
-std::vector<TrayRow> tray_rows(const TraySnapshot& now) {
-    const TrayRow separator{"", "", false, true};
+std::vector<Row> rows_for(const Snapshot& now) {
+    const Row separator{"", "", false, true};
     return {
         {"tolvu-open", now.signed_in ? "Open Tolvu" : "Sign in to Tolvu"},
         {"tolvu-library", "My Library"},

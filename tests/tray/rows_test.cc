@@ -1,4 +1,4 @@
-#include "windows/tray_rows.h"
+#include "tray/rows.h"
 #include "downloads/queue.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -6,12 +6,12 @@
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
-using namespace windows;
+using namespace tray;
 
 namespace {
 
 // "label" of a row that can be chosen, "(label)" of another, with those below it: "Recently played: A, B".
-std::string told(const TrayRow& row) {
+std::string told(const Row& row) {
     std::string text = row.enabled ? row.label : fmt::format("({})", row.label);
     const char* between = ": ";
     for (auto& child : row.children) text += std::exchange(between, ", ") + told(child);
@@ -38,13 +38,13 @@ TEST_CASE("the tray offers the five games that were played last") {
     add("never", "Never", 0);
     REQUIRE(core->preferences->change([&](auto& next) { next.activity["gone"].last_played = 99; }));
 
-    const auto rows = tray_rows(take_tray_snapshot(*core));
+    const auto rows = rows_for(take_snapshot(*core));
     CHECK(told(rows[4]) == "Recently played: " + long_title + ", " + long_title + "…, Tie A, B && C, Old");
     CHECK(rows[4].children[3].id == "tolvu-recent-b-tie");
 }
 
 TEST_CASE("the tray offers only what can be done now") {
-    struct Case { TraySnapshot now; std::string open, recent, friends, pause, resume; };
+    struct Case { Snapshot now; std::string open, recent, friends, pause, resume; };
     const std::string none = "Recently played: (No recently played games)",
                       none_yet = "(Recently played): (No recently played games)";
     for (auto& [now, open, recent, friends, pause, resume] : {
@@ -55,7 +55,7 @@ TEST_CASE("the tray offers only what can be done now") {
              Case{{.paused_jobs = 1, .signed_in = true, .offline = true},
                   "Open Tolvu", none, "Friends & Chat", "(Pause downloads)", "(Resume downloads)"},
          }) {
-        const auto rows = tray_rows(now);
+        const auto rows = rows_for(now);
         CHECK(told(rows[0]) == open);
         CHECK(told(rows[4]) == recent);
         CHECK(told(rows[6]) == friends);
@@ -73,9 +73,9 @@ TEST_CASE("downloads count for the tray by what they do, and for nobody who is s
                             cancelled, failed})
             now.jobs.push_back({.status = status});
     });
-    auto now = take_tray_snapshot(*core);
+    auto now = take_snapshot(*core);
     CHECK(now.active_jobs == 6);
     CHECK(now.paused_jobs == 1);
     core->sessions->account.reset();
-    CHECK(take_tray_snapshot(*core) == TraySnapshot{.offline = now.offline});
+    CHECK(take_snapshot(*core) == Snapshot{.offline = now.offline});
 }

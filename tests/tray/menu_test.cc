@@ -4,7 +4,7 @@
 #include "support/desktop.h"
 #include "support/player.h"
 #include "support/profile.h"
-#include "windows/tray_menu.h"
+#include "tray/menu.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -100,7 +100,7 @@ TEST_CASE("a tray menu that shows without the focus closes when its page asks ag
     Profile profile;
     community::LibraryPages pages(*desktop.shell, std::nullopt);
     community::ChatWindow chat(*desktop.shell, profile.folder / "place.json");
-    windows::TrayMenu menu({*desktop.shell, profile.store, pages, chat});
+    tray::Menu menu({*desktop.shell, profile.store, pages, chat});
     menu.clicked({shell::TrayClick::Button::right, 900, 900});
     const std::string ticket = menu.model()->ticket;
     CHECK(menu.present(ticket, 300));

@@ -1,16 +1,16 @@
-#include "windows/tray_actions.h"
+#include "tray/actions.h"
 #include "community/session.h"
 #include "downloads/queue.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "windows/main_window.h"
-#include "windows/tray_rows.h"
+#include "tray/rows.h"
 
-namespace windows {
+namespace tray {
 namespace {
 
-using community::LibrarySection;
+using community::LibrarySection, windows::report_tray_error, windows::reveal_main_window;
 
 bool is_signed_in(Store& store) {
     return store.read([](const Core& core) { return core.sessions->signed_in() != nullptr; }).value_or(false);
@@ -18,7 +18,7 @@ bool is_signed_in(Store& store) {
 
 }
 
-void TrayActions::run(std::string_view row) const {
+void Actions::run(std::string_view row) const {
     if (row == "tolvu-open") (void)reveal_main_window(shell);
     else if (row == "tolvu-library") open_page(LibrarySection::library);
     else if (row == "tolvu-mods") open_page(LibrarySection::mods);
@@ -31,23 +31,23 @@ void TrayActions::run(std::string_view row) const {
     else if (row.starts_with(recent_prefix)) open_recent_game(row.substr(recent_prefix.size()));
 }
 
-void TrayActions::open_page(community::LibraryTarget page) const {
+void Actions::open_page(community::LibraryTarget page) const {
     if (!is_signed_in(store)) (void)reveal_main_window(shell);
     else if (!pages.open(std::move(page)))
         report_tray_error(shell, "Could not open that page. Open Tolvu and try again.");
 }
 
-void TrayActions::open_recent_game(std::string_view id) const {
+void Actions::open_recent_game(std::string_view id) const {
     const auto is_there = store.read([&](const Core& core) { return core.library->find(id) != nullptr; });
     if (is_there.value_or(false)) open_page(community::GamePage{std::string(id)});
 }
 
-void TrayActions::open_friends() const {
+void Actions::open_friends() const {
     if (!is_signed_in(store)) (void)reveal_main_window(shell);
     else if (!chat.open()) report_tray_error(shell, "Could not open Friends & Chat. Please try again.");
 }
 
-void TrayActions::steer_downloads(std::string_view action) const {
+void Actions::steer_downloads(std::string_view action) const {
     if (!is_signed_in(store)) return (void)reveal_main_window(shell);
     const auto steered = [&]() -> Result<> {
         auto core = store.lock();
@@ -60,7 +60,7 @@ void TrayActions::steer_downloads(std::string_view action) const {
 }
 
 // A download may run, or a text in Friends & Chat not be sent yet: the page asks then.
-void TrayActions::quit() const {
+void Actions::quit() const {
     if (!is_signed_in(store) && !shell.window(community::ChatWindow::label)) shell.quit();
     else if (reveal_main_window(shell)) shell.emit("tolvu-request-quit");
 }

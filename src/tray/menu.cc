@@ -1,13 +1,13 @@
-#include "windows/tray_menu.h"
+#include "tray/menu.h"
 #include "base/clock.h"
 #include "windows/main_window.h"
 #include "windows/placement.h"
 #include <algorithm>
 #include <thread>
 
-namespace windows {
+namespace tray {
 
-constinit const json::Record TrayMenu::Model::table = {"TrayMenuModel", json::strict, {
+constinit const json::Record Menu::Model::table = {"TrayMenuModel", json::strict, {
     json::required("ticket", &Model::ticket),
     json::required("active", &Model::active),
     json::required("signedIn", &Model::signed_in),
@@ -38,25 +38,25 @@ const shell::WindowOptions menu_window = {
 
 }
 
-const std::string TrayMenu::window = menu_window.label;
+const std::string Menu::window = menu_window.label;
 
 // --- The icon
 
-void TrayMenu::show_icon() { shell.show_tray("Tolvu — your library, mods and friends"); }
+void Menu::show_icon() { shell.show_tray("Tolvu — your library, mods and friends"); }
 
-void TrayMenu::clicked(shell::TrayClick click) {
-    if (click.button == shell::TrayClick::Button::left) return (void)reveal_main_window(shell);
+void Menu::clicked(shell::TrayClick click) {
+    if (click.button == shell::TrayClick::Button::left) return (void)windows::reveal_main_window(shell);
     auto at = std::pair(click.x, click.y);
     if (at == std::pair(0, 0)) at = shell.cursor().value_or(at);              // some panels do not know the place
     if (auto opened = open(at.first, at.second); !opened) {
         close();
-        report_tray_error(shell, opened.error().text);
+        windows::report_tray_error(shell, opened.error().text);
     }
 }
 
 // --- Opening and closing
 
-Result<> TrayMenu::open(int x, int y) {
+Result<> Menu::open(int x, int y) {
     auto menu = TRY(state.lock());
     if (menu->is_open) {
         menu.release();
@@ -73,31 +73,31 @@ Result<> TrayMenu::open(int x, int y) {
     return {};
 }
 
-void TrayMenu::close() {
+void Menu::close() {
     if (auto menu = state.lock()) (*menu)->close();
     hide();
 }
 
-void TrayMenu::hide() {
+void Menu::hide() {
     if (!shell.window(window)) return;
     shell.hide(window);
     shell.emit("tolvu-tray-dismissed");
 }
 
-void TrayMenu::lost_focus() {
+void Menu::lost_focus() {
     if (auto menu = shell.window(window); menu && menu->visible) close();
 }
 
 // --- What the page asks
 
-std::optional<TraySnapshot> TrayMenu::look(std::chrono::milliseconds patience) {
+std::optional<Snapshot> Menu::look(std::chrono::milliseconds patience) {
     for (const auto last = steady_now() + patience;; std::this_thread::sleep_for(1ms)) {
-        if (auto core = actions.store.try_lock()) return take_tray_snapshot(**core);
+        if (auto core = actions.store.try_lock()) return take_snapshot(**core);
         if (steady_now() >= last) return std::nullopt;
     }
 }
 
-void TrayMenu::refresh() {
+void Menu::refresh() {
     if (!state.read([](const State& menu) { return menu.is_open; }).value_or(false)) return;
     auto now = look(0ms);
     auto menu = state.lock();
@@ -107,17 +107,17 @@ void TrayMenu::refresh() {
     shell.emit("tolvu-tray-refresh");
 }
 
-Result<TrayMenu::Model> TrayMenu::model() {
+Result<Menu::Model> Menu::model() {
     if (!shell.window(window)) return fail("Tray window unavailable.");
     const auto now = look(250ms);
     if (!now) return fail("The library is busy. Reopen the tray menu.");
     auto menu = TRY(state.lock());
     menu->shown = now;
     return Model{.ticket = std::to_string(menu->generation), .active = menu->is_open, .signed_in = now->signed_in,
-                 .offline = now->offline, .rows = tray_rows(*now)};
+                 .offline = now->offline, .rows = rows_for(*now)};
 }
 
-Result<> TrayMenu::present(std::string_view ticket, std::uint32_t height) {
+Result<> Menu::present(std::string_view ticket, std::uint32_t height) {
     const auto shown = shell.window(window);
     if (!shown) return fail("Tray window unavailable.");
     if (height < least_height || height > most_height) return fail("Invalid tray dimensions.");
@@ -133,17 +133,17 @@ Result<> TrayMenu::present(std::string_view ticket, std::uint32_t height) {
     auto monitor = shell.monitor_at(x, y);
     if (!monitor) monitor = shell.primary_monitor();
     if (!monitor) return fail("Display unavailable.");
-    shell.place(window, place_menu(x, y, width, int(height), *monitor));
+    shell.place(window, windows::place_menu(x, y, width, int(height), *monitor));
     shell.show(window);
     shell.focus(window);
     return {};
 }
 
-Result<> TrayMenu::choose(std::string_view ticket, std::string_view wanted) {
+Result<> Menu::choose(std::string_view ticket, std::string_view wanted) {
     const auto now = TRY(model());
     if (!now.active || now.ticket != ticket) return fail("This tray menu has closed.");
-    const auto is_offered = [&](const TrayRow& row) { return row.enabled && !row.separator && row.id == wanted; };
-    const bool is_available = std::ranges::any_of(now.rows, [&](const TrayRow& row) {
+    const auto is_offered = [&](const Row& row) { return row.enabled && !row.separator && row.id == wanted; };
+    const bool is_available = std::ranges::any_of(now.rows, [&](const Row& row) {
         return row.children.empty() ? is_offered(row) : std::ranges::any_of(row.children, is_offered);
     });
     if (!is_available) return fail("That tray action is not currently available.");
