@@ -3,8 +3,8 @@ import {go} from '../core/route';
 
 const least = 16_000_000;
 
-/// The core refuses whatever it cannot write down, and does not tell why. Where the disk is full the player learns that,
-/// and where to make room.
+/// The core refuses whatever it cannot write down, and does not tell why. Where the disk is full the player learns
+/// that, and where to make room.
 export async function withCause(refusal: Refusal): Promise<Refusal> {
     if (!/^Could not (save|write|flush) local data\.$/.test(refusal.message)) return refusal;
     const storage = await invoke('library_storage').catch(() => null);
