@@ -75,8 +75,7 @@ extern const Area hub, forums, guides, friends, messages, support, playtests, co
 // What the launcher asks by itself, and pages cannot.
 extern const Area automatic_cloud_saves, marketplace_packages, remote_install;
 
-// The words of a text that has blanks between them.
-std::vector<std::string_view> words(std::string_view text);
+// Whether it is one of the words of a text that has blanks between them.
 bool has_word(std::string_view text, std::string_view word);
 
 }

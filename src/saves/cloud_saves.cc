@@ -270,7 +270,7 @@ Result<json::Value> change_cloud(Call& call) {
         fields["destinationSlot"] = TRY(read_slot(call.data, "destinationSlot", refusal));
         if (fields["destinationSlot"] == fields["slot"]) return fail(refusal);
     }
-    for (auto field : community::words(change.given)) fields[std::string(field)] = as_given(call.data, field);
+    for (auto field : words(change.given)) fields[std::string(field)] = as_given(call.data, field);
 
     if (change.action == "promote-history") TRY(check_slot_here(call));
     auto answer = TRY(call.ask(call.action, std::move(fields)));
