@@ -45,7 +45,13 @@ Result<PackState> look_at_slot(const PackSlot& slot, const PackInstall& install)
     return slot.inspect(install.plan.pack);
 }
 
-// False when the store sends more than the pack has.
+// What arrived would keep a full disk full, and could not go on there.
+std::unexpected<Error> give_back(const Path& incoming) {
+    (void)files::remove(incoming);
+    return fail(change_unfinished);
+}
+
+// False when the store sends more than the pack has. What arrived stays when the download breaks off.
 Result<bool> receive(PackDownload& download, const Path& incoming, const Pack& pack) {
     const auto unfinished = fail(change_unfinished);
     auto file = download.start() > 0 ? files::append(incoming) : files::create(incoming, false);
@@ -57,9 +63,9 @@ Result<bool> receive(PackDownload& download, const Path& incoming, const Pack& p
         if (*count == 0) break;
         position += *count;
         if (position > pack.archive_bytes) return false;
-        if (file->write(std::span(buffer).first(*count))) return unfinished;
+        if (file->write(std::span(buffer).first(*count))) return give_back(incoming);
     }
-    if (file->flush()) return unfinished;
+    if (file->flush()) return give_back(incoming);
     return true;
 }
 
@@ -72,9 +78,9 @@ Result<std::optional<std::string>> download_pack(const PackSlot& slot, const Pac
     if (receipt.pending) {                                    // it was cut off
         if (TRY(slot.has_own_file(receipt)) && !receipt.pending->retire_owned) return fail(files_conflict);
         present = TRY(inspect_file(slot.incoming())).value_or(0);
-    } else {
-        TRY(slot.announce(pack));
     }
+    TRY(slot.ensure_room(pack.archive_bytes - std::min(present, pack.archive_bytes)));
+    if (!receipt.pending) TRY(slot.announce(pack));
     std::optional<std::string> report;
     bool is_whole = true;
     if (present < pack.archive_bytes) {
@@ -150,10 +156,12 @@ Result<Pack> install_pack_under_lock(const PackInstall& install) {
 
 Result<> stage_pack_from_bytes(const PackSlot& slot, const Pack& pack, const Result<std::string>& content) {
     TRY(validate_pack(pack));
+    TRY(slot.ensure_room(pack.archive_bytes));
     TRY(slot.announce(pack));
     if (!content) return std::unexpected(content.error());
     auto file = files::create(slot.incoming(), true);
-    if (!file || file->write(bytes_of(*content)) || file->flush()) return fail(change_unfinished);
+    if (!file) return fail(change_unfinished);
+    if (file->write(bytes_of(*content)) || file->flush()) return give_back(slot.incoming());
     if (!TRY(file_matches_pack(slot.incoming(), pack))) return not_as_reviewed();
     return slot.mark_ready();
 }

@@ -33,8 +33,12 @@ Result<PackRemoval> remove_pack(const PackSlot& slot, std::string_view mod_game)
     const Judged others = TRY(check_pack_removal(slot.pack_file(), mod_game));
     receipt.pending = Change{.next = {}, .retire_owned = true, .ready = true};
     TRY(others.ensure_unchanged());
-    TRY(slot.write(receipt));
-    TRY(slot.settle_change());
+    if (slot.write(receipt)) {
+        TRY(slot.settle_change());
+    } else {                                                  // a full disk has room for a record only when the pack is gone
+        if (files::remove(slot.pack_file())) return fail(change_unfinished);
+        TRY(slot.write({}));
+    }
     return PackRemoval::removed;
 }
 

@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::string_view bookkeeping = ".tolvu-workshop-v1", incoming_name = "incoming.part",
                            retired_name = "retired.part", backup_prefix = "repair-backup-";
+constexpr std::uint64_t largest_backup = 134'217'728;
 
 Result<files::File> lock_file(const Path& path) {
     TRY(inspect_file(path));
@@ -57,6 +58,11 @@ Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::str
 
 Path PackSlot::incoming() const { return state / incoming_name; }
 Path PackSlot::retired() const { return state / retired_name; }
+
+Result<> PackSlot::ensure_room(std::uint64_t bytes) const {
+    constexpr std::uint64_t for_records = 4 * 1'048'576;
+    return bytes > 0 ? files::ensure_free_space(state, bytes + for_records, "the game's mods") : Result<>();
+}
 
 // ---- the receipt
 
@@ -226,8 +232,7 @@ Result<> PackSlot::withdraw(Receipt receipt) const {
         const bool is_owned = change.retire_owned && TRY(file_matches_pack(retired(), *receipt.current));
         if (!is_owned || files::rename_without_replace(retired(), pack)) return fail(files_conflict);
     }
-    change.ready = false;
-    return write(receipt);
+    return std::exchange(change.ready, false) ? write(receipt) : Result<>();          // a full disk takes no word more
 }
 
 Result<Receipt> PackSlot::withdraw_change() const {
@@ -273,14 +278,31 @@ Result<bool> PackSlot::cancel_pending_install(const Pack& installed, std::string
 
 Result<> PackSlot::back_up_modified(Receipt settled) const {
     if (settled.pending) return fail("Finish the pending mod change before repairing.");
-    if (!TRY(is_there(pack)) || (settled.current && TRY(file_matches_pack(pack, *settled.current)))) return {};
+    const auto bytes = TRY(inspect_file(pack));
+    if (!bytes || (settled.current && TRY(file_matches_pack(pack, *settled.current)))) return {};
+    TRY(ensure_room(std::min(*bytes, largest_backup)));
 
-    constexpr std::uint64_t largest = 134'217'728;
-    const Path backup = state / fmt::format("{}{}{}", backup_prefix, now_unix_ms(), pack.extension().native());
+    // It gets its name when it is whole: what a kill leaves of it goes with the next one.
+    const Path unfinished = state / fmt::format("{}unfinished", backup_prefix),
+               backup = state / fmt::format("{}{}{}", backup_prefix, now_unix_ms(), pack.extension().native());
+    if (files::remove(unfinished)) return fail(change_unfinished);
+    const auto back_up = [&]() -> Result<> {
+        settled.current = TRY(copy_modified(unfinished));
+        if (files::rename_without_replace(unfinished, backup)) return fail(change_unfinished);
+        auto recorded = write(settled);
+        if (!recorded) (void)files::remove(backup);
+        return recorded;
+    };
+    auto backed_up = back_up();
+    if (!backed_up) (void)files::remove(unfinished);
+    return backed_up;
+}
+
+Result<Pack> PackSlot::copy_modified(const Path& backup) const {
     std::uint64_t size = 0;
     const auto count = [&](std::uint64_t more) -> Result<> {
         size += more;
-        if (size > largest) return fail("The modified mod exceeds the repair backup limit.");
+        if (size > largest_backup) return fail("The modified mod exceeds the repair backup limit.");
         return {};
     };
     Sha256 digest;
@@ -294,8 +316,7 @@ Result<> PackSlot::back_up_modified(Receipt settled) const {
     TRY(validate_recorded_pack(kept));
     if (!TRY(file_matches_pack(pack, kept)))
         return fail("The local mod changed during its repair backup. Nothing was replaced.");
-    settled.current = kept;
-    return write(settled);
+    return kept;
 }
 
 }

@@ -22,6 +22,8 @@ public:
     Path incoming() const;                                    // the next pack, while it arrives
     Path retired() const;                                     // the one before, while it makes room
     Result<files::File> lock_activation() const { return workshop::lock_activation(pack.parent_path()); }
+    // Asked before that many bytes arrive: whether the disk takes them, and what the launcher writes down afterwards.
+    Result<> ensure_room(std::uint64_t bytes) const;
 
     Result<Receipt> receipt() const;
     Result<> write(const Receipt& receipt) const;
@@ -58,6 +60,7 @@ private:
         : pack(std::move(pack)), state(std::move(state)), lock(std::move(lock)) {}
     Result<> carry_out(const Receipt& receipt) const;
     Result<> withdraw(Receipt receipt) const;
+    Result<Pack> copy_modified(const Path& backup) const;
     Path pack, state;
     files::File lock;
 };
