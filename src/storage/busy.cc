@@ -86,10 +86,11 @@ Operation::Operation(Store& store, Core& core, std::string id, std::stop_token e
     core.storage->operations[game].is_brief = takes == Takes::a_moment;
 }
 
-Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game, std::stop_token ending) {
+Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game, std::stop_token ending,
+                                                    Takes takes) {
     auto core = TRY(store.lock());
     TRY(ensure_game_not_busy(*core, game));
-    return std::make_unique<Operation>(store, *core, std::move(game), std::move(ending));
+    return std::make_unique<Operation>(store, *core, std::move(game), std::move(ending), takes);
 }
 
 Operation::~Operation() {

@@ -21,7 +21,8 @@ Result<std::uint32_t> workshop_download_allowance(Store& store) {
     const auto core = TRY(store.lock());
     TRY(ensure_downloads_allowed(*core));
     using storage::Busy;
-    if (storage::who_is_busy(*core, game_id) == Busy::storage) return fail(sentence_of(Busy::storage));
+    if (storage::who_is_busy(*core, game_id) == Busy::storage && !storage::is_briefly_busy(*core, game_id))
+        return fail(sentence_of(Busy::storage));
     if (downloads::is_being_installed(*core->downloads, game_id)) return fail(sentence_of(Busy::download));
     return core->preferences->document().settings.download_limit_kib;
 }

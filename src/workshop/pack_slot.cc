@@ -3,6 +3,7 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "base/uuid.h"
+#include "base/workers.h"
 #include "store/state_files.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -44,7 +45,12 @@ Path pack_file(const Path& mods, std::string_view key, std::string_view extensio
 }
 
 Result<files::File> lock_activation(const Path& mods) {
-    return lock_file(TRY(ensure_child_folder(mods, bookkeeping)) / "activation.lock");
+    const Path path = TRY(ensure_child_folder(mods, bookkeeping)) / "activation.lock";
+    const auto latest = steady_now() + std::chrono::seconds(2);
+    for (Bell nobody;; nobody.wait({}, std::chrono::milliseconds(10))) {
+        auto lock = lock_file(path);
+        if (lock || lock.error().text != change_in_progress || steady_now() > latest) return lock;
+    }
 }
 
 Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::string_view extension) {

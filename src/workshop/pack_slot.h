@@ -9,7 +9,8 @@ enum class PackState : std::uint8_t { installed, staged, missing };
 
 Path pack_file(const Path& mods, std::string_view key, std::string_view extension);
 
-// Held while packs of the folder come and go, or change their order. Taken after a pack's own lock; nobody waits.
+// Held while packs of the folder come and go, or change their order. Taken after a pack's own lock. Whoever has it is
+// soon done: he is waited for, for two seconds at most.
 Result<files::File> lock_activation(const Path& mods);
 
 // Keeps everybody else from the pack until it is destroyed.

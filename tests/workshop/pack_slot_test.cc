@@ -249,9 +249,24 @@ TEST_CASE("whenever the launcher was killed, a repair can be done again, and the
         CHECK(mods.repair() == mods.first);
         CHECK(mods.content() == mods.old_pack);
         CHECK(mods.count_backups("mine") > 0);
+        CHECK(mods.count_backups("") == 0);                   // nor a part of one
         CHECK_FALSE(mods.has_leftovers());
     }
     CHECK(kills > 15);
+}
+
+TEST_CASE("a repair that finds the disk full leaves no copies there") {
+    Mods mods;
+    REQUIRE(mods.install(mods.first, mods.old_pack));
+    write_text(mods.file, "mine");
+    const auto full = [] { return std::make_error_code(std::errc::no_space_on_device); };
+    for (const auto& [step, n] : {std::pair(files::Step::write, 1), {files::Step::flush, 1}, {files::Step::write, 2}}) {
+        const At at(step, n, mods.folder.path, full);
+        CHECK_FALSE(mods.repair());
+        CHECK(mods.count_backups("mine") + mods.count_backups("") == 0);
+    }
+    CHECK(mods.repair() == mods.first);
+    CHECK(mods.count_backups("mine") == 1);
 }
 
 TEST_CASE("a pack beyond the limit is not backed up, and nothing is recorded") {
