@@ -72,7 +72,7 @@ public:
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
-                   mod_changes, mod_operations, player);
+                   pack_reports, mod_changes, mod_operations, player);
         states.add<commands::Account>(account);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
@@ -93,7 +93,7 @@ public:
             saves::automatic_sync_loop(store, client, cloud_saves, stop);
         });
         packs.start("tolvu-workshop", [this](std::stop_token stop) {
-            workshop::keep_packs_current(store, client, stop);
+            workshop::keep_packs_current(store, client, pack_reports, stop);
         });
         mod_updates.start("tolvu-mods", [this](std::stop_token stop) {
             for (Bell bell; bell.wait(stop, std::chrono::seconds(10));)          // soon after an install
@@ -176,6 +176,7 @@ private:
     preferences::SyncLock sync;
     uploads::Uploads uploads;
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
+    workshop::Reports pack_reports;
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
     community::Connection connection;

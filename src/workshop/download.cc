@@ -1,6 +1,5 @@
 #include "workshop/download.h"
 #include "base/text.h"
-#include "base/workers.h"
 #include "community/requests.h"
 #include "downloads/signed_links.h"
 #include "json/read.h"
@@ -157,14 +156,16 @@ Result<std::size_t> PackDownload::read(std::span<std::byte> into) {
     return *count;
 }
 
-void report_download_complete(const PackRequest& request, const std::string& receipt) {
-    if (request.store.read(are_downloads_paused).value_or(true)) return;
-    (void)community::send_community_request(
-        request.client, community::marketplace_packages,
-        {.action = "workshop-download-complete",
-         .data = json::Object{{"archiveBytes", request.pack.archive_bytes},
-                              {"archiveSha256", request.pack.archive_sha256},
-                              {"receipt", receipt}}});
+void Reports::send(const PackRequest& request, const std::string& receipt) {
+    sending.run([=] {
+        if (request.store.read(are_downloads_paused).value_or(true)) return;
+        (void)community::send_community_request(
+            request.client, community::marketplace_packages,
+            {.action = "workshop-download-complete",
+             .data = json::Object{{"archiveBytes", request.pack.archive_bytes},
+                                  {"archiveSha256", request.pack.archive_sha256},
+                                  {"receipt", receipt}}});
+    });
 }
 
 }

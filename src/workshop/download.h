@@ -1,5 +1,6 @@
 #pragma once
 #include "base/throttle.h"
+#include "base/workers.h"
 #include "core/core.h"
 #include "net/client.h"
 #include "workshop/records.h"
@@ -56,7 +57,13 @@ private:
     Throttle throttle;
 };
 
-// Tells the service of a complete download. Takes up to two seconds, and may fail.
-void report_download_complete(const PackRequest& request, const std::string& receipt);
+// Tells the service of complete downloads. That may take two seconds each, and nobody waits for it.
+class Reports {
+public:
+    void send(const PackRequest& request, const std::string& receipt);
+
+private:
+    Workers sending{1};
+};
 
 }

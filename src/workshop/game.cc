@@ -42,10 +42,10 @@ Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create) {
     return find_workshop_game(core, create);
 }
 
-Result<std::optional<Path>> present_mods_folder(Store& store) {
+Result<Folders> folders_of(Store& store) {
     const auto core = TRY(store.lock());
     auto game = find_workshop_game(*core);
-    return game ? std::optional(std::move(game->mods)) : std::nullopt;
+    return Folders{core->data_folder, game ? std::optional(std::move(game->mods)) : std::nullopt};
 }
 
 Result<std::vector<Path>> retained_mods_folders(Store& store) {

@@ -1,12 +1,9 @@
 #pragma once
 #include "core/core.h"
-#include <optional>
-#include <string>
+#include "workshop/subscriptions.h"
 
 // The one game whose packs the Workshop serves, as it is installed.
 namespace workshop {
-
-using files::Path;
 
 inline constexpr std::string_view game_id = "zelda64";
 
@@ -24,8 +21,8 @@ bool same_installation(const WorkshopGame& a, const WorkshopGame& b);
 Result<WorkshopGame> find_workshop_game(const Core& core, bool create = false);
 // The same before a change: refuses while somebody is busy with the game.
 Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create = false);
-// Only where it looks for mods now; nothing when it is not installed.
-Result<std::optional<Path>> present_mods_folder(Store& store);
+// What subscriptions are opened with.
+Result<Folders> folders_of(Store& store);
 // Those of the versions that "Go back" can bring.
 Result<std::vector<Path>> retained_mods_folders(Store& store);
 

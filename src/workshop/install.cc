@@ -1,11 +1,9 @@
 #include "workshop/install.h"
 #include "base/digest.h"
 #include "base/text.h"
-#include "base/workers.h"
 #include "community/requests.h"
 #include "json/read.h"
 #include "workshop/compatibility.h"
-#include "workshop/download.h"
 #include "workshop/guards.h"
 
 namespace workshop {
@@ -98,10 +96,10 @@ Result<std::optional<std::string>> download_pack(const PackSlot& slot, const Pac
 }
 
 Result<Pack> activate(const PackSlot& slot, const PackInstall& install) {
-    const auto activation = TRY(slot.lock_activation());
     const auto plan = TRY(fetch_current_publication(install.client, install.listing_id, restored(install)));
     if (!plan) return fail("There is no downloadable Workshop version right now.");
     if (*plan != install.plan) return publication_changed();
+    const auto activation = TRY(slot.lock_activation());      // not while the service is asked: other mods come and go
     const bool is_repair = TRY(slot.is_repaired_by(plan->pack));
     const Judged judged = TRY(check_pack_compatibility(
         {.staged = slot.incoming(),
@@ -114,6 +112,7 @@ Result<Pack> activate(const PackSlot& slot, const PackInstall& install) {
          .installed_version = [&] { return verified_game_version(install.game); }}));
     const auto guard = TRY(acquire_workshop_download_guard(install.store, install.game));
     TRY(judged.ensure_unchanged());
+    if (install.before_it_goes_live) TRY(install.before_it_goes_live());
     return slot.complete_change(plan->pack);
 }
 
@@ -137,13 +136,12 @@ Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install) {
     if (!is_canonical_uuid(install.listing_id)) return publication_changed();
     const PackRequest request{install.store,      install.client,    install.stop,
                               install.listing_id, install.plan.pack, install.restores};
-    Worker reporting;                                         // beside the last steps
     switch (TRY(look_at_slot(slot, install))) {
         case PackState::installed: return install.plan.pack;
         case PackState::staged: break;
         case PackState::missing:
-            if (const auto report = TRY(download_pack(slot, request, install.game)))
-                reporting.start("tolvu-report", [=](auto) { report_download_complete(request, *report); });
+            if (const auto receipt = TRY(download_pack(slot, request, install.game)))
+                install.reports.send(request, *receipt);
     }
     return activate(slot, install);
 }

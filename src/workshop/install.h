@@ -1,5 +1,6 @@
 #pragma once
 #include "net/client.h"
+#include "workshop/download.h"
 #include "workshop/game.h"
 #include "workshop/pack_slot.h"
 
@@ -21,12 +22,14 @@ Result<std::optional<PublicationPlan>> fetch_current_publication(
 struct PackInstall {
     Store& store;
     net::Client& client;
+    Reports& reports;
     std::stop_token stop;
     WorkshopGame game;                                        // as it was looked at; another one is refused
     std::string listing_id;
     PublicationPlan plan;
     std::optional<std::string> accepted_overlap = {};         // the token that the player was shown
     bool restores = false;                                    // an earlier version
+    std::function<Result<>()> before_it_goes_live = {};       // what a kill must not leave out
 };
 
 // Downloads the pack where it is not there yet, has it checked against the game's other mods, and puts it into the

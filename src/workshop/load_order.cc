@@ -182,11 +182,11 @@ Result<LoadOrder> workshop_load_order(Store& store, std::optional<json::Value> r
         update = std::move(*read);
     }
     auto core = TRY(store.lock());
-    const Path data_folder = core->data_folder;
     const WorkshopGame game = TRY(find_workshop_game(*core));
+    const Folders folders{core->data_folder, game.mods};
     core.release();
 
-    const auto followed = TRY(open_existing_subscriptions(data_folder));
+    const auto followed = TRY(open_existing_subscriptions(folders));
     const Subscriptions subscriptions = followed ? followed->subscriptions : Subscriptions();
     if (update) return change_order(store, game, subscriptions, *update);
     return view(TRY(read_order_snapshot(game.mods, subscriptions)));

@@ -1,5 +1,7 @@
 #include "workshop/pack_removal.h"
+#include "storage/busy.h"
 #include "workshop/compatibility.h"
+#include "workshop/game.h"
 
 namespace workshop {
 namespace {
@@ -13,9 +15,15 @@ Result<> forget_untouched_removal(const PackSlot& slot) {
     return slot.write(receipt);
 }
 
+Result<PackRemoval> remove_from(const Path& mods, std::string_view listing_id,
+                                std::optional<std::string_view> mod_game) {
+    if (!TRY(check_mods_folder(mods))) return PackRemoval::was_absent;
+    return remove_pack(TRY(PackSlot::open(mods, listing_id, "rtz")), mod_game);
 }
 
-Result<PackRemoval> remove_pack(const PackSlot& slot, std::string_view mod_game) {
+}
+
+Result<PackRemoval> remove_pack(const PackSlot& slot, std::optional<std::string_view> mod_game) {
     const auto activation = TRY(slot.lock_activation());
     TRY(forget_untouched_removal(slot));
     Receipt receipt = TRY(slot.withdraw_change());
@@ -30,9 +38,8 @@ Result<PackRemoval> remove_pack(const PackSlot& slot, std::string_view mod_game)
         return is_gone ? PackRemoval::was_absent : PackRemoval::kept_local_copy;
     }
 
-    const Judged others = TRY(check_pack_removal(slot.pack_file(), mod_game));
+    if (mod_game) TRY(TRY(check_pack_removal(slot.pack_file(), *mod_game)).ensure_unchanged());
     receipt.pending = Change{.next = {}, .retire_owned = true, .ready = true};
-    TRY(others.ensure_unchanged());
     if (slot.write(receipt)) {
         TRY(slot.settle_change());
     } else {                                                  // a full disk has room for a record only when the pack is gone
@@ -40,6 +47,16 @@ Result<PackRemoval> remove_pack(const PackSlot& slot, std::string_view mod_game)
         TRY(slot.write({}));
     }
     return PackRemoval::removed;
+}
+
+Result<PackRemoval> remove_unsubscribed_pack(Store& store, std::string_view listing_id, const Path& mods) {
+    using storage::Operation;
+    const auto game = TRY(Operation::begin(store, std::string(game_id), {}, Operation::Takes::a_moment));
+    const bool is_present = TRY(folders_of(store)).mods == mods;
+    const auto removed = TRY(remove_from(mods, listing_id, is_present ? std::optional(workshop_mod_game) : std::nullopt));
+    for (const Path& retained : TRY(retained_mods_folders(store)))
+        if (find_own_pack(retained, listing_id, "rtz")) (void)remove_from(retained, listing_id, std::nullopt);
+    return removed;
 }
 
 Result<> back_up_for_repair(const PackSlot& slot) {

@@ -1,19 +1,13 @@
 #include "workshop/pack_requests.h"
 #include "base/text.h"
 #include "community/requests.h"
-#include "workshop/download.h"
 #include "workshop/guards.h"
 #include "workshop/install.h"
 #include "workshop/outcome.h"
 #include "workshop/version_holds.h"
-#include "workshop/worker.h"
 
 namespace workshop {
 namespace {
-
-Result<Path> data_folder_of(Store& store) {
-    return store.read([](const Core& core) { return core.data_folder; });
-}
 
 Result<WorkshopGame> look_at_game(Store& store, bool for_download) {
     const auto core = TRY(store.lock());
@@ -52,7 +46,7 @@ std::unexpected<Error> not_installed() {
 // Whether the player has that very version in the game, as it was published.
 Result<> ensure_installed(Store& store, const std::string& listing_id, const std::string& publication_id) {
     const WorkshopGame game = TRY(look_at_game(store, false));
-    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
     const Subscription* followed = state ? state->find(listing_id) : nullptr;
     if (!followed || followed->removing || followed->mods != game.mods || !is_installed(*followed, publication_id) ||
         !TRY(check_mods_folder(game.mods)))
@@ -65,24 +59,21 @@ Result<> ensure_installed(Store& store, const std::string& listing_id, const std
 }
 
 Result<std::vector<SubscriptionView>> workshop_subscriptions(Store& store) {
-    auto packs = TRY(list_subscriptions(TRY(data_folder_of(store))));
-    if (packs.empty()) return packs;
-    const auto present = TRY(present_mods_folder(store));     // what was recorded may be half an hour old
+    const Folders folders = TRY(folders_of(store));
+    auto packs = TRY(list_subscriptions(folders));
+    const auto core = TRY(store.lock());
     for (auto& pack : packs) {
-        if (pack.removing) continue;
-        if (pack.mods != present) {
-            pack.status = Status::location_changed;
-            pack.conflict.reset();
-            pack.arrived_bytes.reset();
-        } else if (pack.status == Status::location_changed) {
-            pack.status = pack.current ? Status::installed : Status::pending;
-        }
+        pack.changing = storage::who_is_busy(*core, pack.listing_id).has_value();
+        if (folders.mods || pack.removing) continue;
+        pack.status = Status::location_changed;
+        pack.conflict.reset();
+        pack.arrived_bytes.reset();
     }
     return packs;
 }
 
-Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_token stop, std::string listing_id,
-                                   std::string publication_id, std::optional<std::string> title,
+Result<Pack> install_workshop_pack(Store& store, net::Client& client, Reports& reports, std::stop_token stop,
+                                   std::string listing_id, std::string publication_id, std::optional<std::string> title,
                                    std::optional<std::string> accepted_overlap, std::optional<bool> collection_pin,
                                    std::optional<bool> repair, std::optional<std::string> restore_from) {
     const bool is_pinned = collection_pin == true, repairs = repair == true, restores = restore_from.has_value();
@@ -94,7 +85,7 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
         return fail("Choose a previously reviewed Workshop version to restore over the installed pack.");
 
     const WorkshopGame game = TRY(look_at_game(store, true));
-    auto state = TRY(open_subscriptions(TRY(data_folder_of(store))));
+    auto state = TRY(open_subscriptions(TRY(folders_of(store))));
     TRY(restores ? ensure_installed_unchanged(state, listing_id, game.mods, *restore_from, publication_id)
                  : ensure_version_not_held(state, listing_id, publication_id));
     const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
@@ -110,11 +101,13 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
     TRY(make_mods_folder(store, game));
     TRY(follow_listing(state, listing_id, game.mods, title.value_or(""),
                        is_pinned || restores ? std::optional(publication_id) : std::nullopt));
+    if (!is_pinned && !restores) (void)expect_install(state, listing_id);
 
-    auto installed = install_pack_under_lock({store, client, operation->stop, game, listing_id, std::move(*plan),
-                                              std::move(accepted_overlap), is_earlier});
-    if (!installed) {
-        TRY(record_install_failure(state, store, client, listing_id, installed.error()));
+    const auto hold = [&] { return restores ? write_version_hold(state, listing_id, publication_id) : Result<>(); };
+    auto installed = install_pack_under_lock({store, client, reports, operation->stop, game, listing_id,
+                                              std::move(*plan), std::move(accepted_overlap), is_earlier, hold});
+    if (!installed) {                                         // which a full disk may not let it write down
+        (void)record_install_failure(state, store, client, listing_id, installed.error());
         return installed;
     }
     TRY(restores ? complete_pinned_install(state, listing_id, *installed)
@@ -124,14 +117,16 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, std::stop_
 
 Result<PackRemoval> unsubscribe_workshop_pack(Store& store, std::string listing_id) {
     if (!is_canonical_uuid(listing_id)) return fail("Choose a Workshop listing.");
-    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
-    const auto mods = state ? TRY(begin_removal(*state, listing_id)) : std::nullopt;
-    if (!mods) return PackRemoval::was_absent;
-    auto removed = remove_unsubscribed_pack(store, listing_id, *mods);
-    if (removed) {
+    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
+    const Subscription* followed = state ? state->find(listing_id) : nullptr;
+    if (!followed) return PackRemoval::was_absent;
+    const auto begun = begin_removal(*state, listing_id);
+    auto removed = remove_unsubscribed_pack(store, listing_id, followed->mods);
+    if (removed) {                                            // that alone may make room on the disk for a record
         TRY(forget_subscription(*state, listing_id));
         return removed;
     }
+    TRY(begun);
     const bool is_held = TRY(record_removal_failure(*state, store, listing_id, removed.error()));
     if (is_held) return removed;
     return fail("Unsubscribe is saved and will retry. " + removed.error().text);
@@ -139,7 +134,7 @@ Result<PackRemoval> unsubscribe_workshop_pack(Store& store, std::string listing_
 
 Result<> keep_workshop_subscription(Store& store, std::string listing_id) {
     if (!is_canonical_uuid(listing_id)) return fail("Choose a Workshop listing.");
-    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
     if (!state) return fail("The subscription is missing.");
     return cancel_held_removal(*state, listing_id);
 }
@@ -147,7 +142,7 @@ Result<> keep_workshop_subscription(Store& store, std::string listing_id) {
 Result<> set_workshop_version_hold(Store& store, std::string listing_id, std::string installed, bool held) {
     if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(installed))
         return fail("Choose the installed version of a Workshop pack.");
-    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
     if (!state) return fail("Choose an installed Workshop pack.");
     return set_version_hold(*state, listing_id, installed, held);
 }
@@ -158,7 +153,7 @@ Result<> cancel_workshop_pending_install(Store& store, std::string listing_id, s
         return fail("Choose a paused Workshop install.");
     const auto unverified = fail("The previous installed copy could not be verified. "
                                  "Resume the exact paused install or remove the pack.");
-    auto state = TRY(open_existing_subscriptions(TRY(data_folder_of(store))));
+    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
     const Subscription* followed = state ? state->find(listing_id) : nullptr;
     if (!followed || followed->removing || followed->pending_publication_id != pending ||
         !is_installed(*followed, installed) || !TRY(check_mods_folder(followed->mods)))

@@ -59,17 +59,13 @@ Result<std::uint64_t> played_minutes(const Path& data_folder, const std::string&
 }
 
 Result<std::set<std::string>> packs_in_use(Store& store) {
-    auto core = TRY(store.lock());
-    const Path data_folder = core->data_folder;
-    const Path mods = TRY(find_workshop_game(*core)).mods;
-    core.release();
-
+    const Folders folders = TRY(folders_of(store));
     std::set<std::string> publications;
-    const auto followed = TRY(open_existing_subscriptions(data_folder));
-    const auto order = followed ? TRY(read_order_snapshot(mods, followed->subscriptions)) : std::nullopt;
+    const auto followed = folders.mods ? TRY(open_existing_subscriptions(folders)) : std::nullopt;
+    const auto order = followed ? TRY(read_order_snapshot(*folders.mods, followed->subscriptions)) : std::nullopt;
     if (!order) return publications;
     for (auto& pack : order->packs)
-        if (pack.enabled && is_current(mods, pack.listing_id, pack.pack)) publications.insert(pack.pack.publication_id);
+        if (pack.enabled && is_current(*folders.mods, pack.listing_id, pack.pack)) publications.insert(pack.pack.publication_id);
     return publications;
 }
 

@@ -45,7 +45,7 @@ enum class Status : std::uint8_t {
 
 // In `workshop-subscriptions-v1.json`, by the listing's id.
 struct Subscription {
-    std::filesystem::path mods;                               // the folder for which it was made
+    std::filesystem::path mods;                               // where the game last looked for it
     std::string title;
     std::optional<Pack> current;
     std::optional<std::string> pending_publication_id;        // a collection wants this version, which is not there yet

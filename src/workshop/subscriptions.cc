@@ -48,6 +48,36 @@ const Subscription* find(const LockedSubscriptions& state, std::string_view list
     return found == state.subscriptions.end() ? nullptr : &found->second;
 }
 
+void make_due(Subscription& subscription) {
+    subscription.status = Status::pending;
+    subscription.conflict.reset();
+    subscription.next_check_at = now_unix_ms();
+}
+
+// A version with which the player stays is still the one that he has, also where the game has to get it again.
+void go_along(Subscription& subscription, const std::string& listing_id, const VersionHolds& holds, const Path& mods) {
+    subscription.mods = mods;
+    if (subscription.removing) return;
+    if (subscription.status == Status::location_changed)
+        subscription.status = subscription.current ? Status::installed : Status::pending;
+    if (subscription.pending_publication_id) return;          // how that goes on is up to the player
+    auto there = find_own_pack(mods, listing_id, "rtz");
+    if (there && there == subscription.current) return;
+    if (!is_version_held(holds, listing_id, subscription)) subscription.current = std::move(there);
+    make_due(subscription);
+}
+
+// Answers whether anything is to be written down.
+bool go_along(Subscriptions& subscriptions, const VersionHolds& holds, const std::optional<Path>& mods) {
+    bool has_moved = false;
+    for (auto& [listing_id, one] : subscriptions) {
+        if (!mods || (one.mods == *mods && one.status != Status::location_changed)) continue;
+        go_along(one, listing_id, holds, *mods);
+        has_moved = true;
+    }
+    return has_moved;
+}
+
 }
 
 constinit const json::Record SubscriptionView::table = {"SubscriptionView", json::strict, {
@@ -60,7 +90,8 @@ constinit const json::Record SubscriptionView::table = {"SubscriptionView", json
     json::required("conflict", &SubscriptionView::conflict),
     json::required("nextCheckAt", &SubscriptionView::next_check_at),
     json::required("versionHeld", &SubscriptionView::version_held),
-    json::required("arrivedBytes", &SubscriptionView::arrived_bytes).unless_empty()}};
+    json::required("arrivedBytes", &SubscriptionView::arrived_bytes).unless_empty(),
+    json::required("changing", &SubscriptionView::changing)}};
 
 // ---- the file
 
@@ -81,7 +112,8 @@ Result<Subscriptions> read_subscriptions(const Path& data_folder) {
     return subscriptions;
 }
 
-Result<LockedSubscriptions> open_subscriptions(const Path& data_folder) {
+Result<LockedSubscriptions> open_subscriptions(const Folders& folders) {
+    const Path& data_folder = folders.data;
     const Path path = data_folder / "workshop-subscriptions-v1.lock";
     TRY(find_state_file(path));
     auto lock = files::lock(path);
@@ -92,12 +124,13 @@ Result<LockedSubscriptions> open_subscriptions(const Path& data_folder) {
     auto holds = TRY(read_version_holds(data_folder));
     LockedSubscriptions state{data_folder, std::move(*lock), std::move(subscriptions), std::move(holds)};
     std::erase_if(state.holds, [&](const auto& hold) { return !state.subscriptions.contains(hold.first); });
+    if (go_along(state.subscriptions, state.holds, folders.mods)) (void)save_subscriptions(state);    // or with the next change
     return state;
 }
 
-Result<std::optional<LockedSubscriptions>> open_existing_subscriptions(const Path& data_folder) {
-    if (!TRY(find_state_file(data_folder / store::workshop_subscriptions_file.name))) return std::nullopt;
-    return TRY(open_subscriptions(data_folder));
+Result<std::optional<LockedSubscriptions>> open_existing_subscriptions(const Folders& folders) {
+    if (!TRY(find_state_file(folders.data / store::workshop_subscriptions_file.name))) return std::nullopt;
+    return TRY(open_subscriptions(folders));
 }
 
 Result<> save_subscriptions(const LockedSubscriptions& state) {
@@ -107,14 +140,15 @@ Result<> save_subscriptions(const LockedSubscriptions& state) {
     return store::write_state_file(path, state.subscriptions, file.limit);
 }
 
-Result<std::vector<SubscriptionView>> list_subscriptions(const Path& data_folder) {
-    const auto subscriptions = TRY(read_subscriptions(data_folder));
-    const auto holds = TRY(read_version_holds(data_folder));
+Result<std::vector<SubscriptionView>> list_subscriptions(const Folders& folders) {
+    auto subscriptions = TRY(read_subscriptions(folders.data));
+    const auto holds = TRY(read_version_holds(folders.data));
+    go_along(subscriptions, holds, folders.mods);
     std::vector<SubscriptionView> views;
     for (const auto& [listing_id, one] : subscriptions)
         views.push_back({listing_id, one.title, one.current, one.pending_publication_id, one.removing, one.status,
                          one.conflict, one.next_check_at, is_version_held(holds, listing_id, one),
-                         arrived_bytes(one.mods, listing_id), one.mods});
+                         arrived_bytes(one.mods, listing_id)});
     return views;
 }
 
@@ -159,6 +193,13 @@ Result<> follow_listing(LockedSubscriptions& state, const std::string& listing_i
     return save_subscriptions(state);
 }
 
+Result<> expect_install(LockedSubscriptions& state, std::string_view listing_id) {
+    Subscription* subscription = state.find(listing_id);
+    if (!subscription) return invalid();
+    make_due(*subscription);
+    return save_subscriptions(state);
+}
+
 Result<> record_check(LockedSubscriptions& state, std::string_view listing_id, Status status,
                       std::optional<Pack> installed, std::optional<std::string> message) {
     Subscription* subscription = state.find(listing_id);
@@ -181,8 +222,8 @@ Result<> record_check(LockedSubscriptions& state, std::string_view listing_id, S
 std::optional<DueSubscription> next_due_subscription(const LockedSubscriptions& state, bool updates_allowed) {
     const std::uint64_t now = now_unix_ms();
     const auto is_due = [&](const std::string& listing_id, const Subscription& one) {
-        const bool may_update = updates_allowed && !one.pending_publication_id &&
-                                !is_version_held(state.holds, listing_id, one);
+        const bool stays = one.status == Status::installed && is_version_held(state.holds, listing_id, one);
+        const bool may_update = updates_allowed && !one.pending_publication_id && !stays;
         if (one.status == Status::removal_held || (!one.removing && !may_update)) return false;
         return one.next_check_at <= now || one.next_check_at - now > longest_wait;    // the clock was set back
     };
@@ -193,15 +234,14 @@ std::optional<DueSubscription> next_due_subscription(const LockedSubscriptions& 
     return next ? std::optional(DueSubscription{next->first, next->second}) : std::nullopt;
 }
 
-Result<std::optional<Path>> begin_removal(LockedSubscriptions& state, std::string_view listing_id) {
+Result<> begin_removal(LockedSubscriptions& state, std::string_view listing_id) {
     Subscription* subscription = state.find(listing_id);
-    if (!subscription) return std::nullopt;
+    if (!subscription) return invalid();
     subscription->removing = true;
     subscription->status = Status::removing;
     subscription->conflict.reset();
     subscription->next_check_at = now_unix_ms();
-    TRY(save_subscriptions(state));
-    return subscription->mods;
+    return save_subscriptions(state);
 }
 
 Result<> hold_removal(LockedSubscriptions& state, std::string_view listing_id, std::string message) {

@@ -4,11 +4,16 @@
 #include <map>
 #include <vector>
 
-// The packs that the player follows, in `workshop-subscriptions-v1.json`. Each is bound to the mods folder for which it
-// was made.
+// The packs that the player follows, in `workshop-subscriptions-v1.json`. They belong to the game: the mods folder that
+// each of them names is where it last looked for them.
 namespace workshop {
 
 using files::Path;
+
+struct Folders {
+    Path data;                                                // the launcher's
+    std::optional<Path> mods = {};                            // the game's present one; none while it is not installed
+};
 
 using Subscriptions = std::map<std::string, Subscription, std::less<>>;       // by listing id
 using VersionHolds = std::map<std::string, std::string, std::less<>>;         // listing id to the held publication's
@@ -30,9 +35,11 @@ struct LockedSubscriptions {
     VersionHolds holds;                                       // changed by `version_holds.h`
     Subscription* find(std::string_view listing_id);
 };
-Result<LockedSubscriptions> open_subscriptions(const Path& data_folder);
+// Where the game plays from another folder by now, its packs have gone along. What is not there as it was comes anew, a
+// held version too.
+Result<LockedSubscriptions> open_subscriptions(const Folders& folders);
 // Nothing, and no lock file, when the player never followed a pack.
-Result<std::optional<LockedSubscriptions>> open_existing_subscriptions(const Path& data_folder);
+Result<std::optional<LockedSubscriptions>> open_existing_subscriptions(const Folders& folders);
 Result<> save_subscriptions(const LockedSubscriptions& state);
 bool is_installed(const Subscription& subscription, std::string_view publication_id);
 
@@ -47,10 +54,10 @@ struct SubscriptionView {
     std::uint64_t next_check_at = 0;
     bool version_held = false;
     std::optional<std::uint64_t> arrived_bytes = {};          // of a version that is not complete yet
-    Path mods = {};                                           // for pages it only counts whether it is the present one
+    bool changing = false;                                    // somebody is at it
     static const json::Record table;
 };
-Result<std::vector<SubscriptionView>> list_subscriptions(const Path& data_folder);
+Result<std::vector<SubscriptionView>> list_subscriptions(const Folders& folders);
 
 // Whether the recorded folder is still there. Refused when another one took its place.
 Result<bool> check_mods_folder(const Path& mods);
@@ -60,6 +67,8 @@ Result<bool> check_mods_folder(const Path& mods);
 // The pin is a version that is wanted whatever the service offers, until it is installed. One without it loses its own.
 Result<> follow_listing(LockedSubscriptions& state, const std::string& listing_id, const Path& mods,
                         std::string_view title, std::optional<std::string> pin = {});
+// Before a download: what the launcher's end breaks off is due at the next start.
+Result<> expect_install(LockedSubscriptions& state, std::string_view listing_id);
 // How the last work on it ended, and with that, when it is due again.
 Result<> record_check(LockedSubscriptions& state, std::string_view listing_id, Status status,
                       std::optional<Pack> installed = {}, std::optional<std::string> message = {});
@@ -68,8 +77,7 @@ struct DueSubscription { std::string listing_id; Subscription subscription; };
 // The one that has waited longest. Removals go first, and go on while updates may not.
 std::optional<DueSubscription> next_due_subscription(const LockedSubscriptions& state, bool updates_allowed);
 
-// Answers the mods folder from which the pack must go; nothing when nobody follows the listing.
-Result<std::optional<Path>> begin_removal(LockedSubscriptions& state, std::string_view listing_id);
+Result<> begin_removal(LockedSubscriptions& state, std::string_view listing_id);
 Result<> hold_removal(LockedSubscriptions& state, std::string_view listing_id, std::string message);
 Result<> cancel_held_removal(LockedSubscriptions& state, std::string_view listing_id);
 Result<> forget_subscription(LockedSubscriptions& state, std::string_view listing_id);        // its pack is gone

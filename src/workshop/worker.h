@@ -1,19 +1,20 @@
 #pragma once
 #include "core/core.h"
-#include "net/client.h"
-#include "workshop/pack_removal.h"
+#include "workshop/download.h"
+#include <map>
 
 // Keeps the packs that the player follows current, and finishes removals that could not be done at once.
 namespace workshop {
 
 // Looks after them, one at a time, until it is asked to stop.
-void keep_packs_current(Store& store, net::Client& client, std::stop_token stop);
+void keep_packs_current(Store& store, net::Client& client, Reports& reports, std::stop_token stop);
+
+// When subscriptions are due whose last failure could not be written down, as on a full disk. Counts as long as the file
+// says the same as then.
+struct Rest { std::uint64_t written = 0, until = 0; };
+using Rests = std::map<std::string, Rest>;
 
 // One look: brings the subscription that is due up to date, if any. Without one, nobody is asked anything.
-Result<> workshop_worker_pass(Store& store, net::Client& client, std::stop_token stop);
-
-// Takes the pack of a listing that nobody follows any more out of the folder for which it was installed, and out of the
-// game's present one, where an update or a move has brought it.
-Result<PackRemoval> remove_unsubscribed_pack(Store& store, std::string_view listing_id, const Path& mods);
+Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& reports, Rests& rests, std::stop_token stop);
 
 }

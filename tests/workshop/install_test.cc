@@ -1,5 +1,6 @@
 #include "sails.h"
 #include "downloads/queue.h"
+#include "storage/busy.h"
 #include "support/killed.h"
 #include "support/soon.h"
 #include "workshop/download.h"
@@ -14,8 +15,10 @@ namespace {
 
 struct Home : Sailor, Sails {
     net::Client client{service.endpoints()};
+    Reports reports;
+    Rests rests;
 
-    Home() { states.add(client); }
+    Home() { states.add(client, reports); }
     std::string install(const Pack& pack, std::string_view more = "") {
         return ask("install_workshop_pack", fmt::format(R"(,"publicationId":"{}"{})", pack.publication_id, more));
     }
@@ -24,13 +27,14 @@ struct Home : Sailor, Sails {
         return (*this)(command, fmt::format(R"({{"listingId":"{}"{}}})", listing, more));
     }
     SubscriptionView subscription() const {
-        auto all = list_subscriptions(folder.path).value();
+        auto all = list_subscriptions({folder.path}).value();
         return all.empty() ? SubscriptionView() : all.front();
     }
     std::size_t downloads() const { return service.asked("POST /api/marketplace/workshop-download").size(); }
     // What the store of packages answers from now on.
     void store_answers(const Pack& pack, Reply reply) { service.script("GET " + address(pack), std::move(reply)); }
-    Result<> look() { return workshop_worker_pass(store, client, {}); }
+    bool is_asked(const std::string& request) const { return soon([&] { return !service.asked(request).empty(); }); }
+    Result<> look() { return workshop_worker_pass(store, client, reports, rests, {}); }
 };
 
 constexpr char unfinished[] = "! The Workshop change could not finish. Close anything using the pack and retry.";
@@ -44,7 +48,7 @@ TEST_CASE("the player follows a pack, gets its next version by itself, goes back
     REQUIRE(home.install(one, R"(,"listingTitle":"Sails")") == json::compact(one));
     CHECK(pack_in(home.mods) == first);
     CHECK(home.subscription().status == Status::installed);
-    CHECK(home.service.asked("POST /api/marketplace/workshop-download-complete").size() == 1);
+    CHECK(home.is_asked("POST /api/marketplace/workshop-download-complete"));
     CHECK(home.install(one) == json::compact(one));
     CHECK(home.downloads() == 1);
 
@@ -104,8 +108,7 @@ TEST_CASE("the player stops a download of which nothing comes, and can have the 
     home.store_answers(pack, {.fault = Reply::Fault::silent});
     {
         const std::jthread button([&] {
-            while (home.service.asked("GET " + home.address(pack)).empty())
-                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            CHECK(home.is_asked("GET " + home.address(pack)));
             CHECK(home("cancel_library_move", fmt::format(R"({{"gameId":"{}"}})", home.listing)) == "null");
         });
         CHECK(home.install(pack) == "! The Workshop install was interrupted.");
@@ -189,8 +192,16 @@ TEST_CASE("a pack's download makes way for an install of the game, which copies 
     std::thread installing([&] { answer = home.install(pack); });
     REQUIRE(soon([&] { return home.subscription().arrived_bytes.value_or(0) != 0; }));
     set_job(downloads::Status::downloading);
-    const auto arrived = *home.subscription().arrived_bytes;
-    REQUIRE(soon([&] { return home.subscription().arrived_bytes != arrived; }));
+    const auto receive_more = [&] {
+        const auto arrived = *home.subscription().arrived_bytes;
+        REQUIRE(soon([&] { return home.subscription().arrived_bytes != arrived; }));
+    };
+    receive_more();
+    {   // a mod goes live meanwhile
+        using storage::Operation;
+        const Operation moment(home.store, **home.store.lock(), "zelda64", {}, Operation::Takes::a_moment);
+        receive_more();
+    }
     set_job(downloads::Status::extracting);
     installing.join();
     CHECK(answer == unfinished);
@@ -203,28 +214,99 @@ TEST_CASE("a pack's download makes way for an install of the game, which copies 
     CHECK(home.service.asked("GET " + home.address(pack)).back().header("range").starts_with("bytes="));
 }
 
-TEST_CASE("a pack that came along with the game is told to be no longer followed there, and leaves it too") {
+TEST_CASE("packs go where the game goes, in the version with which the player stays") {
+    Home home;
+    const std::string first = Sails::archive("striped"), second = Sails::archive("plain");
+    const Pack one = home.publish(1, first);
+    REQUIRE(home.install(one) == json::compact(one));
+    const files::Path earlier = home.folder / "earlier", without = home.folder / "without", next = home.folder / "next";
+    copy_folder(home.root, earlier);
+    copy_folder(home.root, without);
+    std::filesystem::remove_all(without / "mods");
+    const Pack two = home.publish(2, second);
+    REQUIRE(home.install(two) == json::compact(two));
+
+    const auto go_to = [&](const files::Path& root) {
+        home.play_from(root);
+        return home("workshop_subscriptions");
+    };
+    copy_folder(home.root, next);                             // as a repair or an update does
+    auto downloads = home.downloads();
+    CHECK(go_to(next).contains(R"("status":"installed")"));
+    REQUIRE(home.look());
+    CHECK(home.downloads() == downloads);
+    CHECK(read_subscriptions(home.folder.path)->begin()->second.mods == next / "mods");
+    for (const files::Path& root : {earlier, without}) {
+        CHECK(go_to(root).contains(R"("status":"pending")"));
+        REQUIRE(home.look());
+        CHECK(pack_in(root / "mods") == second);
+    }
+
+    home.play_from(next);
+    REQUIRE(home.install(one, fmt::format(R"(,"restoreFromPublicationId":"{}")", two.publication_id)) ==
+            json::compact(one));
+    for (const files::Path& root : {home.root, earlier}) {
+        if (root == earlier) std::filesystem::remove_all(root / "mods");
+        CHECK(go_to(root).contains(R"("versionHeld":true)"));
+        REQUIRE(home.look());
+        CHECK(pack_in(root / "mods") == first);
+        CHECK(home.subscription().version_held);
+        downloads = home.service.asked().size();
+        ClocksAhead later(std::chrono::minutes(31));
+        REQUIRE(home.look());
+        CHECK(home.service.asked().size() == downloads);      // it stays with that
+    }
+}
+
+TEST_CASE("a pack leaves the versions that the game can go back to as well, whatever other mods lie there") {
     Home home;
     const Pack pack = home.publish(1, Sails::archive("striped"));
     REQUIRE(home.install(pack) == json::compact(pack));
     const files::Path next = home.folder / "next";
-    std::filesystem::copy(home.root, next, std::filesystem::copy_options::recursive);
-    home.play_from(next);
-    CHECK(home("workshop_subscriptions").contains("locationChanged"));
-    home.play_from(home.root);
-    CHECK(home("workshop_subscriptions").contains(R"("status":"installed")"));
-    home.play_from(next);
-
-    const files::Path retained = home.folder / "retained";
-    std::filesystem::copy(next, retained, std::filesystem::copy_options::recursive);
+    copy_folder(home.root, next);
+    write_text(home.mods / "x.rtz", "cannot be read");
     const auto version_in = [](const files::Path& root) {
         return library::InstalledVersion{.root = root, .executable = root / Sailor::game};
     };
+    home.play_from(next);
     library::Entry entry = *(*home.store.lock())->library->find("zelda64");
-    entry.managed = {version_in(next), {version_in(retained)}};
+    entry.managed = {version_in(next), {version_in(home.root)}};
     REQUIRE(library::put_library_entry(*(*home.store.lock())->library, entry));
     CHECK(home.unsubscribe() == R"("removed")");
-    for (const files::Path& root : {next, retained, home.root}) CHECK(pack_in(root / "mods").empty());
+    for (const files::Path& root : {next, home.root}) CHECK(pack_in(root / "mods").empty());
+}
+
+TEST_CASE("a full disk gets back what a pack took of it, and lets the pack go") {
+    Home home;
+    const Pack sails = home.publish(1, Sails::archive("striped"));
+    const auto full = std::make_error_code(std::errc::no_space_on_device);
+    const auto incoming = home.mods / ".tolvu-workshop-v1" / home.listing / "incoming.part";
+    for (const auto step : {files::Step::write, files::Step::flush}) {
+        files::interfere([&](files::Step now, const files::Path& path) {
+            return now == step && path == incoming ? full : files::Failure();
+        });
+        CHECK(home.install(sails) == unfinished);
+        CHECK(!std::filesystem::exists(incoming));
+    }
+    files::interfere({});
+    REQUIRE(home.install(sails) == json::compact(sails));
+
+    const files::Path pack = home.mods / fmt::format("tolvu-{}.rtz", home.listing);
+    files::interfere([&](files::Step now, const files::Path&) {
+        return now == files::Step::write && std::filesystem::exists(pack) ? full : files::Failure();
+    });
+    const auto asked = [&] { return home.service.asked().size(); };
+    {
+        ClocksAhead later(std::chrono::minutes(31));
+        CHECK(!home.look());                                  // cannot write down how it went
+        const auto before = asked();
+        REQUIRE(home.look());
+        CHECK(asked() == before);
+    }
+    CHECK(home.unsubscribe() == R"("removed")");
+    files::interfere({});
+    CHECK(pack_in(home.mods).empty());
+    CHECK(home.subscription().listing_id.empty());
 }
 
 TEST_CASE("a pack that the player changed is replaced only when he has it repaired") {
@@ -247,18 +329,21 @@ TEST_CASE("a pack that the player changed is replaced only when he has it repair
 
 TEST_CASE("a store that falls silent keeps neither the player from his library nor the launcher from its end") {
     Home home;
+    const Pack earlier = home.publish(1, Sails::archive("plain"));
+    REQUIRE(home.install(earlier) == json::compact(earlier));
     const std::string content = Sails::archive("striped");
-    const Pack pack = home.publish(1, content);
+    const Pack pack = home.publish(2, content);
     home.store_answers(pack, {.body = content, .fault = Reply::Fault::stalls});
     std::string answer;
     std::thread installing([&] { answer = home.install(pack); });
     REQUIRE(soon([&] { return home("workshop_subscriptions").contains("arrivedBytes"); }));
     CHECK(home.store.lock());
-    CHECK(home("workshop_subscriptions").contains("pending"));
+    CHECK(home("workshop_subscriptions").contains(R"("changing":true)"));
     CHECK(home.unsubscribe() == "! A Workshop change is in progress. Retry shortly.");
     home.client.end();
     installing.join();
     CHECK(answer == unfinished);
+    CHECK(home("workshop_subscriptions").contains(R"("changing":false)"));
     CHECK(home.subscription().status == Status::pending);     // the next start goes on with it at once
 }
 
@@ -274,7 +359,8 @@ TEST_CASE("killed at any moment of a change, the game finds the old pack or the 
             return home.install(home.versions.back(), fmt::format(R"(,"restoreFromPublicationId":"{}")", newer));
         };
         const auto change = [&] {
-            return round < 2 ? home.install(home.versions.front()) : round == 2 ? go_back() : home.unsubscribe();
+            const char* pin = round == 1 ? R"(,"collectionPin":true)" : "";
+            return round < 2 ? home.install(home.versions.front(), pin) : round == 2 ? go_back() : home.unsubscribe();
         };
         if (round < 2) home.publish(round + 1, contents[round]);
         copy_folder(home.folder.path, before.path);
@@ -287,6 +373,7 @@ TEST_CASE("killed at any moment of a change, the game finds the old pack or the 
             CHECK(home.look());                               // as the next start does
             const std::string found = pack_in(home.mods);
             CHECK((found == old || found == contents[round]));
+            if (round < 3) CHECK(home.subscription().version_held == (round == 2 && found == contents[2]));
             if (round == 2) CHECK(home.subscription().current->archive_sha256 == sha256_hex(found));
             copy_folder(cut_off.path, home.folder.path);
             const std::string answer = change();              // finishes it

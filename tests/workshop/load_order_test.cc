@@ -40,7 +40,7 @@ struct Player : Profile {
             REQUIRE(slot.write({.current = pack, .pending = {}}));
             write_text(slot.pack_file(), content);
         }
-        auto followed = open_subscriptions(folder.path).value();
+        auto followed = open_subscriptions({folder.path}).value();
         REQUIRE(follow_listing(followed, listing(number), mods, number == 1 ? "" : mod_id));
         REQUIRE(record_check(followed, listing(number), Status::installed, pack));
     }
@@ -154,7 +154,7 @@ TEST_CASE("the time is counted for the packs that the game uses") {
     REQUIRE(session);
     CHECK(session->publications == std::set{listing(11), listing(13)});
     {
-        const auto busy = open_subscriptions(player.folder.path);
+        const auto busy = open_subscriptions({player.folder.path});
         CHECK_FALSE(begin_playtime(player.store, "zelda64"));
     }
     const auto minutes = [&](int number) {

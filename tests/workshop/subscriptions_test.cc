@@ -29,7 +29,7 @@ struct Follower {
     }
     void open() {
         state.reset();
-        auto opened = open_subscriptions(folder.path);
+        auto opened = open_subscriptions({folder.path});
         REQUIRE(opened);
         state.emplace(std::move(*opened));
     }
@@ -37,7 +37,7 @@ struct Follower {
         REQUIRE(record_check(*state, listing, Status::installed, pack(number)));
     }
     SubscriptionView shown(const char* listing) const {
-        const auto all = list_subscriptions(folder.path).value();
+        const auto all = list_subscriptions({folder.path}).value();
         for (auto& one : all) if (one.listing_id == listing) return one;
         return {};
     }
@@ -53,13 +53,13 @@ std::string said(const Result<>& result) { return result ? "" : result.error().t
 
 TEST_CASE("subscriptions are kept for the next start, and one change at a time has them") {
     TemporaryFolder fresh;
-    CHECK(list_subscriptions(fresh.path)->empty());
-    CHECK(!*open_existing_subscriptions(fresh.path));
+    CHECK(list_subscriptions({fresh.path})->empty());
+    CHECK(!*open_existing_subscriptions({fresh.path}));
     CHECK(std::filesystem::is_empty(fresh.path));
 
     Follower player;
     CHECK(player.shown(first).title == "Striped sails");
-    CHECK(open_subscriptions(player.folder.path).error().text == "A Workshop change is in progress. Retry shortly.");
+    CHECK(open_subscriptions({player.folder.path}).error().text == "A Workshop change is in progress. Retry shortly.");
     player.install(first, 1);
     player.open();
     CHECK(player.state->find(first)->current == pack(1));
@@ -89,16 +89,16 @@ TEST_CASE("a subscriptions file that cannot be trusted is refused, and stays as 
         CAPTURE(content);
         TemporaryFolder folder;
         write_text(folder / "workshop-subscriptions-v1.json", content);
-        const auto opened = open_subscriptions(folder.path);
+        const auto opened = open_subscriptions({folder.path});
         CHECK((opened ? "" : opened.error().text) == refusal);
         CHECK(text_in(folder / "workshop-subscriptions-v1.json") == content);
         if (opened) continue;
         std::filesystem::remove(folder / "workshop-subscriptions-v1.json");
-        CHECK(open_subscriptions(folder.path));               // the refusal keeps nobody out
+        CHECK(open_subscriptions({folder.path}));             // the refusal keeps nobody out
     }
     TemporaryFolder folder;
     std::filesystem::create_symlink(folder / "other", folder / "workshop-subscriptions-v1.json");
-    CHECK(list_subscriptions(folder.path).error().text == invalid);
+    CHECK(list_subscriptions({folder.path}).error().text == invalid);
 }
 
 TEST_CASE("whatever a message says, the subscriptions can be read again") {

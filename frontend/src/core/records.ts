@@ -501,6 +501,8 @@ export interface PackSubscription {
     versionHeld: boolean;
     /// Of a version that is not complete yet.
     arrivedBytes?: number;
+    /// The launcher is at it now.
+    changing: boolean;
 }
 
 export interface LoadOrder {

@@ -3,7 +3,6 @@ import {useAnswer} from '../core/answer';
 import {invoke, type Refusal} from '../core/api';
 import type {Pack, PackSubscription} from '../core/records';
 import {path} from '../core/route';
-import {entryOf} from '../core/state';
 import {watch} from '../core/watch';
 import {count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
@@ -97,7 +96,7 @@ function standing(mine: PackSubscription, newest?: Pack): string {
         publicationHeld: 'The Workshop offers no version of it now.',
         compatibilityHeld: 'Another mod is in its way.',
         gameBusy: isPlaying ? 'Goes on when you have stopped playing.' : 'Waits until the game is free.',
-        locationChanged: 'The game was updated, moved or removed. Subscribe again to have it there, up to date.',
+        locationChanged: 'Comes along when the game is here again.',
         downloadsPaused: isPlaying ? 'Goes on when you have stopped playing.'
             : 'Waits, as your download settings have it.',
         retry: current ? 'Looked at again soon. If you changed its file, repair it.'
@@ -126,17 +125,7 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
             changePack(listingId, {what: 'Keeping'}, () => invoke('keep_workshop_subscription', {listingId}));
         return <Button act={keep}>Keep it</Button>;
     }
-    if (removing) return null;
-    if (status === 'locationChanged') {
-        const again = async () => {
-            const [latest] = await versionsOf(pack.listing!);               // a silent service takes nothing away
-            await changePack(listingId, {what: 'Subscribing'}, () => invoke('unsubscribe_workshop_pack', {listingId}));
-            await install(pack, latest);
-        };
-        return newest && entryOf.value.has(gameWithPacks) && (
-            <Button icon="refresh" act={again}>Subscribe again</Button>
-        );
-    }
+    if (removing || status === 'locationChanged') return null;
     const pending = versions.find(one => one.publicationId === pendingPublicationId);
     if (current && pendingPublicationId) {
         const ids = {listingId, installedPublicationId: current.publicationId, pendingPublicationId};
@@ -216,9 +205,10 @@ function PackRow({pack}: {pack: ListedPack}) {
     const {answer, refusal} = useService(async () => (listing ? versionsOf(listing) : []), [listing, installed]);
     const versions = answer.value ?? [], [newest] = versions;
     const isHeld = !!mine?.conflict || mine?.status === 'compatibilityHeld';
-    const total = change ? change.bytes : newest?.archiveBytes, arrived = total && mine?.arrivedBytes;
-    const isComing = arrived && (mine.status === 'installed' || mine.status === 'pending');
-    const what = change?.what ?? (isComing && getting(newest));
+    const coming = versions.find(one => one.publicationId === mine?.pendingPublicationId)
+        ?? (mine?.versionHeld ? mine.current : newest);
+    const total = change ? change.bytes : coming?.archiveBytes, arrived = total && mine?.changing && mine.arrivedBytes;
+    const what = change?.what ?? (arrived && coming && getting(coming));
     const row = useRef<HTMLLIElement>(null), isLinked = path.value.endsWith(`/mods/${listingId}`);
     useEffect(() => void (isLinked && row.current!.scrollIntoView({block: 'center'})), [isLinked]);
     return (
@@ -239,7 +229,7 @@ function PackRow({pack}: {pack: ListedPack}) {
                 </div>
             </div>
             <span class="buttons">
-                {(change ? change.canStop : isComing) && (
+                {(change ? change.canStop : !!arrived) && (
                     <Button key="stop" icon="stop" aria-label={`Stop getting ${title}`} title="Stop"
                         act={() => stopMod(listingId)} />
                 )}
@@ -253,7 +243,7 @@ function PackRow({pack}: {pack: ListedPack}) {
 
 export function WorkshopPacks({game}: {game: Game}) {
     const own = useAnswer(lookAtSubscriptions), listed = useService(lookAtListings, []);
-    const isArriving = Object.keys(changes.value).length > 0 || packs.value.some(({mine}) => mine?.arrivedBytes);
+    const isArriving = Object.keys(changes.value).length > 0 || packs.value.some(({mine}) => mine?.changing);
     useEffect(() => watch(isArriving ? 1 : 10, own.look), [isArriving]);
     const refusal = own.refusal.value || listed.refusal.value;
     return (
