@@ -42,7 +42,7 @@ Result<PackRemoval> remove_pack(const PackSlot& slot, std::optional<std::string_
     receipt.pending = Change{.next = {}, .retire_owned = true, .ready = true};
     if (slot.write(receipt)) {
         TRY(slot.settle_change());
-    } else {                                                  // a full disk has room for a record only when the pack is gone
+    } else {                                                  // a full disk takes a record only when the pack is gone
         if (files::remove(slot.pack_file())) return fail(change_unfinished);
         TRY(slot.write({}));
     }
@@ -52,8 +52,9 @@ Result<PackRemoval> remove_pack(const PackSlot& slot, std::optional<std::string_
 Result<PackRemoval> remove_unsubscribed_pack(Store& store, std::string_view listing_id, const Path& mods) {
     using storage::Operation;
     const auto game = TRY(Operation::begin(store, std::string(game_id), {}, Operation::Takes::a_moment));
-    const bool is_present = TRY(folders_of(store)).mods == mods;
-    const auto removed = TRY(remove_from(mods, listing_id, is_present ? std::optional(workshop_mod_game) : std::nullopt));
+    const bool is_played = TRY(folders_of(store)).mods == mods;
+    const auto mod_game = is_played ? std::optional(workshop_mod_game) : std::nullopt;
+    const auto removed = TRY(remove_from(mods, listing_id, mod_game));
     for (const Path& retained : TRY(retained_mods_folders(store)))
         if (find_own_pack(retained, listing_id, "rtz")) (void)remove_from(retained, listing_id, std::nullopt);
     return removed;

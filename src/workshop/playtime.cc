@@ -64,8 +64,8 @@ Result<std::set<std::string>> packs_in_use(Store& store) {
     const auto followed = folders.mods ? TRY(open_existing_subscriptions(folders)) : std::nullopt;
     const auto order = followed ? TRY(read_order_snapshot(*folders.mods, followed->subscriptions)) : std::nullopt;
     if (!order) return publications;
-    for (auto& pack : order->packs)
-        if (pack.enabled && is_current(*folders.mods, pack.listing_id, pack.pack)) publications.insert(pack.pack.publication_id);
+    for (auto& [listing_id, title, pack, enabled, position] : order->packs)
+        if (enabled && is_current(*folders.mods, listing_id, pack)) publications.insert(pack.publication_id);
     return publications;
 }
 

@@ -124,7 +124,8 @@ Result<LockedSubscriptions> open_subscriptions(const Folders& folders) {
     auto holds = TRY(read_version_holds(data_folder));
     LockedSubscriptions state{data_folder, std::move(*lock), std::move(subscriptions), std::move(holds)};
     std::erase_if(state.holds, [&](const auto& hold) { return !state.subscriptions.contains(hold.first); });
-    if (go_along(state.subscriptions, state.holds, folders.mods)) (void)save_subscriptions(state);    // or with the next change
+    const bool has_moved = go_along(state.subscriptions, state.holds, folders.mods);
+    if (has_moved) (void)save_subscriptions(state);           // or with the next change
     return state;
 }
 

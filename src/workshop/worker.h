@@ -9,8 +9,8 @@ namespace workshop {
 // Looks after them, one at a time, until it is asked to stop.
 void keep_packs_current(Store& store, net::Client& client, Reports& reports, std::stop_token stop);
 
-// When subscriptions are due whose last failure could not be written down, as on a full disk. Counts as long as the file
-// says the same as then.
+// When a subscription is due whose last failure could not be written down, as on a full disk. Counts as long as the
+// file says the same as then.
 struct Rest { std::uint64_t written = 0, until = 0; };
 using Rests = std::map<std::string, Rest>;
 
