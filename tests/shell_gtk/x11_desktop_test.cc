@@ -81,6 +81,35 @@ gtk.gtk_window_set_title(window, b'Has the keyboard')
     CHECK(heard == std::vector<std::string>{"ctrl-shift-k", "f12", "ctrl-shift-k", "f12"});
 }
 
+TEST_CASE("a combination is heard in every layout, whatever other programs say meanwhile") {
+    Screen screen;
+    const auto listen = [&] {
+        return screen.desktop->listen_for("ctrl-shift-k", Desktop::Use::own, [&] { ++screen.presses; });
+    };
+    const auto lay_out = [](const char* layout) {
+        Program change("setxkbmap", {layout});
+        comes([&] { return change.process.has_ended(); });
+    };
+    REQUIRE(listen());
+    xcb_client_message_event_t greeting = {.response_type = XCB_CLIENT_MESSAGE, .format = 32};       // of a panel, say
+    greeting.window = xcb_setup_roots_iterator(xcb_get_setup(stays)).data->root;
+    xcb_send_event(stays, false, greeting.window, 0xff'ffff, reinterpret_cast<const char*>(&greeting));
+    xcb_flush(stays);
+    type({"key", "ctrl+shift+k"});
+    CHECK(comes([&] { return screen.presses == 1; }));
+
+    const std::string key = "ctrl+shift+45";                  // it has no Latin letter now
+    lay_out("ru");
+    type({"key", key});
+    CHECK(comes([&] { return screen.presses == 2; }));
+    screen.desktop->forget("ctrl-shift-k");
+    CHECK(listen());
+    type({"key", key});
+    CHECK(comes([&] { return screen.presses == 3; }));
+    lay_out("us");
+    CHECK(screen.desktop->is_available());
+}
+
 TEST_CASE("a combination belongs to one program") {
     const auto one = x11_desktop(), other = x11_desktop();
     REQUIRE(one->listen_for("alt-shift-k", Desktop::Use::own, [] {}));
