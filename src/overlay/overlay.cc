@@ -23,6 +23,7 @@ const shell::WindowOptions overlay_window = {
     .decorated = false,
     .resizable = false,
     .in_task_bar = false,
+    .lies_over_others = true,
 };
 
 constexpr auto& file_rule = store::game_overlay_file;
@@ -52,8 +53,10 @@ Overlay::Overlay(shell::Shell& shell, Store& store, community::Account& account,
     if (const auto loaded = load(file)) now->config = *loaded;
     else now->error = loaded.error().text;
     if (!take_shortcut(*now, now->config)) now->error = shortcut_taken;
+    const bool is_wanted = now->config.enabled;
+    now.release();                                            // the upkeep's steps take it
     upkeep.add([this] { meet_player(); });
-    upkeep.switch_on(now->config.enabled);
+    upkeep.switch_on(is_wanted);
 }
 
 Overlay::~Overlay() { for (auto& keys : json::names<Shortcut>) desktop.forget(keys.text); }
@@ -144,31 +147,41 @@ Result<> Overlay::fit(const ForeignWindow& game) {
 }
 
 // A window that appears mostly gets the focus. For one that asks for it, some window managers end the game's full screen.
+// The player may have left it again by the time that it is looked at: then he keeps the keys.
 void Overlay::show() {
+    had_focus = false;
     shell.show(window);
-    for (const auto patience = steady_now() + 200ms; steady_now() < patience; std::this_thread::sleep_for(10ms))
-        if (const auto open = shell.window(window); open && open->focused) return;
+    for (const auto patience = steady_now() + 200ms; steady_now() < patience; std::this_thread::sleep_for(10ms)) {
+        const auto open = shell.window(window);
+        if (had_focus || (open && open->focused)) return;
+    }
     shell.focus(window);
 }
 
 // Above all others only while it is used, so that the player can look at another program beside the game.
-void Overlay::focused(bool has_focus) { shell.keep_above(window, has_focus); }
+void Overlay::focused(bool has_focus) {
+    if (has_focus) had_focus = true;
+    shell.keep_above(window, has_focus);
+}
 
-// Who comes back to the game from another program sees the overlay over it, so the keys go there.
+// Who comes back to the game from another program sees the overlay over it, so the keys go there. Whoever came while it
+// was at work is met afterwards.
 void Overlay::meet_player() {
+    if (is_busy) return void(last_front = 0);
     const auto front = desktop.front();
     const auto id = front ? front->id : 0;
-    if (std::exchange(last_front, id) == id || !id || is_busy) return;
+    if (std::exchange(last_front, id) == id || !id) return;
     const auto game = game_window().value_or(std::nullopt);
     if (!game || game->id != id) return;                      // also at the start, when no window can be asked for yet
-    std::lock_guard turn(leaving);
+    const auto turn = leaving.lock();
+    if (!turn) return;
     const auto open = shell.window(window);
     if (open && open->visible && !open->focused && fit(*front)) shell.focus(window);
 }
 
 Result<> Overlay::close() {
     const auto playing = TRY(target());
-    std::lock_guard turn(leaving);
+    const auto turn = TRY(leaving.lock());
     const auto open = shell.window(window);
     if (playing && platform::is_running(playing->program) && open && open->focused)
         if (const auto game = TRY(game_window())) desktop.focus(game->id);

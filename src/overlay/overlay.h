@@ -76,7 +76,9 @@ private:
     const files::Path file;
     Guarded<State> state{Rank::window, "Overlay busy."};
     std::atomic<bool> is_busy = false;                        // opening or closing
-    std::mutex leaving;                                       // the game gets the focus before the window is gone
+    std::atomic<bool> had_focus = false;                      // since it was last shown
+    // Held until the game has the focus and the window is gone.
+    Guarded<std::monostate> leaving{Rank::service, "Overlay busy."};
     std::uint64_t last_front = 0;                             // of other programs' windows; only the upkeep changes it
     Workers presses{1};
 };

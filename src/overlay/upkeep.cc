@@ -5,8 +5,7 @@ namespace overlay {
 Upkeep::Upkeep(platform::Desktop& desktop) { desktop.when_front_changes([bell = bell] { bell->ring(); }); }
 
 void Upkeep::add(std::function<void()> step) {
-    std::lock_guard lock(mutex);
-    steps.push_back(std::move(step));
+    if (auto all = steps.lock()) (*all)->push_back(std::move(step));
 }
 
 void Upkeep::switch_on(bool on) {
@@ -23,8 +22,7 @@ void Upkeep::work(std::stop_token stop) {
         const bool is_wanted = is_on;
         if (!is_wanted && !was_on) continue;
         was_on = is_wanted;
-        std::lock_guard lock(mutex);
-        for (auto& step : steps) step();
+        (void)steps.read([](auto& all) { for (auto& step : all) step(); });
     }
 }
 

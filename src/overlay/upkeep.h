@@ -1,4 +1,5 @@
 #pragma once
+#include "base/guarded.h"
 #include "base/workers.h"
 #include "platform/desktop.h"
 
@@ -18,8 +19,7 @@ private:
     void work(std::stop_token stop);
 
     const std::shared_ptr<Bell> bell = std::make_shared<Bell>();           // the desktop rings it for ever
-    std::mutex mutex;                                         // over the steps, also while they run
-    std::vector<std::function<void()>> steps;
+    Guarded<std::vector<std::function<void()>>> steps{Rank::feature, "Overlay busy."};       // also while they run
     std::atomic<bool> is_on = false;
     Worker worker;
 };

@@ -28,6 +28,7 @@ struct WindowOptions {
     int width = 800, height = 600, least_width = 0, least_height = 0;
     bool visible = true, decorated = true, resizable = true;
     bool above_others = false, in_task_bar = true, takes_focus = true;
+    bool lies_over_others = false;                            // for `lie_over`: not all window managers lift others
     // Above everything, also a game that fills the screen. It never has the keyboard, and clicks go to what lies below
     // until `accept_clicks`.
     bool floating = false;

@@ -79,6 +79,8 @@ Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& list
     gtk_window_set_keep_above(frame, options.above_others);
     gtk_window_set_skip_taskbar_hint(frame, !options.in_task_bar);
     gtk_window_set_focus_on_map(frame, options.takes_focus);
+    // Some window managers lift nothing but a dialog above the window that it belongs to, once that fills the screen.
+    if (options.lies_over_others) gtk_window_set_type_hint(frame, GDK_WINDOW_TYPE_HINT_DIALOG);
     if (options.floating) {
         if (GdkVisual* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(GTK_WIDGET(frame))))
             gtk_widget_set_visual(GTK_WIDGET(frame), visual);
