@@ -160,11 +160,11 @@ constexpr Command rows[] = {
         .only("main", "game-overlay", from_library).when_interrupted("Capture deletion interrupted."),
     command<overlay_capture_list>("overlay_capture_list", Run::task, "gameId", "videos")
         .only("main", "game-overlay", from_library).when_interrupted("Capture index interrupted."),
-    command<overlay_capture_open>("overlay_capture_open", Run::at_once, "id", "gameId", "videos")
+    command<overlay_capture_open>("overlay_capture_open", Run::task, "id", "gameId", "videos")
         .only("main", "game-overlay", from_library),
     command<overlay_capture_preview>("overlay_capture_preview", Run::task, "id", "gameId", "enlarged", "thumbnail")
         .only("main", "game-overlay", from_library).when_interrupted("Preview interrupted."),
-    command<overlay_record_folder>("overlay_record_folder", Run::at_once).only("game-overlay", from_overlay),
+    command<overlay_record_folder>("overlay_record_folder", Run::task).only("game-overlay", from_overlay),
     command<overlay_record_start>("overlay_record_start", Run::task, "options")
         .only("game-overlay", from_overlay).when_interrupted("Recording start interrupted."),
     command<overlay_record_status>("overlay_record_status", Run::task, "shortcutTiming")      // asks the sound server

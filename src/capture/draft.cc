@@ -60,7 +60,10 @@ Draft::Draft(State& state, const CaptureTarget& target, Kind kind, bool audio)
 }
 
 Draft::~Draft() {
-    if (is_kept || files::kind_of(path) == files::Kind::missing) (void)files::remove(note);
+    const bool is_unlisted = !is_kept && files::kind_of(path) != files::Kind::missing;
+    if (!is_unlisted) (void)files::remove(note);
+    lock = {};                                                // before somebody hears of it, and takes it up
+    if (is_unlisted) state.has_unlisted = true;
 }
 
 // A recorder films less than it runs: it takes a moment to begin and to end, each time that it is started.
@@ -74,6 +77,7 @@ Result<> Draft::keep(std::uint64_t seconds) {
 }
 
 void keep_abandoned_captures(State& state) {
+    state.has_unlisted = false;
     files::Failure failure;
     std::filesystem::directory_iterator note(state.root / notes, failure), end;
     for (; !failure && note != end; note.increment(failure)) {
@@ -82,6 +86,7 @@ void keep_abandoned_captures(State& state) {
         auto asset = store::read_state_file<Asset>(*note, longest_note);
         const auto file = asset ? resolve_capture_file(state.root, *asset) : std::unexpected(asset.error());
         if (!file || !complete(*asset, *file) || add_capture(state, *asset)) (void)files::remove(*note);
+        else state.has_unlisted = true;
     }
 }
 

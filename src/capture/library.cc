@@ -1,5 +1,6 @@
 #include "capture/library.h"
 #include "base/text.h"
+#include "capture/draft.h"
 #include "store/state_files.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -119,6 +120,7 @@ Result<Asset*> find_asset(std::vector<Asset>& index, std::string_view id, std::s
 
 Result<Listing> list_captures(State& state, const Filter& filter) {
     const std::string owner = TRY(capture_owner(state));
+    if (state.has_unlisted) keep_abandoned_captures(state);
     const auto lock = TRY(state.index.lock());
     Listing listing{.limit = most_captures};
     for (auto& one : TRY(read_capture_index(state.root))) {

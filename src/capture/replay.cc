@@ -49,19 +49,21 @@ std::vector<Path> keep_last(std::vector<Path>& pieces, std::size_t count) {
     return others;
 }
 
-// The last one before a pause is short. When they were finished tells how short.
-double length_of(const std::vector<Path>& pieces, std::size_t at) {
-    if (at == 0) return piece_seconds;
+// The last one before a pause is short. When it and the one before were finished tells how short.
+double length_of(const std::vector<Path>& pieces, std::size_t at, const Beginnings& begun) {
+    const auto start = begun.find(number_of(pieces[at]).value_or(0));
+    if (at == 0 && start == begun.end()) return piece_seconds;
     files::Failure failure;
     const auto end = std::filesystem::last_write_time(pieces[at], failure);
-    const std::chrono::duration<double> length = end - std::filesystem::last_write_time(pieces[at - 1], failure);
+    const std::chrono::duration<double> length =
+        end - (start != begun.end() ? start->second : std::filesystem::last_write_time(pieces[at - 1], failure));
     return failure ? 0 : std::clamp<double>(length.count(), 0, piece_seconds);
 }
 
 // How many of the newest last so long together, to a second.
-std::size_t count_lasting(const std::vector<Path>& pieces, double seconds) {
+std::size_t count_lasting(const std::vector<Path>& pieces, double seconds, const Beginnings& begun) {
     std::size_t count = 0;
-    while (count < pieces.size() && seconds > 1) seconds -= length_of(pieces, pieces.size() - ++count);
+    while (count < pieces.size() && seconds > 1) seconds -= length_of(pieces, pieces.size() - ++count, begun);
     return count;
 }
 
@@ -156,9 +158,9 @@ std::uint64_t number_after(const std::vector<Path>& pieces) {
     return last.value_or(0) + 1;
 }
 
-std::uint64_t seconds_of(const std::vector<Path>& pieces) {
+std::uint64_t seconds_of(const std::vector<Path>& pieces, const Beginnings& begun) {
     double seconds = 0;
-    for (std::size_t at = 0; at < pieces.size(); ++at) seconds += length_of(pieces, at);
+    for (std::size_t at = 0; at < pieces.size(); ++at) seconds += length_of(pieces, at, begun);
     return std::uint64_t(std::lround(seconds));
 }
 
@@ -168,9 +170,10 @@ Result<> clear_replay_pieces(const Path& folder, std::uint64_t from) {
     return {};
 }
 
-Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t seconds) {
+Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t seconds,
+                                               const Beginnings& begun) {
     auto pieces = TRY(list_replay_pieces(folder));
-    const auto wanted = count_lasting(pieces, seconds) + spare_pieces;
+    const auto wanted = count_lasting(pieces, seconds, begun) + spare_pieces;
     const auto old = keep_last(pieces, std::min(wanted, most_pieces - spare_pieces));
     if (std::ranges::any_of(old, [](const Path& piece) { return bool(files::remove(piece)); }))
         return fail("Could not rotate the temporary replay buffer.");
@@ -181,7 +184,7 @@ Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t
 Result<> save_replay(State& state, const ReplaySource& replay) {
     auto pieces = TRY(list_replay_pieces(replay.folder));
     if (replay.is_filmed && !pieces.empty()) pieces.pop_back();
-    keep_last(pieces, count_lasting(pieces, replay.options.replay_seconds));
+    keep_last(pieces, count_lasting(pieces, replay.options.replay_seconds, replay.begun));
     if (pieces.empty()) return fail("Let the replay buffer run for at least two seconds before saving.");
     const Path captures = TRY(check_capture_storage(state.root));
     // A disk that is full to the last byte would end the buffer as well.

@@ -1,6 +1,7 @@
 #pragma once
 #include "capture/records.h"
 #include "capture/target.h"
+#include <map>
 
 // The last moments of play, in a folder of their own: pieces of two seconds, which the recorder numbers as it writes
 // them. The folder goes with the replay buffer, or at the next start.
@@ -17,16 +18,20 @@ Path replay_pieces(const Path& folder);                       // their name, as 
 // The oldest first. While the recorder runs, the last one is still being written.
 Result<std::vector<Path>> list_replay_pieces(const Path& folder);
 std::uint64_t number_after(const std::vector<Path>& pieces);  // of the next one
-std::uint64_t seconds_of(const std::vector<Path>& pieces);    // that they play
+// When each recorder began, by the number of its first piece. Between two of them nothing was filmed.
+using Beginnings = std::map<std::uint64_t, std::filesystem::file_time_type>;
+std::uint64_t seconds_of(const std::vector<Path>& pieces, const Beginnings& begun);      // that they play
 Result<> clear_replay_pieces(const Path& folder, std::uint64_t from = 0);       // those from this number on
 // Keeps as many as play for so long, and three to spare: those are the answer.
-Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t seconds);
+Result<std::vector<Path>> rotate_replay_pieces(const Path& folder, std::uint32_t seconds,
+                                               const Beginnings& begun);
 
 // Makes a capture of the last moments. It takes no longer than ten seconds, and changes nothing in the buffer.
 struct ReplaySource {
     const CaptureTarget& target;
     const Path &program, &folder;
     const Options& options;
+    const Beginnings& begun;
     bool is_filmed;                                           // the recorder runs
 };
 Result<> save_replay(State& state, const ReplaySource& replay);

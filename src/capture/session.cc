@@ -76,6 +76,7 @@ private:
     std::optional<Recorder> recorder;
     std::optional<Size> seen, filmed;                         // the window's, in the last pass and in the film
     std::uint64_t last_piece = 0;                             // the one that was being written in the last pass
+    Beginnings begun;
     std::optional<steady_clock::time_point> started, lost_at;
     steady_clock::time_point in_sight = steady_now();         // when the player was last in the game or the overlay
     bool is_pause_told = true, waits_for_room = false;
@@ -179,7 +180,7 @@ void Film::answer_save() {
         wanted = std::move((**session)->saves.front());
         (**session)->saves.pop_front();
     }
-    auto saved = save_replay(state, {target, program, folder, options, recorder.has_value()});
+    auto saved = save_replay(state, {target, program, folder, options, begun, recorder.has_value()});
     set_capture_notice(state, saved ? "Replay saved to your local captures." : saved.error().text);
     is_pause_told = true;                                     // he opens the overlay to read this
     wanted.set_value(std::move(saved));
@@ -216,6 +217,7 @@ Result<> Film::start() {
     }
     recorder.emplace(std::move(hold),
                      TRY(Encoder::spawn(state, program, state.root, *input, arguments(), options.audio)));
+    begun[last_piece] = std::filesystem::file_time_type::clock::now();
     filmed = seen;
     if (!started) started = steady_now();
     lost_at.reset();
@@ -286,10 +288,10 @@ Result<> Film::wait_for_room(const Error& lack) {
 Result<> Film::count() {
     auto seconds = seconds_since_start();
     if (is_replay()) {
-        auto pieces = TRY(rotate_replay_pieces(folder, options.replay_seconds));
+        auto pieces = TRY(rotate_replay_pieces(folder, options.replay_seconds, begun));
         if (!pieces.empty()) last_piece = number_after(pieces) - 1;
         if (recorder && !pieces.empty()) pieces.pop_back();
-        seconds = std::min<std::uint64_t>(seconds_of(pieces), options.replay_seconds);
+        seconds = std::min<std::uint64_t>(seconds_of(pieces, begun), options.replay_seconds);
     }
     if (const auto session = state.session.lock()) {
         (**session)->phase = recorder ? "capturing" : started ? "paused" : "armed";

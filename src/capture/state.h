@@ -45,6 +45,7 @@ struct State {
     Guarded<std::shared_ptr<const PreparedVideo>> profile_video{Rank::feature, ""};
     std::atomic<bool> installing = false, screenshot_saving = false;
     std::set<std::string_view> keys;                          // that are listened for now; only the upkeep changes it
+    std::atomic<bool> has_unlisted = false;                   // captures that are whole, but the disk had no room to list
     std::stop_source end;                                     // of the program
     Workers workers{2};                                       // one for a screenshot, one for the keys
     Worker filming;                                           // the session's

@@ -40,6 +40,7 @@ public:
     std::vector<platform::ForeignWindow> windows() override;
     void focus(std::uint64_t window) override;
     void when_front_changes(std::function<void()> changed) override;
+    // So a real window cannot be filmed here while it is partly off the screen.
     std::shared_ptr<void> keep_whole(std::uint64_t) override { return nullptr; }
     bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) override;
     void forget(std::string_view keys) override;

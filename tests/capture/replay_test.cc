@@ -15,6 +15,7 @@ struct Buffer {
     TemporaryFolder root;
     const Path folder = make_replay_folder(root.path, id).value();
     const fs::file_time_type begin = fs::file_time_type::clock::now();
+    Beginnings begun;
 
     void fill(int from, int to) const {
         for (; from <= to; ++from) {
@@ -31,31 +32,36 @@ std::string sentence(const auto& result) { return result ? "" : result.error().t
 }
 
 TEST_CASE("a replay buffer keeps its length and three pieces, the newest") {
-    const Buffer buffer;
+    Buffer buffer;
     CHECK(list_replay_pieces(buffer.folder)->empty());
     buffer.fill(0, 39);
     write_text(buffer.folder / "part-12a.ts", "");
-    const auto kept = rotate_replay_pieces(buffer.folder, 60).value();
+    const auto kept = rotate_replay_pieces(buffer.folder, 60, buffer.begun).value();
     CHECK(kept.size() == 33);
     CHECK(kept.front().filename() == "part-00000007.ts");
     CHECK(number_after(kept) == 40);
     CHECK(list_replay_pieces(buffer.folder) == kept);
 
     // Six that the player broke off after half a second do not push others out.
-    CHECK(seconds_of(kept) == 66);
+    CHECK(seconds_of(kept, buffer.begun) == 66);
     for (int at = 20; at < 32; at += 2)
         fs::last_write_time(kept[std::size_t(at)], fs::last_write_time(kept[std::size_t(at - 1)]) + 500ms);
-    CHECK(seconds_of(kept) == 57);
+    CHECK(seconds_of(kept, buffer.begun) == 57);
+    // What the player broke off at once was no longer because of the pause before it.
+    const auto from = kept.size() - 1;
+    buffer.begun[39] = fs::last_write_time(kept[from]) - 100ms;
+    CHECK(seconds_of(kept, buffer.begun) == 55);
+    buffer.begun.clear();
     buffer.fill(40, 49);
-    CHECK(rotate_replay_pieces(buffer.folder, 60)->size() == 37);
+    CHECK(rotate_replay_pieces(buffer.folder, 60, buffer.begun)->size() == 37);
 
     REQUIRE(clear_replay_pieces(buffer.folder, 48));
     CHECK(list_replay_pieces(buffer.folder)->size() == 35);
     fs::resize_file(buffer.folder / "part-00000030.ts", 134'217'728);
-    CHECK(sentence(rotate_replay_pieces(buffer.folder, 60)) ==
+    CHECK(sentence(rotate_replay_pieces(buffer.folder, 60, buffer.begun)) ==
           "Replay buffer reached its 128 MiB limit and was stopped.");
     fs::create_symlink("/etc/passwd", buffer.folder / "part-00000050.ts");
-    CHECK(sentence(rotate_replay_pieces(buffer.folder, 60)) == "Replay cache is unsafe.");
+    CHECK(sentence(rotate_replay_pieces(buffer.folder, 60, buffer.begun)) == "Replay cache is unsafe.");
     fs::remove_all(buffer.folder);
     CHECK(sentence(list_replay_pieces(buffer.folder)) == "Replay cache unavailable.");
 }

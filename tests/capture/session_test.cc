@@ -27,7 +27,7 @@ case $* in
         while :; do
             piece=$folder/$(printf part-%08d.ts "$number")
             printf "piece $number " > "$piece"
-            touch -d "@$((number * 2))" "$piece"
+            touch -d "$((number * 2 + 2)) seconds" "$piece"
             number=$((number + 1))
             sleep 0.1
         done & ;;
@@ -236,7 +236,6 @@ TEST_CASE("a film is listed, and once, when its launcher was killed or the list 
     CHECK(list() == "! " + damaged);
     CHECK(text_in(player.root / "captures.json") == "[{");
     write_text(player.root / "captures.json", index);         // as the player has repaired it
-    player.Player::start();
     CHECK(soon([&] { return player.kinds().size() == 2; }));
     CHECK(soon([&] { return std::filesystem::is_empty(player.root / "unfinished"); }));
 }

@@ -42,8 +42,8 @@ async function firstPicture(film: ArrayBuffer): Promise<string> {
     }
 }
 
-/// Films are saved a moment after something has happened. Answers nothing when nobody sees the tile any more.
-export const stillOf = ({id, gameId, seconds}: Capture, isSeen: () => boolean) => oneByOne(async () => {
+/// Films are saved a moment after something has happened.
+async function make({id, gameId, seconds}: Capture, isSeen: () => boolean) {
     while (isSeen() && !made.has(id)) {
         await untilMayMake();
         const start = Math.max(0, seconds - 6), ask = () => invoke('preview_game_capture_clip', {
@@ -59,4 +59,8 @@ export const stillOf = ({id, gameId, seconds}: Capture, isSeen: () => boolean) =
         }
     }
     return made.get(id) ?? '';
-});
+}
+
+/// A known one need not wait for those that are still to be made. Answers nothing when nobody sees the tile any more.
+export const stillOf = async (film: Capture, isSeen: () => boolean) =>
+    made.get(film.id) ?? oneByOne(() => make(film, isSeen));
