@@ -1,7 +1,9 @@
 import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
-import type {MediaFile, MediaItem, MediaPage} from '../src/core/records';
-import {coverFor, itemsOf, keep, removeCopy, smallPictureFor} from '../src/library/media';
+import type {MediaCopy, MediaFile, MediaItem, MediaPage} from '../src/core/records';
+import {
+    copies, coverFor, itemsOf, keep, latestPages, learn, lookAt, removeCopy, smallPictureFor,
+} from '../src/library/media';
 
 const file = (id: string, thumbnail?: string): MediaFile =>
     ({id, kind: 'image', sha256: `${id}!`, sizeBytes: 1, metadata: thumbnail ? {thumbnail: {sha256: thumbnail}} : {}});
@@ -58,4 +60,41 @@ test('a copy that fails leaves nothing kept, and one that goes leaves what other
     equal(kept.size, 4);
     await removeCopy(gallery[0], gallery);
     deepEqual([...kept], ['poster!', 'small']);
+});
+
+test('a gallery that is seen again has as many pages as before, and those that are known are not asked for', async () => {
+    const page = (id: string, nextCursor: string | null): MediaPage =>
+        ({galleries: [{id, creator: {title: ''}, document: {items: []}, assets: []}], nextCursor,
+            transport: {mode: 'network', capturedAt: '', warning: null}});
+    const known = [page('a', 'after a'), page('b', 'after b'), page('c', null)], asked: string[] = [];
+    let gallery: Record<string, MediaPage> = {'': page('new a', 'after a')};
+    Object.assign(globalThis, {window: {}, fetch: async (_: string, {body}: {body: string}) => {
+        const {after = ''} = JSON.parse(body);
+        asked.push(after);
+        return after in gallery ? Response.json(gallery[after]) : Response.json('Later.', {status: 400});
+    }});
+    const look = async () => (await latestPages('game', () => known)).map(({galleries}) => galleries[0].id);
+    deepEqual(await look(), ['new a', 'b', 'c']);
+    deepEqual(asked, ['']);
+    gallery = {'': page('newest', 'after newest'), 'after newest': page('a and b', 'after b')};
+    deepEqual(await look(), ['newest', 'a and b', 'c']);
+    gallery = {'': page('newest', 'after newest')};
+    deepEqual(await look(), ['newest']);
+    gallery = {};
+    await rejects(look, /Later./);
+});
+
+test('why a file failed is not forgotten when the answer to an earlier question comes', async () => {
+    let answer = (_: Response) => {};
+    Object.assign(globalThis, {window: {}, fetch: () => new Promise<Response>(done => (answer = done))});
+    const copy = (warning: string | null) => ({hash: 'film!', transport: {mode: '', warning}}) as MediaCopy;
+    const [shown] = itemsOf([{
+        galleries: [{id: 'a', creator: {title: ''}, document: {items: [item('film')]}, assets: [file('film')]}],
+        nextCursor: null, transport: {mode: 'network', capturedAt: '', warning: null},
+    }]);
+    const look = lookAt(shown);
+    learn(copy('It was refused.'));
+    answer(Response.json(copy(null)));
+    await look;
+    equal(copies.value.get('film!')!.transport.warning, 'It was refused.');
 });

@@ -4,9 +4,7 @@
 #include "base/text.h"
 #include "media/fetching.h"
 #include "media/validation.h"
-#include "store/state_files.h"
 #include <algorithm>
-#include <future>
 
 namespace media {
 
@@ -52,71 +50,6 @@ Result<> ensure_cache_folders(const Path& folder) {
     return check_cache_folder(chunk_folder(folder));
 }
 
-constexpr const char *not_flushed = "Could not flush the public media cache.",
-                     *not_replaced = "Could not replace the public media cache file.";
-
-Path draft_of(Path place) { return place.replace_extension("part"); }
-
-}
-
-// What is written beside a file until it takes its place. Unless it does, it goes: the disk may be full.
-struct Cache::Draft {
-    const Path place, path = draft_of(place);
-    files::File file = {};
-    bool is_wanted = false;
-    std::future<bool> is_flushed = {};                        // of a section
-
-    ~Draft() { if (!is_wanted) (void)files::remove(path); }
-
-    Result<> open() {
-        const auto kind = files::kind_of(place);
-        if (kind != files::Kind::missing && kind != files::Kind::file)
-            return fail("The media cache contains an unexpected link or file type.");
-        if (files::kind_of(path) != files::Kind::file && files::remove(path))
-            return fail("The temporary media cache file is busy.");
-        auto opened = files::write_over(path);
-        if (!opened) return fail("Could not write the public media cache.");
-        file = std::move(*opened);
-        return {};
-    }
-};
-
-// A new section is in its place before the index that names it. A long copy writes the index often: it is written over
-// the one before the last, and the two change their names. So the disk has no room to find and free each time, and the
-// long texts of the pages, which both begin with, are written only when one has changed.
-//
-// No folder is flushed: should a power cut bring back the old state, what is missing is fetched again. It may also bring
-// back the old names while one of the two is written over: then the other is whole. Other changes begin a new file, for
-// half of a new page in an old index could still be read, and cost the films that the page shows.
-Result<> Cache::save_cache_index(const Index& next, Draft* section) {
-    TRY(ensure_cache_folders(folder));
-    auto [heads, rest] = cache_index_text(next);
-    std::uint64_t pages_size = 0;
-    for (std::size_t i = 0; i < heads.size(); ++i) pages_size += heads[i].size() + next.documents[i].page->text.size();
-    if (pages_size + rest.size() > store::media_cache_index.limit)
-        return fail("The media cache index reached its size limit.");
-
-    Draft draft{folder / store::media_cache_index.name};
-    if (!section) (void)files::remove(draft.path);
-    TRY(draft.open());
-    const bool has_pages = std::exchange(heads_in_draft, {}) == heads && draft.file.size().value_or(0) >= pages_size;
-    bool is_written = true;
-    const auto write = [&](std::string_view piece) { is_written = is_written && !draft.file.write(bytes_of(piece)); };
-    if (has_pages) is_written = !draft.file.skip(pages_size);
-    else for (std::size_t i = 0; i < heads.size(); ++i) write(heads[i]), write(next.documents[i].page->text);
-    write(rest);
-    if (!is_written || draft.file.end_here() || draft.file.flush()) return fail(not_flushed);
-    if (section && !section->is_flushed.get()) return fail(not_flushed);
-    if (section && files::rename(section->path, section->place)) return fail(not_replaced);
-    draft.is_wanted = section && !files::exchange(draft.path, draft.place);
-    if (!draft.is_wanted && files::rename(draft.path, draft.place)) return fail(not_replaced);
-    if (draft.is_wanted) heads_in_draft = std::move(heads_in_latest);
-    heads_in_latest = std::move(heads);
-    return {};
-}
-
-namespace {
-
 void delete_chunk_files(const Path& folder, const ChunkNames& names) {
     for (auto& name : names) (void)files::remove(chunk_folder(folder) / name);
 }
@@ -143,13 +76,15 @@ template <class F> ChunkNames drop_chunks(Index& index, F is_unwanted) {
 Result<Cache> Cache::open(Path folder) {
     TRY(ensure_cache_folders(folder));
     Cache cache(std::move(folder));
-    const Path latest = cache.folder / store::media_cache_index.name;
-    for (const Path& file : {latest, draft_of(latest)})
-        if (const auto text = files::read_whole(file, store::media_cache_index.limit); text && cache.index.documents.empty())
-            cache.index = read_cache_index(*text);
+    cache.index = cache.index_files.read();
     if (!enforce_cache_limits(cache.index)) cache.index = {};
     TRY(cache.sweep_chunk_folder());
     return cache;
+}
+
+Result<> Cache::save_cache_index(const Index& next, Draft* section) {
+    TRY(ensure_cache_folders(folder));
+    return index_files.write(next, section);
 }
 
 void Cache::take(Index next, const ChunkNames& dropped) {

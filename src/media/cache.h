@@ -1,6 +1,5 @@
 #pragma once
-#include "files/files.h"
-#include "media/cache_index.h"
+#include "media/index_files.h"
 
 namespace media {
 
@@ -48,9 +47,7 @@ public:
     CacheSummary cache_summary() const;
 
 private:
-    struct Draft;
-
-    explicit Cache(files::Path folder) : folder(std::move(folder)) {}
+    explicit Cache(files::Path folder) : folder(std::move(folder)), index_files(this->folder) {}
     Result<> save_cache_index(const Index& next, Draft* section = nullptr);
     void take(Index next, const ChunkNames& dropped);
     Result<> change(Index next, const ChunkNames& dropped);
@@ -60,7 +57,7 @@ private:
 
     files::Path folder;
     Index index;
-    std::vector<std::string> heads_in_latest, heads_in_draft; // of the pages in the index file and in the one before it
+    IndexFiles index_files;
     std::set<std::string, std::less<>> verified;              // read whole since the start, and found right
 };
 

@@ -43,7 +43,7 @@ Result<CopyStatus> Service::save_media_copy(const std::string& sha256, const Pro
 constexpr const char* unverified = "The complete offline media copy could not be verified. Retry the download.";
 
 Result<CopyStatus> Service::fetch_copy(const Asset& asset, const Progress& progress, const std::stop_token& stop) {
-    if (TRY(confirm_media_transport(asset)) != Mode::network)
+    if (TRY(confirm_media_transport(asset, Ask::always)) != Mode::network)
         return fail("Reconnect to confirm this public media before keeping a new offline copy.");
     TRY(TRY(cache.lock())->keep_copy(asset.sha256));
     for (std::uint64_t number = 0; number < section_count(asset.size_bytes); ++number) {

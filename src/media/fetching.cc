@@ -13,8 +13,8 @@ namespace {
 constexpr std::uint64_t largest_page = 2'097'152;
 const net::Headers as_it_is = {{"Accept-Encoding", "identity"}};
 
-net::Profile profile(std::uint64_t largest_answer) {
-    return {.connect = net::Seconds(5), .head = {}, .read = {}, .whole = net::Seconds(20),
+net::Profile profile(std::uint64_t largest_answer, net::Seconds patience = {}) {
+    return {.connect = net::Seconds(5), .head = patience, .read = {}, .whole = net::Seconds(20),
             .largest_answer = largest_answer, .agent = agent("/public-media")};
 }
 
@@ -55,30 +55,30 @@ std::uint64_t section_length(std::uint64_t size, std::uint64_t number) {
 }
 
 Fetched<Document> fetch_gallery_page(net::Client& client, const std::string& project,
-                                     const std::optional<std::string>& after) {
+                                     const std::optional<std::string>& after, std::chrono::seconds patience) {
     std::vector<std::pair<std::string, std::string>> query = {{"projectId", project}};
     if (after) query.emplace_back("after", *after);
-    auto stream = client.open(profile(largest_page), {.address = address(client, "gallery", query),
+    auto stream = client.open(profile(largest_page, patience), {.address = address(client, "gallery", query),
                                                       .headers = {{"Accept", "application/json"}, as_it_is[0]}});
     if (!stream) return transient("The gallery connection was interrupted.");
     const net::Head& head = stream->head();
     TRY(check_media_status(head));
     if (head.status != 200 || media_type(head) != "application/json" || content_length(head) > largest_page)
-        return rejected("This gallery response exceeds its allowed format or size.");
+        return unreadable("This gallery response exceeds its allowed format or size.");
 
     const auto text = stream->rest();
     if (!text && text.error() == net::Failure::too_large)
-        return rejected("This gallery response exceeds its size limit.");
+        return unreadable("This gallery response exceeds its size limit.");
     if (!text) return transient("The gallery response was interrupted.");
     auto page = json::read<Document>(*text);
-    if (!page) return rejected("This gallery response could not be read. The saved copy was kept.");
-    if (auto valid = validate_public_media_document(*page, project); !valid) return rejected(valid.error().text);
+    if (!page) return unreadable("This gallery response could not be read. The saved copy was kept.");
+    if (auto valid = validate_public_media_document(*page, project); !valid) return unreadable(valid.error().text);
     return std::move(*page);
 }
 
-Fetched<> confirm_media_file(net::Client& client, const Asset& asset) {
+Fetched<> confirm_media_file(net::Client& client, const Asset& asset, std::chrono::seconds patience) {
     if (!is_valid_public_asset(asset)) return rejected("Choose a reviewed media file.");
-    const auto answer = client.send(profile(0), {.method = "HEAD", .address = address(client, "asset", {{"hash", asset.sha256}}),
+    const auto answer = client.send(profile(0, patience), {.method = "HEAD", .address = address(client, "asset", {{"hash", asset.sha256}}),
                                                  .headers = as_it_is});
     if (!answer) return transient("The media connection was interrupted.");
     TRY(check_media_status(*answer));

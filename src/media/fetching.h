@@ -14,10 +14,11 @@ std::uint64_t section_length(std::uint64_t size, std::uint64_t number);
 
 inline constexpr const char* in_trouble = "The public media service is temporarily unavailable.";
 
+// `patience` is for the first word of the answer; none at all means no limit.
 Fetched<Document> fetch_gallery_page(net::Client& client, const std::string& project,
-                                     const std::optional<std::string>& after);
+                                     const std::optional<std::string>& after, std::chrono::seconds patience = {});
 // Whether the service still has exactly this file.
-Fetched<> confirm_media_file(net::Client& client, const Asset& asset);
+Fetched<> confirm_media_file(net::Client& client, const Asset& asset, std::chrono::seconds patience = {});
 // The section's bytes. Whether they are the file's own, its digest tells once all of them are there.
 Fetched<std::string> fetch_media_section(net::Client& client, const Asset& asset, std::uint64_t number,
                                          std::stop_token stop);

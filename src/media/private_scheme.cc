@@ -195,8 +195,7 @@ std::optional<PrivateAddress> parse_private_media_address(std::string_view addre
     return asked;
 }
 
-shell::MediaAnswer serve_private_media(Store& store, net::Client& client, Slots& slots,
-                                       const shell::MediaRequest& request) {
+shell::MediaAnswer serve_private_media(Store& store, net::Client& client, const shell::MediaRequest& request) {
     const auto asked = parse_private_media_address(request.address);
     const auto origin = request.headers.find("origin");
     if (!may_ask(request.window, asked)) return media_error_response(403);
@@ -210,7 +209,6 @@ shell::MediaAnswer serve_private_media(Store& store, net::Client& client, Slots&
     }
     if (request.method != "GET" && request.method != "HEAD") return media_error_response(405);
 
-    const Slot slot(slots);
     auto answer = answer_from_service(store, client, *asked, request);
     return answer ? std::move(*answer) : media_error_response(answer.error());
 }

@@ -1,6 +1,5 @@
 #pragma once
 #include "core/core.h"
-#include "media/slots.h"
 #include "net/client.h"
 #include "shell/shell.h"
 
@@ -19,7 +18,6 @@ struct PrivateAddress {
 std::optional<PrivateAddress> parse_private_media_address(std::string_view address);
 
 // Asks the service with the player's session, which pages never see. Waits for the network.
-shell::MediaAnswer serve_private_media(Store& store, net::Client& client, Slots& slots,
-                                       const shell::MediaRequest& request);
+shell::MediaAnswer serve_private_media(Store& store, net::Client& client, const shell::MediaRequest& request);
 
 }

@@ -62,7 +62,13 @@ std::string_view file_named_by(std::string_view address) {
     return {};
 }
 
-shell::MediaAnswer serve_public_media(State& media, Slots& slots, const shell::MediaRequest& request) {
+bool needs_service(State& media, std::string_view address) {
+    const auto service = media.service();
+    const auto asset = service ? (*service)->find_reviewed_asset(file_named_by(address)) : fail("No such file.");
+    return asset && !(*service)->complete_copy_verified(*asset);
+}
+
+shell::MediaAnswer serve_public_media(State& media, const shell::MediaRequest& request) {
     if (request.window != shell::main_window.label) return media_error_response(403);
     const auto opened = media.service();
     if (!opened) return media_error_response(503);
@@ -79,7 +85,6 @@ shell::MediaAnswer serve_public_media(State& media, Slots& slots, const shell::M
     const auto range = parse_media_range(request.headers, file);
     if (!range) return media_error_response(416, file.size);
 
-    const Slot slot(slots);
     if (request.stop.stop_requested()) return media_error_response(503);
     const auto mode = confirm(service, *asset);
     if (!mode) return media_error_response(status_for(mode.error().kind));

@@ -1,13 +1,15 @@
 #pragma once
 #include "media/service.h"
-#include "media/slots.h"
 #include "shell/shell.h"
 
 namespace media {
 
 // Answers a page's request for a public file: raradu-media://localhost/ and the file's SHA-256. Waits for the disk and
 // the network.
-shell::MediaAnswer serve_public_media(State& media, Slots& slots, const shell::MediaRequest& request);
+shell::MediaAnswer serve_public_media(State& media, const shell::MediaRequest& request);
+
+// Whether some of it is still missing on this computer.
+bool needs_service(State& media, std::string_view address);
 
 // The digest that the address may name, for telling the pages how the file was reached.
 std::string_view file_named_by(std::string_view address);

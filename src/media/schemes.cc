@@ -5,16 +5,19 @@ namespace media {
 
 Schemes::Schemes(shell::Shell& shell, State& media, Store& store, net::Client& client) {
     shell.serve(std::string(shell::media_scheme), [&, this](auto& asked, auto answer) {
-        workers.run([&, this, asked, answer] {
-            answer(serve_public_media(media, public_slots, asked));
+        const auto serve = [&, asked, answer] {
+            answer(serve_public_media(media, asked));
             const auto service = media.service();
             const auto status = service ? (*service)->media_copy_status(std::string(file_named_by(asked.address)))
                                         : std::unexpected(service.error());
             if (status) shell.emit("project-media-state", json::compact(*status));
+        };
+        at_hand.run([&, this, serve, address = asked.address] {
+            needs_service(media, address) ? from_service.run(serve) : serve();
         });
     });
     shell.serve(std::string(shell::private_media_scheme), [&, this](auto& asked, auto answer) {
-        workers.run([&, this, asked, answer] { answer(serve_private_media(store, client, private_slots, asked)); });
+        for_player.run([&, asked, answer] { answer(serve_private_media(store, client, asked)); });
     });
 }
 

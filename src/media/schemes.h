@@ -5,14 +5,14 @@
 
 namespace media {
 
-// Lets the program's pages show public and private media by their addresses.
+// Lets the program's pages show public and private media by their addresses. Of each kind four at a time come from the
+// service, which may be silent: what is here, and what is refused, waits behind none of them.
 class Schemes {
 public:
     Schemes(shell::Shell& shell, State& media, Store& store, net::Client& client);
 
 private:
-    Slots public_slots{4}, private_slots{4};
-    Workers workers{16};                                      // refusals need no slot
+    Workers from_service{4}, for_player{4}, at_hand{4};       // the last hands on to the first
 };
 
 }

@@ -25,8 +25,7 @@ constinit const json::Record LoadedPage::table = {"LoadedPage", json::strict, {
 namespace {
 
 constexpr std::size_t most_live_pages = 8, most_live_text = 4'194'304, most_transports = 512;
-constexpr std::chrono::minutes trouble_lasts{1};
-constexpr std::chrono::seconds long_wait{5};
+constexpr std::chrono::seconds patience_for_copies{4};        // what is here waits no longer for the service
 constexpr const char* changed = "The complete media fingerprint changed. ";
 
 }
@@ -79,26 +78,21 @@ Result<LoadedPage> Service::load_gallery_page(const std::string& project, const 
     };
     if (is_offline()) return loaded(TRY(saved_gallery_page(project, after)), Mode::cached);
 
-    if (steady_now() < silence_ends.load())
-        if (const auto saved = saved_gallery_page(project, after)) return loaded(*saved, Mode::cached_fallback, in_trouble);
-
-    const auto asked = steady_now();
-    auto fetched = fetch_gallery_page(client, project, after);
-    const auto now = steady_now();
-    const bool is_troubled = !fetched && fetched.error().kind == FetchError::Kind::transient;
-    if (is_troubled) trouble_ends = now + trouble_lasts;
-    silence_ends = is_troubled && now - asked > long_wait ? now + trouble_lasts : decltype(now)();
+    const auto saved = saved_gallery_page(project, after);
+    if (saved && reach.lets_wait(patience_for_copies)) return loaded(*saved, Mode::cached_fallback, in_trouble);
+    const auto patience = saved ? patience_for_copies : std::chrono::seconds();
+    auto fetched = reach.ask([&] { return fetch_gallery_page(client, project, after, patience); });
     if (!fetched) {
-        if (fetched.error().kind != FetchError::Kind::gone)
-            if (const auto saved = saved_gallery_page(project, after))
-                return loaded(*saved, Mode::cached_fallback, fetched.error().text);
+        const auto kind = fetched.error().kind;
+        const bool is_refused = kind == FetchError::Kind::gone || kind == FetchError::Kind::rejected;
+        if (saved && !is_refused) return loaded(*saved, Mode::cached_fallback, fetched.error().text);
         return std::unexpected(fetched.error());
     }
     const auto page = std::make_shared<const GalleryPage>(std::move(*fetched));
     const auto save = [&]() -> Result<> { return TRY(cache.lock())->save_document(page, after); };
-    const auto saved = save();
+    const auto kept = save();
     remember(page, after);
-    return loaded(page, Mode::network, saved ? std::nullopt : std::optional(saved.error().text));
+    return loaded(page, Mode::network, kept ? std::nullopt : std::optional(kept.error().text));
 }
 
 void Service::withdraw_media(const std::string& sha256) {
@@ -132,24 +126,26 @@ bool Service::complete_copy_verified(const Asset& asset) {
     return held && (*held)->verify_complete_copy(asset);
 }
 
-Fetched<Mode> Service::confirm_media_transport(const Asset& asset) {
+Fetched<Mode> Service::confirm_media_transport(const Asset& asset, Ask how) {
+    const bool is_here = complete_copy_verified(asset);
     if (is_offline()) {
-        if (complete_copy_verified(asset)) return Mode::cached;
+        if (is_here) return Mode::cached;
         return transient("This complete media file is not saved offline. Download a copy while online.");
     }
     const auto stand_in = [&](std::string why) {
         record_transport(asset.sha256, Mode::cached_fallback, std::move(why));
         return Mode::cached_fallback;
     };
-    if (steady_now() < trouble_ends.load() && complete_copy_verified(asset)) return stand_in(in_trouble);
-    auto confirmed = confirm_media_file(client, asset);
+    if (how == Ask::sparingly) {
+        if (is_here && reach.is_troubled()) return stand_in(in_trouble);
+        if (!is_here && !reach.is_worth_asking()) return transient(in_trouble);
+    }
+    const auto patience = is_here && how == Ask::sparingly ? patience_for_copies : std::chrono::seconds();
+    auto confirmed = reach.ask([&] { return confirm_media_file(client, asset, patience); });
     if (confirmed) return Mode::network;
     FetchError& problem = confirmed.error();
     if (problem.kind == FetchError::Kind::gone) withdraw_media(asset.sha256);
-    if (problem.kind == FetchError::Kind::transient) {
-        trouble_ends = steady_now() + trouble_lasts;
-        if (complete_copy_verified(asset)) return stand_in(std::move(problem.text));
-    }
+    if (problem.kind == FetchError::Kind::transient && is_here) return stand_in(std::move(problem.text));
     return std::unexpected(std::move(problem));
 }
 
@@ -176,7 +172,7 @@ Fetched<std::string> Service::media_section(const Asset& asset, std::uint64_t nu
         return transient("This media section is unavailable offline. Save a complete copy while online.");
     const auto cancelled = rejected("Offline media download cancelled.");
     if (stop.stop_requested()) return cancelled;
-    auto bytes = fetch_media_section(client, asset, number, stop);
+    auto bytes = reach.ask([&] { return fetch_media_section(client, asset, number, stop); }, stop);
     if (stop.stop_requested()) return cancelled;
     if (bytes) TRY(keep_section(asset, number, *bytes));
     return bytes;

@@ -2,8 +2,7 @@
 #include "core/core.h"
 #include "media/cache.h"
 #include "media/fetching.h"
-#include <atomic>
-#include <chrono>
+#include "media/reach.h"
 #include <deque>
 #include <functional>
 
@@ -36,14 +35,15 @@ class Service {
 public:
     Service(Store& store, net::Client& client, Cache cache, RunningCopies& copies);
 
-    // A service that let one page wait for long is not asked about saved ones for a minute, or until it answers.
+    // A saved page waits but a moment for the service, and not at all for a minute after that, or until it answers.
     Result<LoadedPage> load_gallery_page(const std::string& project, const std::optional<std::string>& after);
 
     // The file of that digest; a thumbnail is a picture of its own.
     Result<Asset> find_reviewed_asset(std::string_view sha256);
     // Where the file's sections may come from now. They may be fetched only after `network`. A service in trouble is not
-    // asked again for a minute about what is here.
-    Fetched<Mode> confirm_media_transport(const Asset& asset);
+    // asked again for a minute about what is here, and a silent one not by all at once about the rest.
+    enum class Ask : std::uint8_t { sparingly, always };
+    Fetched<Mode> confirm_media_transport(const Asset& asset, Ask how = Ask::sparingly);
     Fetched<std::string> media_section(const Asset& asset, std::uint64_t number, bool may_fetch,
                                        std::stop_token stop = {});
     void record_transport(const std::string& sha256, Mode mode, std::optional<std::string> warning = {});
@@ -74,7 +74,7 @@ private:
     Store& store;
     net::Client& client;
     RunningCopies& copies;
-    std::atomic<std::chrono::steady_clock::time_point> trouble_ends{}, silence_ends{};
+    Reach reach;
     Guarded<std::map<std::string, std::weak_ptr<Turn>>> turns{Rank::leaf, "Media download busy."};
     Guarded<Cache> cache;
     Guarded<std::deque<LivePage>> live{Rank::leaf, "Media cache busy."};      // loaded since the start, the last first

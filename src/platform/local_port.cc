@@ -34,7 +34,7 @@ std::string read_head(int connection) {
     std::string head;
     char piece[1'024];
     const auto end = steady_now() + 2s;
-    while (steady_now() < end && !head.ends_with(head_end) && head.size() <= largest_head) {
+    while (steady_now() < end && !head.contains(head_end) && head.size() <= largest_head) {
         const auto count = ::recv(connection, piece, sizeof piece, 0);
         if (count <= 0) break;
         head.append(piece, static_cast<std::size_t>(count));

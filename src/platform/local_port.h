@@ -12,7 +12,7 @@ files::File open_local_port(int most_waiting);
 std::uint16_t port_of(const files::File& socket);             // 0 when it cannot be told
 
 inline constexpr std::size_t largest_head = 8'192;
-// What a visitor says until the head ends, it is too large, two seconds are over, or the connection's own patience is.
+// What a visitor says until the head has ended, it is too large, two seconds are over, or the connection's own patience is.
 std::string read_head(int connection);
 
 // A request that changes nothing. Its texts are those of the head that it was read from.

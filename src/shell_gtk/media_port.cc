@@ -12,8 +12,10 @@
 namespace shell {
 namespace {
 
-constexpr int partial_content = 206;
+constexpr int partial_content = 206, not_now = 503;
 constexpr std::chrono::milliseconds moment{100};
+// Before a piece that did not come is asked for again. What the player has loaded ahead covers them.
+constexpr std::chrono::milliseconds pauses[] = {3 * moment, 6 * moment, 12 * moment};
 
 // Files come to the schemes by sections of this size: a piece ends where one does, so that the first is there soonest.
 constexpr std::uint64_t section = 1'048'576;
@@ -60,6 +62,35 @@ std::string head_of(const MediaAnswer& first, const PlayerRequest& asked, std::u
                        asked.from ? "206 Partial Content" : "200 OK", header(first, "content-type"), size - from,
                        asked.from ? range : "");
 }
+
+// A file as its scheme gives it, piece by piece, for as long as somebody listens.
+struct Source {
+    const MediaHandler& handler;
+    MediaRequest request;
+    const std::function<bool()> is_over;
+
+    std::future<MediaAnswer> ask(std::uint64_t from) {
+        request.headers["range"] = fmt::format("bytes={}-{}", from, from - from % section + section - 1);
+        auto promised = std::make_shared<std::promise<MediaAnswer>>();
+        auto answer = promised->get_future();
+        handler(request, [promised](MediaAnswer answer) { promised->set_value(std::move(answer)); });
+        return answer;
+    }
+    MediaAnswer wait(std::future<MediaAnswer> answer) const {
+        while (answer.wait_for(moment) != std::future_status::ready) if (is_over()) return {.status = not_now};
+        return answer.get();
+    }
+    // The piece that was asked for. One that does not come is asked for again, a few times.
+    MediaAnswer get(std::uint64_t from, std::future<MediaAnswer> answer) {
+        MediaAnswer piece = wait(std::move(answer));
+        for (auto pause : pauses) {
+            if (piece.status != not_now) break;
+            for (; pause.count() && !is_over(); pause -= moment) std::this_thread::sleep_for(moment);
+            if (!is_over()) piece = wait(ask(from));
+        }
+        return piece;
+    }
+};
 
 }
 
@@ -134,32 +165,20 @@ void MediaPort::answer(int connection) {
     if (window.empty()) return refuse(connection, 404);
 
     struct Interest : std::stop_source { ~Interest() { request_stop(); } } interest;  // what comes later is for nobody
-    MediaRequest request{window, "GET", asked->address, {}, interest.get_token()};
-    const auto ask = [&](std::uint64_t from) {
-        request.headers["range"] = fmt::format("bytes={}-{}", from, from - from % section + section - 1);
-        auto promised = std::make_shared<std::promise<MediaAnswer>>();
-        auto answer = promised->get_future();
-        handler(request, [promised](MediaAnswer answer) { promised->set_value(std::move(answer)); });
-        return answer;
-    };
-    const auto wait = [&](std::future<MediaAnswer> answer) -> MediaAnswer {
-        while (answer.wait_for(moment) != std::future_status::ready)
-            if (has_ended || has_hung_up(connection)) return {.status = 503};
-        return answer.get();
-    };
-
+    Source film{handler, {window, "GET", asked->address, {}, interest.get_token()},
+                [&] { return has_ended || has_hung_up(connection); }};
     std::uint64_t at = asked->from.value_or(0);
-    MediaAnswer piece = wait(ask(at));
+    MediaAnswer piece = film.get(at, film.ask(at));
     const auto size = size_of_file(piece, at);
     if (!size) return refuse(connection, piece.status == partial_content ? 502 : piece.status);
     if (!send_all(connection, head_of(piece, *asked, *size))) return;
-    request.headers["if-range"] = header(piece, "etag");      // another file by then has no such part: the line is cut
+    film.request.headers["if-range"] = header(piece, "etag"); // another file by then has no such part: the line is cut
     while (size_of_file(piece, at) == size) {
         at += piece.body.size();
         if (at == *size) return void(send_all(connection, piece.body));
-        auto next = ask(at);                                  // comes while this one is sent
+        auto next = film.ask(at);                             // comes while this one is sent
         if (!send_all(connection, piece.body)) return;
-        piece = wait(std::move(next));
+        piece = film.get(at, std::move(next));
     }
 }
 

@@ -19,7 +19,6 @@ const std::string id = "6f9619ff-8b86-4011-b42d-00c04fc964ff", content = "the cr
 struct Creator : Profile {
     support::LocalService service{{folder.path}};
     net::Client client{service.endpoints()};
-    Slots slots{4};
     std::string type = "video/mp4";
     std::function<void(const Asked&, Reply&)> spoil = [](auto&, auto&) {};
 
@@ -37,7 +36,7 @@ struct Creator : Profile {
         if (request.address.empty())
             request.address = fmt::format("raradu-private://localhost/{}/{}/{}/{}",
                                           community::session_tag(std::string(64, 'a')), std::string(32, 'b'), id, rest);
-        return serve_private_media(store, client, slots, request);
+        return serve_private_media(store, client, request);
     }
 };
 

@@ -20,7 +20,6 @@ struct Visitor : Profile {
     support::LocalService service{{folder.path}};
     net::Client client{service.endpoints()};
     State state{store, client};
-    Slots slots{4};
     Asset film;
 
     Visitor() {
@@ -35,7 +34,7 @@ struct Visitor : Profile {
     }
     shell::MediaAnswer ask(std::string rest, std::map<std::string, std::string> headers = {},
                            std::string method = "GET", std::string window = "main") {
-        return serve_public_media(state, slots,
+        return serve_public_media(state,
                                   {std::move(window), std::move(method), std::move(rest), std::move(headers)});
     }
     shell::MediaAnswer watch(std::map<std::string, std::string> headers = {}, std::string method = "GET") {
@@ -124,15 +123,4 @@ TEST_CASE("a service that is in trouble or lies about a public file shows nothin
         CHECK(answer.body.empty());
         CHECK(visit.watch().status == (status == 404 ? 404 : 200));             // gone for good; other troubles pass
     }
-}
-
-TEST_CASE("four requests read at a time, and the fifth waits for one of them") {
-    if (!has_sample()) return;
-    Visitor visit;
-    for (int i = 0; i < 4; ++i) visit.slots.acquire();
-    auto fifth = std::async(std::launch::async, [&] { return visit.watch().status; });
-    CHECK(visit.watch({}, "OPTIONS").status == 204);
-    CHECK(fifth.wait_for(std::chrono::milliseconds(100)) == std::future_status::timeout);
-    visit.slots.release();
-    CHECK(fifth.get() == 200);
 }

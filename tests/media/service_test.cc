@@ -1,6 +1,7 @@
 #include "media/service.h"
 #include "base/clock.h"
 #include "media/running_copies.h"
+#include "media/schemes.h"
 #include "preferences/document.h"
 #include "shell_headless/headless.h"
 #include "support/profile.h"
@@ -79,7 +80,6 @@ TEST_CASE("a gallery comes from the service, and a saved page stands in for one 
              {{503}, troubled},
              {{.fault = Fault::hangs_up}, "The gallery connection was interrupted."},
              {{200, "{        }", json, Fault::cut_off}, "The gallery response was interrupted."},
-             {{302, "", {{"Location", "/elsewhere"}}}, rejected},
              {{200, "{}", {{"Content-Type", "text/json"}}}, too_large},
              {{200, std::string(2'097'153, ' '), json}, too_large},
              {{200, "{}", json}, "This gallery response could not be read. The saved copy was kept."},
@@ -89,6 +89,11 @@ TEST_CASE("a gallery comes from the service, and a saved page stands in for one 
         player.publish(reply);
         CHECK(player.page() == "cached-fallback \"" + warning + '"');
         CHECK(player.page("angband", R"("next")") == "! " + warning);
+    }
+    // What the service refuses is not to be seen any more.
+    for (const int status : {302, 401, 403, 410, 451}) {
+        player.publish({status, "", {{"Location", "/elsewhere"}}});
+        CHECK(player.page() == "! " + rejected);
     }
     player.publish({404});
     CHECK(player.page() == "! This public media is no longer available. Refresh the project gallery.");
@@ -108,7 +113,7 @@ TEST_CASE("a silent service lets the player wait once, and then the saved pages 
         return Reply{503};
     });
     const std::string fallback = "cached-fallback \"" + troubled + '"';
-    CHECK(player.page() == fallback);
+    CHECK(player.page().starts_with("cached-fallback"));
     const auto asked = player.service.asked().size();
     CHECK(player.page() == fallback);
     CHECK(player.service.asked().size() == asked);
@@ -217,6 +222,69 @@ TEST_CASE("a copy that was stopped goes on with what is missing, and then shows 
     CHECK(player.media().media_section(player.film.asset, 2, false) == "the end");
     CHECK(player.media().confirm_media_transport(player.picture.asset).error().text ==
           "This complete media file is not saved offline. Download a copy while online.");
+}
+
+TEST_CASE("a copy is kept as soon as the service answers again, however it answered before") {
+    Player player;
+    CHECK(player.page() == "network null");
+    const std::string kept = R"("complete":true,"kept":true)";
+    CHECK(player.save(player.picture).contains(kept));
+    CHECK(player.media().release_media_copy(player.picture.asset.sha256));
+    player.publish({503});
+    CHECK(player.page().starts_with("cached-fallback"));
+    CHECK(player.save(player.picture).contains(kept));
+    CHECK(player.media().confirm_media_transport(player.picture.asset) == media::Mode::network);
+}
+
+TEST_CASE("a silent service is asked by one at a time, until it answers") {
+    media::Reach reach;
+    std::deque<ClocksAhead> clocks;
+    struct Question { int seconds; bool is_answered, may_others_ask; };
+    for (auto& [seconds, is_answered, may_others_ask] : {
+             Question{1, false, true}, {6, false, true}, {6, false, false}, {0, true, false}, {6, true, true}}) {
+        const auto answer = reach.ask([&]() -> media::Fetched<> {
+            CHECK(reach.is_worth_asking() == may_others_ask);
+            clocks.emplace_back(std::chrono::seconds(seconds));
+            return is_answered ? media::Fetched<>() : media::transient("");
+        });
+        CHECK(reach.is_troubled() == !answer);
+        CHECK(reach.is_worth_asking());
+    }
+    (void)reach.ask([&]() -> media::Fetched<> {
+        (void)reach.ask([] { return media::Fetched<>(); });
+        return media::transient("");                          // asked before it answered somebody else
+    });
+    CHECK_FALSE(reach.is_troubled());
+}
+
+TEST_CASE("what is here shows while the service owes the rest") {
+    Player player;
+    std::vector<media::Asset> files = {player.picture.asset};
+    for (int i = 3; i < 9; ++i) files.push_back(published(i, "image", std::string(std::size_t(i), 'a')).asset);
+    files.push_back(player.film.asset);
+    player.publish({200, json::compact(support::gallery_page("angband", files)), {{"Content-Type", "application/json"}}});
+    CHECK(player.page() == "network null");
+    CHECK(player.save(player.film).contains(R"("complete":true)"));
+
+    int script[2], output[2];
+    REQUIRE((::pipe(script) == 0 && ::pipe(output) == 0));
+    const auto shell = shell::headless(script[0], output[1]);
+    struct : shell::Listener { void called(shell::Call) override {} } nobody;
+    shell->listen(nobody);
+    std::promise<void> end;
+    player.serve([&, ended = end.get_future().share()](const support::Asked& asked, Reply&) {
+        if (asked.field("hash") != player.film.asset.sha256) ended.wait();
+    });
+    media::Schemes schemes(*shell, player.state, player.store, player.client);
+    std::jthread window([&] { shell->run(); });
+    for (auto& file : files)
+        ::dprintf(script[1], R"({"id":1,"scheme":"raradu-media","method":"HEAD","address":"raradu-media://localhost/%s"})" "\n",
+                  file.sha256.c_str());
+    char answer[16] = "";
+    CHECK(::read(output[0], answer, 15) == 15);
+    CHECK(std::string(answer) == R"({"id":1,"status)");
+    end.set_value();
+    shell->quit();
 }
 
 TEST_CASE("a copy that finds the disk full ends there, and says so") {

@@ -28,6 +28,21 @@ export const itemsOf = (pages: MediaPage[]): Shown[] => pages.flatMap(page => pa
 
 export const addressOf = (hash: string) => `raradu-media://localhost/${hash}`;
 
+export const pageOf = (projectId: string, after?: string) => invoke('public_media_request', {projectId, after});
+
+/// As many pages of a gallery as are known, as they are now. What follows the same place is taken as it was.
+export async function latestPages(projectId: string, known: () => MediaPage[]) {
+    const pages = [await pageOf(projectId)];
+    while (pages.length < known().length) {
+        const after = pages.at(-1)!.nextCursor;
+        if (after === known()[pages.length - 1].nextCursor) return [...pages, ...known().slice(pages.length)];
+        const next = after && await pageOf(projectId, after).catch(() => null);
+        if (!next) break;
+        pages.push(next);
+    }
+    return pages;
+}
+
 /// The picture that stands for an item.
 export const pictureFor = ({file, poster}: Shown) => poster ?? file;
 export const smallPictureFor = (item: Shown) => {
@@ -44,7 +59,10 @@ export const copies = signal<ReadonlyMap<string, MediaCopy>>(new Map());
 export const learn = (copy: MediaCopy) => void (copies.value = new Map(copies.peek()).set(copy.hash, copy));
 
 async function ask(action: 'save' | 'status' | 'cancel' | 'remove', hash: string) {
-    learn(await invoke('media_cache_request', {action, hash}) as MediaCopy);
+    const known = copies.peek().get(hash);
+    const copy = await invoke('media_cache_request', {action, hash}) as MediaCopy;
+    // What came meanwhile is newer than how it stood when it was asked for: why a film failed, say.
+    if (action !== 'status' || copies.peek().get(hash) === known) learn(copy);
 }
 
 export async function mediaCache(action: 'summary' | 'clear') {

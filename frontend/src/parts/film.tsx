@@ -17,13 +17,16 @@ interface FilmProps {
 const patience = 40_000;
 
 /// The web view's player now and then stands still after a jump, though all it needs is there. A short pause wakes it.
-/// It may also stand still for good, without an error, when a piece did not come.
-function keepGoing(video: HTMLVideoElement, giveUp: () => void): () => void {
+/// It may also stand still for long, without an error, when a piece did not come. `tell` hears what is wrong, and when
+/// it goes on.
+function keepGoing(video: HTMLVideoElement, tell: (problem: string) => void): () => void {
     let last = -1, since = 0, moved = performance.now();
     const look = setInterval(() => {
         const now = performance.now(), hasMoved = video.currentTime !== last;
         if (video.paused || video.ended || hasMoved) moved = now;
-        else if (now - moved > patience) giveUp();
+        if (video.error) tell('This video cannot be played on this computer.');
+        else if (now - moved > patience) tell('The rest of this video does not come.');
+        else if (hasMoved) tell('');
         if (video.paused || video.seeking || video.ended || hasMoved) {
             last = video.currentTime;
             since = now;
@@ -70,10 +73,10 @@ export function show(video: HTMLVideoElement): () => void {
 
 /// Plays at once. While it has the focus, the arrow keys jump and the space bar pauses.
 export function Film({address, poster, label, tracks, warning}: FilmProps) {
-    const frame = useRef<HTMLVideoElement>(null), hasFailed = useSignal(false), tries = useSignal(0), place = useRef(0);
-    const fail = () => void (hasFailed.value = true);
+    const frame = useRef<HTMLVideoElement>(null), problem = useSignal(''), tries = useSignal(0), place = useRef(0);
     useEffect(() => {
-        const video = frame.current!, leave = show(video), ended = new AbortController(), rest = keepGoing(video, fail);
+        const video = frame.current!, leave = show(video), ended = new AbortController();
+        const rest = keepGoing(video, text => (problem.value = text));
         if (tries.value > 0) {
             video.currentTime = place.current;
             video.focus();
@@ -96,16 +99,16 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
     };
     const tryAgain = () => {
         place.current = frame.current!.currentTime;
-        hasFailed.value = false;
+        problem.value = '';
         ++tries.value;
     };
     return (
         <>
             <video key={tries.value} ref={frame} src={mediaSource(address, true)} poster={poster && mediaSource(poster)}
-                preload="none" controls aria-label={label} onKeyDown={pressed} onError={fail} />
-            {hasFailed.value && (
+                preload="none" controls aria-label={label} onKeyDown={pressed} />
+            {problem.value && (
                 <p role="alert">
-                    {warning ?? 'This video cannot be played on this computer.'}
+                    {warning ?? problem}
                     <Button onClick={tryAgain}>Try again</Button>
                 </p>
             )}

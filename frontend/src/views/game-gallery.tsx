@@ -1,6 +1,6 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
-import {invoke, listen, mediaSource} from '../core/api';
+import {listen, mediaSource} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {nextFrame} from '../core/keyboard';
 import type {MediaPage} from '../core/records';
@@ -8,8 +8,8 @@ import {settings} from '../core/state';
 import {joined, position, size} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    addressOf, copies, coverFor, itemsOf, keep, learn, lookAt, lookAtKept, pictureFor, removeCopy, smallPictureFor,
-    stopKeeping, type Shown,
+    addressOf, copies, coverFor, itemsOf, keep, latestPages, learn, lookAt, lookAtKept, pageOf, pictureFor, removeCopy,
+    smallPictureFor, stopKeeping, type Shown,
 } from '../library/media';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
@@ -36,18 +36,19 @@ export function useGallery({id, project}: Game) {
             pages.value = keepEqual(pages.peek(), latest);
             refusal.value = '';
         };
+        /// A saved page stands in for one that does not come. So what is refused is not to be shown any more.
         const tell = ({message}: Error) => {
+            seen.delete(id);
             refusal.value = message;
-            pages.value ??= [];
+            pages.value = [];
         };
         const goOn = setTimeout(() => (pages.value ??= []), patience);
-        invoke('public_media_request', {projectId: id}).then(page => show([page]), tell);
+        latestPages(id, () => pages.peek() ?? []).then(show, tell);
         return () => clearTimeout(goOn);
     }, [id, isOffline]);
     const more = async () => {
-        const known = pages.peek()!, after = known.at(-1)!.nextCursor!;
-        const next = await invoke('public_media_request', {projectId: id, after});
-        seen.set(id, pages.value = [...known, next]);
+        const after = pages.peek()!.at(-1)!.nextCursor!, next = await pageOf(id, after), known = pages.peek()!;
+        if (known.at(-1)?.nextCursor === after) seen.set(id, pages.value = [...known, next]);
     };
     return {pages: pages.value, refusal: refusal.value, more};
 }
@@ -127,22 +128,23 @@ function Picture({item}: {item: Shown}) {
 
 interface LargeViewProps {
     items: Shown[];
-    at: number;
-    show: (at: number) => void;
+    item: Shown;
+    show: (item: Shown) => void;
     close: () => void;
 }
 
 /// One item as large as the window allows. The arrow keys lead to the others, also when the button that had the focus
 /// is gone.
-function LargeView({items, at, show, close}: LargeViewProps) {
-    const frame = useRef<HTMLDialogElement>(null), item = items[at], {width = 16, height = 9} = item.file.metadata;
+function LargeView({items, item, show, close}: LargeViewProps) {
+    const frame = useRef<HTMLDialogElement>(null), {width = 16, height = 9} = item.file.metadata;
+    const at = items.findIndex(({id}) => id === item.id);      // it may stand elsewhere by now, or nowhere
     const film = () => frame.current!.querySelector('video');
     useLayoutEffect(() => {
         frame.current!.showModal();
         film()?.focus();
     }, []);
     useEffect(() => void lookAt(item), [item.file.sha256]);
-    const turn = (by: number) => () => items[at + by] && show(at + by);
+    const turn = (by: number) => () => items[at + by] && show(items[at + by]);
     const pressed = (event: KeyboardEvent) => {
         if (event.target instanceof HTMLVideoElement) return;
         if (event.key === 'ArrowLeft') turn(-1)();
@@ -156,7 +158,7 @@ function LargeView({items, at, show, close}: LargeViewProps) {
     return (
         <dialog ref={frame} class="large-view" aria-label={item.caption} tabIndex={-1} autofocus onClose={close}
             onClick={event => event.target === event.currentTarget && event.currentTarget.close()}>
-            <Button kind="quiet" icon="back" aria-label="Previous" disabled={at === 0} onClick={turn(-1)} />
+            <Button kind="quiet" icon="back" aria-label="Previous" disabled={at < 1} onClick={turn(-1)} />
             <figure key={item.id} style={{'--shape': width / height}}>
                 {item.kind === 'video' ? <FilmOf item={item} /> : <Picture item={item} />}
             </figure>
@@ -179,7 +181,7 @@ function LargeView({items, at, show, close}: LargeViewProps) {
 
 /// What there is to see of a game: the first item large, the others beside it.
 export function Gallery({pages, refusal, more}: {pages: MediaPage[]; refusal: string; more: () => Promise<void>}) {
-    const items = itemsOf(pages), opened = useSignal<number | null>(null), list = useRef<HTMLUListElement>(null);
+    const items = itemsOf(pages), opened = useSignal<Shown | null>(null), list = useRef<HTMLUListElement>(null);
     const warning = refusal || pages.find(page => page.transport.warning)?.transport.warning;
     useEffect(() => void lookAtKept(items).catch(() => {}), [pages]);
     if (!items.length) return refusal && <p class="soft">{refusal}</p>;
@@ -192,13 +194,13 @@ export function Gallery({pages, refusal, more}: {pages: MediaPage[]; refusal: st
         <section class="gallery" aria-label="Pictures and videos">
             <ul ref={list}>
                 {items.map((item, at) => (
-                    <Tile key={item.id} item={item} isLarge={at === 0} open={() => (opened.value = at)} />
+                    <Tile key={item.id} item={item} isLarge={at === 0} open={() => (opened.value = item)} />
                 ))}
                 {pages.at(-1)?.nextCursor && <li class="more"><Button act={showMore}>Show more</Button></li>}
             </ul>
             {warning && <small>{warning} This is what was seen last.</small>}
-            {opened.value !== null && (
-                <LargeView items={items} at={opened.value} show={at => (opened.value = at)}
+            {opened.value && (
+                <LargeView items={items} item={opened.value} show={item => (opened.value = item)}
                     close={() => (opened.value = null)} />
             )}
         </section>

@@ -102,6 +102,7 @@ const phases: Record<Upload['phase'], string> = {
 
 function Sent({upload}: {upload: Upload}) {
     const {id, file, projectId, phase, active, transferredBytes, error} = upload, isOver = phase === 'ready';
+    const needsFile = phase === 'needs-file';
     const state = phases[phase === 'error' && transferredBytes === file.sizeBytes ? 'confirmation' : phase];
     const reason = !active && !isOver && phase !== 'paused' && error;
     const drop = () => media.cancel(id);
@@ -121,9 +122,11 @@ function Sent({upload}: {upload: Upload}) {
             </div>
             <div class="buttons">
                 {active && <Button icon="pause" act={() => media.pause(id)}>Pause</Button>}
-                {!active && !isOver && (phase === 'needs-file'
-                    ? <Button icon="folder" act={() => media.resumeWithFile(id)}>Choose the file…</Button>
-                    : <Button icon="play" act={() => media.resume(id)}>Go on</Button>)}
+                {/* All of it may have arrived, though its answer has not. */}
+                {!active && !isOver && (!needsFile || upload.canCheckCompletion) &&
+                    <Button icon="play" act={() => media.resume(id)}>Go on</Button>}
+                {!active && needsFile &&
+                    <Button icon="folder" act={() => media.resumeWithFile(id)}>Choose the file…</Button>}
                 <Button kind="quiet" icon="close" aria-label={isOver ? 'Remove from this list' : 'Cancel'}
                     act={isOver ? drop : askAndDrop} />
             </div>
