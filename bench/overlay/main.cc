@@ -2,6 +2,7 @@
 // with a window manager:
 //
 //   ninja -C build overlay-benchmarks && xvfb-run sh -c 'openbox & build/overlay-benchmarks'
+#include "base/text.h"
 #include "platform/desktop.h"
 #include "shell_gtk/programs.h"
 #include "support/player.h"
@@ -46,7 +47,7 @@ void print_cost(const char* meanwhile, std::uint32_t launcher, const std::functi
         double sum = 0;
         for (auto& thread : std::filesystem::directory_iterator(fmt::format("/proc/{}/task", launcher))) {
             const auto name = text_in(thread.path() / "comm");
-            if (name == "tolvu-keys\n" || name == "tolvu-overlay\n")
+            if (is_one_of(name, {"tolvu-keys\n", "tolvu-windows\n", "tolvu-overlay\n"}))
                 sum += std::stod(text_in(thread.path() / "schedstat")) / 1e9;
         }
         return sum;

@@ -8,6 +8,7 @@
 #include <future>
 #include <netinet/in.h>
 #include <poll.h>
+#include <set>
 #include <sys/socket.h>
 
 using namespace shell;
@@ -20,6 +21,7 @@ struct Film {
     std::mutex mutex;
     std::vector<std::string> heard;
     std::size_t lost_at = 1'000, changes_at = 1'000;          // from there on there is nothing, or another film
+    std::set<std::size_t> late;                               // pieces that do not come when they are first asked for
     MediaPort port{[this](const MediaRequest& asked, auto answer) { answer(give(asked)); }};
     const std::string address = port.admit("main") + "raradu-media/film";
 
@@ -29,7 +31,7 @@ struct Film {
         const std::string range = asked.headers.at("range");
         heard.push_back(asked.window + ' ' + asked.address + ' ' + range);
         const std::size_t from = std::stoul(range.substr(6));
-        if (from >= lost_at) return {.status = 503};
+        if (from >= lost_at || late.erase(from)) return {.status = 503};
         const std::string tag = from >= changes_at ? "\"two\"" : "\"one\"";
         if (const auto wanted = asked.headers.find("if-range"); wanted != asked.headers.end() && wanted->second != tag)
             return {200, {{"etag", tag}}, letters};
@@ -90,6 +92,11 @@ TEST_CASE("whoever is not the window's own player hears nothing, and neither do 
     CHECK(film.say(fmt::format("GET {} HTTP/1.1\r\nHost: example.org\r\n\r\n", film.path())) == refusal);
     const std::string host = fmt::format("Host: 127.0.0.1:{}\r\n\r\n", film.number());
     CHECK(film.say("POST " + film.path() + " HTTP/1.1\r\n" + host) == refusal);
+    CHECK(soon([&] {                                          // at once, whatever follows the head
+        const auto start = std::chrono::steady_clock::now();
+        CHECK(film.say("POST " + film.path() + " HTTP/1.1\r\n" + host + "more") == refusal);
+        return std::chrono::steady_clock::now() - start < std::chrono::seconds(1);
+    }));
     CHECK(film.say("GET /") == refusal);                      // after two seconds
     const std::string other = Address::parse(film.port.admit("friends-chat"))->path + "raradu-media/film";
     film.port.forget("main");
@@ -97,6 +104,12 @@ TEST_CASE("whoever is not the window's own player hears nothing, and neither do 
     CHECK(film.heard.empty());
     CHECK(body_of(film.ask(other)) == film.letters);
     CHECK(film.heard.at(0).starts_with("friends-chat "));
+}
+
+TEST_CASE("a piece that does not come at once ends no film") {
+    Film film;
+    film.late = {0, 300, 900};
+    CHECK(body_of(film.ask(film.path())) == film.letters);
 }
 
 TEST_CASE("a film that is lost or changes on the way breaks off, and one that is refused says so") {
