@@ -1,6 +1,6 @@
 import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
-import {changeSaves, slotsOf, type Saves} from '../src/library/saves';
+import {changeSaves, slotsOf, unsettledIn, type Saves} from '../src/library/saves';
 
 test('each slot shows what lies here and in the cloud, and every other copy once', () => {
     const save = (slot: number, digest: string, label?: string) => ({slot, digest, bytes: 51, label});
@@ -21,6 +21,9 @@ test('each slot shows what lies here and in the cloud, and every other copy once
         [7, 'Empty', undefined, undefined, 'restore-local-history f'],
         [10, 'Hangar', undefined, 'a', ''],
     ]);
+    deepEqual(unsettledIn(slotsOf({...saves, deviceSync: {automatic: true, next: {0: 'choose', 3: 'choose'}}}))?.text,
+        '1 save changed here and in the cloud');
+    deepEqual(unsettledIn(slotsOf({...saves, saves: [], deviceSync: {automatic: true, next: {0: 'choose'}}})), null);
     const whileOff = slotsOf({...saves, enabled: false})[0].older.map(one => one.action);
     deepEqual(whileOff, ['restore-local-backup', 'restore-local-history']);
 });

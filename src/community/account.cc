@@ -354,7 +354,8 @@ Result<> Account::check_offline_play(const Core& core) {
 
 std::optional<Account::SaveAccount> Account::current_save_account(const Core& core) {
     const std::uint64_t identity = core.sessions->identity;
-    if (live_caller(core)) return SaveAccount{core.sessions->signed_in()->account_key, identity};
+    const auto* signed_in = core.preferences->is_offline() ? nullptr : core.sessions->signed_in();
+    if (signed_in) return SaveAccount{signed_in->account_key, identity};
     const auto account = state.lock();
     if (!account || !(*account)->is_offline(core)) return std::nullopt;
     return SaveAccount{(*account)->receipt->account_key, identity};

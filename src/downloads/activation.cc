@@ -8,6 +8,7 @@
 #include "files/installed_files.h"
 #include "library/document.h"
 #include "library/installation.h"
+#include "saves/slot_owner.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
 #include <algorithm>
@@ -58,9 +59,10 @@ std::vector<GameFiles> replaced_copies(const library::Entry& entry, const Instal
 }
 
 // What the player has in the game moves into the next version, which is still being staged: from the one that it
-// replaces, and from where the game was before it left the library. Answers whether nothing from there stayed back.
+// replaces, whose folder is told, and from where the game was before it left the library. Answers whether nothing from
+// there stayed back.
 Result<bool> carry_over(std::initializer_list<const library::Entry*> games, const GameFiles& staged,
-                        InstalledVersion& next, const archive::Progress& progress) {
+                        InstalledVersion& next, std::optional<Path>& from, const archive::Progress& progress) {
     std::vector<GameFiles> copies;
     const InstalledVersion* replaced = nullptr;
     for (const library::Entry* game : games) {
@@ -72,6 +74,7 @@ Result<bool> carry_over(std::initializer_list<const library::Entry*> games, cons
         if (!replaced) replaced = library::version_to_replace(*game);
     }
     if (!replaced) return true;
+    from = replaced->root;
     const bool is_whole = TRY(carry_user_files(copies, staged, progress));
     next.data_prepared = replaced->data_prepared && replaced->digest == next.digest;
     return is_whole;
@@ -132,13 +135,15 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     const auto uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     bool has_all_from_before = false;
+    std::optional<Path> replaced;
     if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
-    else has_all_from_before = TRY(carry_over({entry.get(), uninstalled.get()}, next, version,
+    else has_all_from_before = TRY(carry_over({entry.get(), uninstalled.get()}, next, version, replaced,
                                               tell(Status::activating)));
     if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
             leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
+    if (replaced) saves::take_saves_along(TRY(run.store.lock())->data_folder, *replaced, root);
 
     const auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
     TRY(activate(run, folder, payload, std::move(version), uninstalled && has_all_from_before));

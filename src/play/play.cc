@@ -20,7 +20,7 @@ Result<std::uint32_t> play(const Player& player, const std::string& game, Accoun
     std::shared_ptr<saves::SyncSession> synced;
     if (mode == Account::PlayMode::online) {
         TRY(downloads::require_reviewed_update_before_play(store, client, game));
-        synced = saves::sync_before_launch(store, client, cloud_saves, game);
+        synced = saves::sync_before_launch(store, client, cloud_saves, game, stop);
     }
     mods::take_out_left_mods(store, client, mod_changes, game);
     launch::read_program_ahead(store, game);
@@ -40,7 +40,9 @@ Result<std::uint32_t> play(const Player& player, const std::string& game, Accoun
     if (game == "openmw" && !mods) return fail("Wait for the mod operation to finish.");
     if (!profile) {
         launch::Launch start;
-        start.add(saves::keep_for_launch(*core, std::move(synced)));
+        const auto owner = account.current_save_account(*core);
+        const auto owner_key = owner ? std::optional(owner->key) : std::nullopt;
+        start.add(saves::keep_for_launch(*core, game, owner_key, std::move(synced)));
         start.add(std::move(packs));
         return launch::start_entry(*core, entry, std::move(start));
     }

@@ -62,7 +62,7 @@ struct Call {
         return core;
     }
     Result<Path> locate(const Core& core, Verify verify) const {
-        TRY(storage::ensure_game_not_busy(core, game.install.game));
+        TRY(storage::ensure_game_playable(core, game.install.game));
         return locate_reviewed_install(core, game.install, verify);
     }
 };
@@ -218,6 +218,7 @@ template <bool elsewhere> Result<json::Value> restore_archive(const Call& call) 
     const auto copy = review->copies.find(*revision);
     if (copy == review->copies.end()) return fail(open_again);
     const Path folder = TRY(call.locate(*core, Verify::content));
+    TRY(storage::ensure_game_not_played(*core, call.game.install.game));
     if (folder != review->folder) return fail(save_changed);
 
     const Slot slot = TRY(destination_of(copy->second, *review, call.data, elsewhere));

@@ -3,26 +3,27 @@
 #include "base/digest.h"
 #include "base/workers.h"
 #include "launch/tracking.h"
+#include "preferences/document.h"
 #include "saves/freedoom.h"
+#include "saves/slot_owner.h"
 #include "saves/slot_write.h"
 #include "saves/state.h"
 #include "storage/busy.h"
-#include <thread>
 
 namespace saves {
 namespace {
 
 using namespace std::chrono_literals;
 using Deadline = std::chrono::steady_clock::time_point;
+using Phase = SyncSession::Phase;
 
 constexpr const char *settings_changed = "The cloud sync settings or signed-in account changed.",
                      *folder_changed = "The approved save folder changed.";
 
 Result<Device> revalidate_sync_session(const Core& core, const SyncContext& context) {
     if (!check_cloud_account(core, context.account)) return fail(settings_changed);
-    Device device = TRY(read_device_sync(core.data_folder, context.account.key));
+    Device device = TRY(read_agreement(core.data_folder, context.account.key, context.folder));
     if (!device.automatic || device.generation != context.generation) return fail(settings_changed);
-    turn_to_folder(device, context.folder);
     return device;
 }
 
@@ -31,12 +32,31 @@ Result<> check_approved_save_folder(const Core& core, const Path& folder) {
     return {};
 }
 
+enum class Run : std::uint8_t { before_play, periodic, final };
+
+// The account's record, once the session can speak for the account and the game's files are not being changed. What the
+// player changed since the last run makes the session compare anew.
+Result<Device> begin_run(Store& store, SyncSession& session, Run run) {
+    if (run != Run::periodic) read_install_ahead(store, freedoom_phase_1);
+    const auto core = TRY(store.lock());
+    const std::string key = session.context.account.key;
+    const auto caller = community::live_caller(*core);
+    if (!caller || core->sessions->signed_in()->account_key != key) return fail(settings_changed);
+    Path folder = TRY(run == Run::periodic ? locate_reviewed_install(*core, freedoom_phase_1, Verify::record)
+                                           : locate_freedoom_save_folder(*core, Verify::content));
+    Device device = TRY(read_agreement(core->data_folder, key, folder));
+    session.turn_to({{key, *caller}, std::move(folder), device.generation});
+    if (!device.automatic) session.phase = Phase::off;
+    return device;
+}
+
 // What is done for one session before a deadline.
 struct Sync {
     Store& store;
     net::Client& client;
     SyncSession& session;
     const Deadline deadline;
+    Device device;                                            // the account's record, as this changes it
 };
 
 Result<json::Value> automatic_sync_request(Sync& sync, std::string action, json::Object fields = {}) {
@@ -54,49 +74,29 @@ Result<json::Value> automatic_sync_request(Sync& sync, std::string action, json:
     return answer;
 }
 
-// Refused when something changed meanwhile: then the next session finds out how the slots stand.
+// Refused when something changed meanwhile: then the next run finds out how the slots stand.
 Result<> record_automatic_report(const Core& core, const SyncSession& session, const Device& run) {
-    Device device = TRY(revalidate_sync_session(core, session.context));
+    const SyncContext& context = session.context;
+    Device device = TRY(revalidate_sync_session(core, context));
     device.base = run.base;
     device.seen = run.seen;
+    device.sent = run.sent;
     device.last = session.report;
     device.last->at = now_unix_ms();
-    (void)write_device_sync(core.data_folder, session.context.account.key, device);
+    (void)write_agreement(core.data_folder, context.account.key, context.folder, std::move(device));
     return {};
 }
-
-// --- Before the game starts
-
-struct Beginning {
-    SyncContext context;
-    Device device;
-};
-
-// Nothing when this player's saves are not synced here.
-std::optional<Beginning> begin_sync(Store& store, Verify verify) {
-    const auto core = store.lock();
-    const auto caller = core ? community::live_caller(**core) : std::nullopt;
-    if (!caller) return std::nullopt;
-    const std::string& key = (*core)->sessions->signed_in()->account_key;
-    auto device = read_device_sync((*core)->data_folder, key);
-    if (!device || !device->automatic) return std::nullopt;
-    auto folder = locate_freedoom_save_folder(**core, verify);
-    if (!folder) return std::nullopt;
-    turn_to_folder(*device, *folder);
-    return Beginning{{{key, *caller}, std::move(*folder), device->generation}, std::move(*device)};
+Result<> record_automatic_report(Sync& sync) {
+    return record_automatic_report(*TRY(sync.store.lock()), sync.session, sync.device);
 }
 
-// What the player does with saves, or the last game's upload, may take longer than a start can wait.
-std::optional<CloudSavesLock::Locked> wait_for_turn(CloudSavesLock& lock, Deadline deadline) {
-    while (true) {
-        if (auto turn = lock.try_lock(); turn || steady_now() >= deadline) return turn;
-        std::this_thread::sleep_for(20ms);
-    }
-}
+// --- How the slots stand
 
-std::shared_ptr<SyncSession> take_pending_sync(Store& store) {
-    const auto core = store.lock();
-    return core ? std::exchange((*core)->saves->finished, {}) : nullptr;
+Result<> compare_with_cloud(Sync& sync, const Fetch& fetch) {
+    const auto cloud = TRY(parse_cloud_status(TRY(automatic_sync_request(sync, "status"))));
+    if (cloud) plan_slots(sync.session, sync.device, *cloud, fetch);
+    else sync.session.phase = Phase::off;
+    return {};
 }
 
 Result<> restore_newer_save(Sync& sync, const Remote& remote, const Digest& here) {
@@ -108,62 +108,58 @@ Result<> restore_newer_save(Sync& sync, const Remote& remote, const Digest& here
         return fail("The cloud save changed while this PC checked its revision.");
     const SyncContext& context = sync.session.context;
     const auto core = TRY(sync.store.lock());
-    TRY(revalidate_sync_session(*core, context));
+    Device device = TRY(revalidate_sync_session(*core, context));
     TRY(check_approved_save_folder(*core, context.folder));
     TRY(write_slot_with_retention(slot_file_path(context.folder, remote.slot), save, here));
     ++sync.session.report.restored;
+    update_base_digest(device, remote.slot, remote.digest);   // now: the launcher may end before all slots are compared
+    (void)write_agreement(core->data_folder, context.account.key, context.folder, std::move(device));
     return {};
 }
 
-// False: the player has cloud saves turned off.
-Result<bool> restore_and_plan_slots(Sync& sync, Device& device) {
-    const auto cloud = TRY(parse_cloud_status(TRY(automatic_sync_request(sync, "status"))));
-    if (!cloud) return false;
-    plan_slots(sync.session, device, *cloud,
-               [&](const Remote& save, const Digest& here) { return restore_newer_save(sync, save, here); });
-    return true;
+// For a game that runs or has ended: the player may have the saves in use. All that is newer here goes up.
+Result<> compare_late(Sync& sync) {
+    TRY(compare_with_cloud(sync, [](auto&...) { return fail("This save comes with the next Play."); }));
+    for (auto& [slot, plan] : sync.session.plans) plan.planned.reset();
+    return {};
 }
 
-// --- While it runs, and after it
-
-// The device's record, if the session may still send its saves.
-Result<Device> begin_run(Store& store, const SyncContext& context, Run run) {
-    if (run == Run::final) read_install_ahead(store, freedoom_phase_1);
-    const auto core = TRY(store.lock());
-    const Path folder = TRY(run == Run::final ? locate_freedoom_save_folder(*core, Verify::content)
-                                              : locate_reviewed_install(*core, freedoom_phase_1, Verify::record));
-    if (folder != context.folder) return fail(folder_changed);
-    return revalidate_sync_session(*core, context);
-}
+// --- While the game runs, and after it
 
 bool is_still_installed(Store& store, const Path& folder) {
     const auto core = store.lock();
     return core && locate_reviewed_install(**core, freedoom_phase_1, Verify::record) == folder;
 }
 
-// The save's revision in the cloud; none when somebody else's save is there.
-Result<std::optional<Uuid>> send_save(Sync& sync, Slot slot, const SlotPlan& plan, const std::string& save,
-                                      const std::string& digest) {
-    const json::Value replaced = plan.revision ? json::Value(plan.revision->text()) : json::Value(nullptr);
-    const auto answer = automatic_sync_request(
-        sync, "upload", {{"slot", slot}, {"revision", replaced}, {"contents", base64(save)}});
-    if (answer) {
-        const auto revision = uploaded_revision(*answer, slot, digest);
-        if (!revision) return fail("The cloud save revision could not be verified.");
-        return revision;
-    }
-    if (answer.error().text.find("cloud save changed") == std::string::npos) return std::unexpected(answer.error());
+// What the cloud has then; none: somebody else's save is there.
+Result<std::optional<Remote>> send_save(Sync& sync, Slot slot, SlotPlan& plan, const std::string& save,
+                                        const std::string& digest) {
+    sync.device.begin_sending(slot, digest);
+    TRY(record_automatic_report(sync));                       // before anybody else can see the save there
+    for (bool is_second = false;; is_second = true) {
+        const json::Value replaced = plan.revision ? json::Value(plan.revision->text()) : json::Value(nullptr);
+        const auto answer = automatic_sync_request(
+            sync, "upload", {{"slot", slot}, {"revision", replaced}, {"contents", base64(save)}});
+        if (answer) {
+            auto saved = uploaded_save(*answer, slot, digest);
+            if (!saved) return fail("The cloud save revision could not be verified.");
+            return saved;
+        }
+        const bool has_changed = answer.error().text.contains("cloud save changed");
+        if (!has_changed || is_second) return std::unexpected(answer.error());
 
-    // Perhaps by an upload whose answer was lost.
-    const auto cloud = TRY(parse_cloud_status(TRY(automatic_sync_request(sync, "status"))));
-    if (!cloud) return fail("Cloud save revisions could not be verified.");
-    const auto remote = cloud->find(slot);
-    if (remote == cloud->end() || remote->second.digest != digest) return std::nullopt;
-    return remote->second.revision;
+        // Perhaps by an upload whose answer was lost.
+        const auto cloud = TRY(parse_cloud_status(TRY(automatic_sync_request(sync, "status"))));
+        if (!cloud) return fail("Cloud save revisions could not be verified.");
+        const auto remote = cloud->find(slot);
+        if (remote == cloud->end() || !sync.device.has_sent(slot, remote->second.digest)) return std::nullopt;
+        if (remote->second.digest == digest) return remote->second;
+        plan.revision = remote->second.revision;              // it was an earlier save from here
+    }
 }
 
 // Refuses when the save has to wait.
-Result<> upload_if_new(Sync& sync, Slot slot, SlotPlan& plan, Device& device, Run run) {
+Result<> upload_if_new(Sync& sync, Slot slot, SlotPlan& plan, Run run) {
     const Path file = slot_file_path(sync.session.context.folder, slot);
     const auto times = FileTimes::of(file);
     const auto save = TRY(inspect_save_slot(file));
@@ -177,123 +173,211 @@ Result<> upload_if_new(Sync& sync, Slot slot, SlotPlan& plan, Device& device, Ru
     if ((run == Run::periodic && now < plan.retry) || sync.deadline - now < 100ms)
         return fail("This cloud save is waiting to retry.");
     plan.retry = now + 15s;
-    const auto revision = TRY(send_save(sync, slot, plan, *save, digest));
-    if (!revision) {
+    const auto saved = TRY(send_save(sync, slot, plan, *save, digest));
+    if (!saved) {
         plan.conflict = true;
         sync.session.report.conflicts.insert(slot);
         return {};
     }
-    plan = {.acknowledged = digest, .revision = revision, .settled = times};
-    update_base_digest(device, slot, digest);
+    plan = {.acknowledged = digest, .revision = saved->revision, .settled = times};
+    update_base_digest(sync.device, slot, digest);
+    note_seen(sync.device, *saved);
     ++sync.session.report.uploaded;
     return {};
+}
+
+// Sends what is new. Answers whether nothing is left to send.
+bool send_new_saves(Sync& sync, Run run) {
+    SyncSession& session = sync.session;
+    const bool is_first = session.phase == Phase::begun;
+    if (is_first && !compare_late(sync)) return false;
+    if (session.phase == Phase::off) return true;
+
+    const Report before = session.report;
+    bool is_done = true;
+    session.report.pending = session.pending_at_start;
+    for (auto& [slot, plan] : session.plans) {
+        const auto times = FileTimes::of(slot_file_path(session.context.folder, slot));
+        if (!times || (run == Run::periodic && times == plan.settled)) continue;
+        if (!is_still_installed(sync.store, session.context.folder)) return false;
+        if (!upload_if_new(sync, slot, plan, run)) is_done = false;
+    }
+    session.report.pending |= !is_done;
+    if (run == Run::final || is_first || session.report != before) (void)record_automatic_report(sync);
+    return is_done;
+}
+
+void send_during_play(Store& store, net::Client& client, SyncSession& session) {
+    if (steady_now() < session.next_check) return;
+    session.next_check = steady_now() + 3s;
+    auto device = begin_run(store, session, Run::periodic);
+    if (!device) return;
+    Sync sync{store, client, session, steady_now() + 8s, std::move(*device)};
+    if (!send_new_saves(sync, Run::periodic) && session.phase == Phase::begun) session.next_check = steady_now() + 15s;
+}
+
+std::shared_ptr<SyncSession> finished_session(Store& store) {
+    const auto core = store.lock();
+    return core ? (*core)->saves->finished : nullptr;
+}
+
+void send_after_play(Store& store, net::Client& client, const std::shared_ptr<SyncSession>& session,
+                     std::chrono::nanoseconds duration) {
+    session->next_check = steady_now() + 3s;
+    auto device = begin_run(store, *session, Run::final);
+    if (!device) return;
+    Sync sync{store, client, *session, steady_now() + duration, std::move(*device)};
+    if (!send_new_saves(sync, Run::final)) {
+        session->next_check = steady_now() + session->patience;
+        session->patience = std::min<std::chrono::seconds>(2 * session->patience, 10min);
+        return;
+    }
+    const auto core = store.lock();
+    if (!core || (*core)->saves->finished != session) return;
+    (*core)->saves->finished.reset();
+    note_unsent((*core)->data_folder, false);
+}
+
+// --- Before it starts
+
+// Nothing when it does not come in time: the sign-in may be being renewed, and the last game's saves, or what the player
+// does with his, may take longer than a start can wait.
+std::optional<CloudSavesLock::Locked> wait_for_turn(Store& store, CloudSavesLock& lock, Deadline deadline,
+                                                    std::stop_token stop) {
+    const auto is_ready = [&] {
+        const auto core = store.lock();
+        return core && community::live_caller(**core) && !storage::is_briefly_busy(**core, freedoom_phase_1.game);
+    };
+    for (Bell bell;;) {
+        if (is_ready())
+            if (auto turn = lock.try_lock()) return turn;
+        if (steady_now() >= deadline || !bell.wait(stop, 20ms)) return std::nullopt;
+    }
+}
+
+// --- From the game's start to its end
+
+std::shared_ptr<SyncSession> begin_session(const Core& core, const std::string& account_key) {
+    const auto device = read_device_sync(core.data_folder, account_key);
+    const bool is_synced = device && device->automatic && locate_reviewed_install(core, freedoom_phase_1, Verify::record);
+    return is_synced ? std::make_shared<SyncSession>(account_key) : nullptr;
+}
+
+std::shared_ptr<SyncSession> begin_session_online(Store& store) {
+    const auto core = store.lock();
+    if (!core || (*core)->preferences->is_offline()) return nullptr;
+    const auto* account = (*core)->sessions->signed_in();
+    return account ? begin_session(**core, account->account_key) : nullptr;
 }
 
 // Where the loop below finds the session of the game that runs, and that of the last one.
 class Keeper : public launch::Follower {
 public:
     explicit Keeper(std::shared_ptr<SyncSession> session) : session(std::move(session)) {}
-    void played(Core& core, std::uint64_t, bool) override { core.saves->running = session; }
+    void played(Core& core, std::uint64_t, bool) override {
+        if (core.saves->running == session) return;
+        core.saves->running = session;
+        core.saves->finished.reset();                         // the new session has all that the last one left
+    }
+    // A game that an earlier launcher started does not tell how it ended.
     void ended(Core& core, std::optional<int> exit_code) override {
         core.saves->running.reset();
-        if (exit_code == 0) core.saves->finished = session;
+        if (exit_code.value_or(0) == 0) core.saves->finished = session;
+        else note_unsent(core.data_folder, false);
     }
 
 private:
     const std::shared_ptr<SyncSession> session;
 };
 
+// The game of an earlier launcher may still run, or have ended since.
+void take_up_session(Store& store) {
+    const auto core = store.lock();
+    if (!core) return;
+    const SlotOwner owner = read_slot_owner((*core)->data_folder);
+    if (!owner.has_unsent) return;
+    auto session = std::make_shared<SyncSession>(owner.account);
+    if (auto* game = launch::running_game(**core, freedoom_phase_1.game))
+        game->launch.add(std::make_shared<Keeper>(std::move(session)));
+    else (*core)->saves->finished = std::move(session);
+}
+
 }
 
 std::shared_ptr<SyncSession> sync_before_launch(Store& store, net::Client& client, CloudSavesLock& lock,
-                                                std::string_view game) {
+                                                std::string_view game, std::stop_token stop) {
     const Deadline deadline = steady_now() + 8s;
-    if (game != freedoom_phase_1.game || !begin_sync(store, Verify::record)) return nullptr;
-    const auto turn = wait_for_turn(lock, deadline);
-    if (!turn) return nullptr;
-    if (const auto last = take_pending_sync(store)) run_automatic_upload(store, client, *last, Run::final, 3s);
+    if (game != freedoom_phase_1.game) return nullptr;
+    const auto session = begin_session_online(store);
+    if (!session) return nullptr;
+    const auto turn = wait_for_turn(store, lock, deadline, stop);
+    if (!turn) return session;
+    if (const auto last = finished_session(store))
+        send_after_play(store, client, last, std::min<std::chrono::nanoseconds>(deadline - steady_now(), 3s));
 
-    read_install_ahead(store, freedoom_phase_1);
-    auto beginning = begin_sync(store, Verify::content);
-    if (!beginning) return nullptr;
-    auto session = std::make_shared<SyncSession>(std::move(beginning->context));
-    Sync sync{store, client, *session, deadline};
-    const auto planned = restore_and_plan_slots(sync, beginning->device);
-    if (planned && !*planned) return nullptr;
-    if (!planned) session->report.pending = true;
-    if (const auto core = store.lock()) (void)record_automatic_report(**core, *session, beginning->device);
+    auto device = begin_run(store, *session, Run::before_play);
+    if (!device || session->phase == Phase::off) return session;
+    Sync sync{store, client, *session, deadline, std::move(*device)};
+    const auto compared = compare_with_cloud(
+        sync, [&](const Remote& save, const Digest& here) { return restore_newer_save(sync, save, here); });
+    if (!compared) session->report.pending = true;
+    if (session->phase != Phase::off) (void)record_automatic_report(sync);
     session->next_check = steady_now() + 3s;
-    return planned ? session : nullptr;
+    return session;
 }
 
-std::shared_ptr<launch::Follower> keep_for_launch(const Core& core, std::shared_ptr<SyncSession> session) {
-    const bool fits =
-        session && locate_reviewed_install(core, freedoom_phase_1, Verify::record) == session->context.folder;
-    return fits ? std::make_shared<Keeper>(std::move(session)) : nullptr;
+std::shared_ptr<launch::Follower> keep_for_launch(const Core& core, std::string_view game,
+                                                  const std::optional<std::string>& player,
+                                                  std::shared_ptr<SyncSession> session) {
+    if (game != freedoom_phase_1.game || !player) return nullptr;
+    const auto folder = locate_reviewed_install(core, freedoom_phase_1, Verify::record);
+    if (!folder) return nullptr;
+    if (!session || session->context.account.key != *player) session = begin_session(core, *player);
+    const bool is_synced = session && session->phase != Phase::off;
+    note_play(core.data_folder, *player, *folder, is_synced);
+    return is_synced ? std::make_shared<Keeper>(std::move(session)) : nullptr;
 }
 
-std::optional<LaunchSync> plan_launch_sync(Store& store, const CloudSlots& cloud, const Remote& resumed) {
-    auto beginning = begin_sync(store, Verify::record);
-    if (!beginning) return std::nullopt;
-    LaunchSync planned{std::make_shared<SyncSession>(std::move(beginning->context)),
-                       std::move(beginning->device)};
-    SyncSession& session = *planned.session;
-    plan_slots(session, planned.device, cloud, [&](const Remote& save, const Digest&) -> Result<> {
+std::optional<LaunchSync> plan_launch_sync(Store& store, const std::string& account_key, const CloudSlots& cloud,
+                                           const Remote& resumed) {
+    auto session = std::make_shared<SyncSession>(account_key);
+    auto device = begin_run(store, *session, Run::before_play);
+    if (!device || session->phase == Phase::off) return std::nullopt;
+    plan_slots(*session, *device, cloud, [&](const Remote& save, const Digest&) -> Result<> {
         if (save.slot == resumed.slot) return {};
         return fail("This save comes with the next Play.");
     });
-    session.report.conflicts.erase(resumed.slot);
-    session.plans[resumed.slot] = SlotPlan::agreed(resumed);
-    update_base_digest(planned.device, resumed.slot, resumed.digest);
-    return planned;
+    session->report.conflicts.erase(resumed.slot);
+    session->plans[resumed.slot] = SlotPlan::agreed(resumed);
+    update_base_digest(*device, resumed.slot, resumed.digest);
+    return LaunchSync{std::move(session), std::move(*device)};
 }
 
-std::shared_ptr<launch::Follower> begin_launch_sync(const Core& core, LaunchSync planned, bool restored) {
-    core.saves->finished.reset();                             // the new session has all that the last one left
+void record_launch_sync(const Core& core, const LaunchSync& planned, bool restored) {
     planned.session->report.restored = restored;
-    if (!record_automatic_report(core, *planned.session, planned.device)) return nullptr;
-    return std::make_shared<Keeper>(std::move(planned.session));
-}
-
-void run_automatic_upload(Store& store, net::Client& client, SyncSession& session, Run run,
-                          std::chrono::milliseconds duration) {
-    if (run == Run::periodic && steady_now() < session.next_check) return;
-    session.next_check = steady_now() + 3s;
-    auto device = begin_run(store, session.context, run);
-    if (!device) return;
-
-    Sync sync{store, client, session, steady_now() + duration};
-    const Report before = session.report;
-    session.report.pending = session.pending_at_start;
-    for (auto& [slot, plan] : session.plans) {
-        const auto times = FileTimes::of(slot_file_path(session.context.folder, slot));
-        if (!times || (run == Run::periodic && times == plan.settled)) continue;
-        if (!is_still_installed(store, session.context.folder)) return;
-        if (!upload_if_new(sync, slot, plan, *device, run)) session.report.pending = true;
-    }
-    if (run == Run::periodic && session.report == before) return;
-    if (const auto core = store.lock()) (void)record_automatic_report(**core, session, *device);
+    (void)record_automatic_report(core, *planned.session, planned.device);
 }
 
 void automatic_sync_loop(Store& store, net::Client& client, CloudSavesLock& lock, std::stop_token stop) {
-    // What the game's runner leaves behind may work in its folder for some seconds: the last upload waits for that.
-    const auto finished_session = [&]() -> std::shared_ptr<SyncSession> {
-        const auto core = store.lock();
-        if (!core || !(*core)->saves->finished || storage::who_has_files(**core, freedoom_phase_1.game)) return nullptr;
-        return std::exchange((*core)->saves->finished, {});
-    };
     const auto running_session = [&]() -> std::shared_ptr<SyncSession> {
         const auto core = store.lock();
         return core ? (*core)->saves->running : nullptr;
     };
-    Bell bell;
-    while (bell.wait(stop, 1s)) {
+    // What the game's runner leaves behind may work in its folder for some seconds: the last upload waits for that.
+    const auto is_at_rest = [&] {
+        const auto core = store.lock();
+        return core && storage::ensure_game_not_played(**core, freedoom_phase_1.game);
+    };
+    take_up_session(store);
+    std::shared_ptr<SyncSession> last;
+    for (Bell bell; bell.wait(stop, 1s);) {
         const auto turn = lock.try_lock();
         if (!turn) continue;
-        if (const auto session = running_session())
-            run_automatic_upload(store, client, *session, Run::periodic, 8s);
-        else if (const auto finished = finished_session())
-            run_automatic_upload(store, client, *finished, Run::final, 35s);
+        if (const auto session = running_session()) send_during_play(store, client, *session);
+        else if (const auto finished = finished_session(store); finished && is_at_rest()) {
+            const bool has_just_ended = std::exchange(last, finished) != finished;
+            if (has_just_ended || steady_now() >= finished->next_check) send_after_play(store, client, finished, 35s);
+        }
     }
 }
 

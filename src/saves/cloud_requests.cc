@@ -1,6 +1,7 @@
 #include "saves/cloud_requests.h"
 #include "base/base64.h"
 #include "base/digest.h"
+#include "json/read.h"
 #include "saves/freedoom.h"
 
 namespace saves {
@@ -28,10 +29,9 @@ Result<json::Value> send_cloud_save_request(net::Client& client, Store& store, C
     return answer;
 }
 
-std::optional<Uuid> uploaded_revision(const json::Value& answer, Slot slot, std::string_view sha256) {
-    auto* revision = answer.find<std::string>("revision");
-    const bool is_kept = answer.whole("slot") == slot && answer.has("digest", std::string(sha256));
-    return is_kept && revision ? Uuid::parse_any(*revision) : std::nullopt;
+std::optional<Remote> uploaded_save(const json::Value& answer, Slot slot, std::string_view sha256) {
+    auto save = json::read_free<Remote>(answer);
+    return save && save->slot == slot && save->digest == sha256 ? std::optional(std::move(*save)) : std::nullopt;
 }
 
 Result<std::string> verify_downloaded_save(const json::Value& answer, Slot slot, const json::Value& revision) {

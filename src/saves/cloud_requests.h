@@ -1,6 +1,6 @@
 #pragma once
 #include "community/requests.h"
-#include "saves/slots.h"
+#include "saves/cloud_status.h"
 
 // What the cloud is asked of saves, always for one account.
 namespace saves {
@@ -13,6 +13,7 @@ using CloudSavesLock = Guarded<CloudSaves>;
 struct CloudAccount {
     std::string key;
     community::Caller caller;
+    bool operator==(const CloudAccount&) const = default;
 };
 
 // Whether that account is still signed in, and may ask.
@@ -23,8 +24,8 @@ Result<json::Value> send_cloud_save_request(net::Client& client, Store& store, C
                                             std::string action, json::Object fields = {},
                                             std::optional<net::Seconds> patience = {});
 
-// The revision that the cloud gave to the slot's new save, when the answer to its upload confirms just that save.
-std::optional<Uuid> uploaded_revision(const json::Value& answer, Slot slot, std::string_view sha256);
+// The slot's new save as the cloud has it, when the answer to its upload confirms just that save.
+std::optional<Remote> uploaded_save(const json::Value& answer, Slot slot, std::string_view sha256);
 
 // The save in the answer to a download, once it has proven to be the one that was asked for.
 Result<std::string> verify_downloaded_save(const json::Value& answer, Slot slot, const json::Value& revision);

@@ -11,6 +11,7 @@
 #include "saves/local_saves.h"
 #include "saves/save_archive.h"
 #include "saves/slot_write.h"
+#include "storage/busy.h"
 #include <algorithm>
 
 namespace saves {
@@ -71,9 +72,11 @@ json::Value as_given(const json::Value& data, std::string_view field) {
 
 // What the next game will find: the slots whose save goes up, comes down, or waits for the player to choose.
 json::Object compare_slots(const Device& device, const std::vector<SlotDescription>& saves, const CloudSlots& cloud) {
-    std::map<Slot, Digest> here;
-    for (auto& save : saves)
+    std::map<Slot, Result<Digest>> here;
+    for (auto& save : saves) {
         if (auto* readable = std::get_if<LocalSave>(&save)) here[readable->slot] = readable->digest;
+        else here[std::get<UnreadableSave>(save).slot] = fail(std::get<UnreadableSave>(save).error);
+    }
     json::Object different;
     for (const Slot slot : all_slots) {
         const auto standing = compare_saves(slot, here[slot], cloud, device);
@@ -98,9 +101,9 @@ Result<json::Value> status(Call& call) {
     auto answer = TRY(call.ask("status"));
     auto core = TRY(call.lock());
     const auto folder = locate_freedoom_save_folder(*core, Verify::record);
-    auto device = read_device_sync(core->data_folder, call.account.key);
+    const auto device = folder ? read_agreement(core->data_folder, call.account.key, *folder)
+                               : read_device_sync(core->data_folder, call.account.key);
     core.release();
-    if (device && folder) turn_to_folder(*device, *folder);
 
     const auto found = folder ? scan_local_saves(*folder) : LocalSaves{.unavailable = folder.error().text};
     auto description = describe_device(device, found, answer);
@@ -141,15 +144,18 @@ Result<json::Value> upload(Call& call) {
     read_install_ahead(call.store, freedoom_phase_1);
     auto core = TRY(call.lock());
     const Path folder = TRY(locate_freedoom_save_folder(*core, Verify::content));
-    core.release();
     const auto save = TRY(inspect_save_slot(slot_file_path(folder, slot)));
     if (!save || sha256_hex(*save) != digest) return fail(save_changed);
+    record_sending(core->data_folder, call.account.key, folder, slot, *digest);
+    core.release();
 
     const auto answer = TRY(call.ask(
         "upload", {{"slot", slot}, {"revision", as_given(call.data, "revision")}, {"contents", base64(*save)}}));
-    if (!uploaded_revision(answer, slot, *digest)) return fail("The save backup could not be verified.");
+    const auto saved = uploaded_save(answer, slot, *digest);
+    if (!saved) return fail("The save backup could not be verified.");
     const auto core_again = TRY(call.lock());
-    record_slot_transfer(core_again->data_folder, call.account.key, folder, slot, digest, Transfer::uploaded);
+    record_slot_transfer(core_again->data_folder, call.account.key, folder, slot, digest, Transfer::uploaded,
+                         saved->updated_at.whole());
     return answer;
 }
 
@@ -158,6 +164,7 @@ template <class F> Result<json::Value> change_slot(Call& call, Slot slot, F&& wr
     read_install_ahead(call.store, freedoom_phase_1);
     const auto core = TRY(call.lock());
     const Path folder = TRY(locate_freedoom_save_folder(*core, Verify::content));
+    TRY(storage::ensure_game_not_played(*core, freedoom_phase_1.game));
     const bool is_kept = TRY(write(slot_file_path(folder, slot)));
     record_slot_transfer(core->data_folder, call.account.key, folder, slot, {}, Transfer::restored);
     return json::Object{{"slot", slot}, {"restored", true}, {"previousLocalCopy", is_kept}};
@@ -210,7 +217,7 @@ Result<json::Value> resume(Call& call) {
     TRY(locate_freedoom_save_folder(*TRY(call.lock()), Verify::record));
     TRY(downloads::require_reviewed_update_before_play(call.store, call.client, game));
     const Chosen chosen = TRY(download_chosen(call, slot, revision));
-    auto planned = plan_launch_sync(call.store, chosen.cloud, chosen.remote);
+    const auto planned = plan_launch_sync(call.store, call.account.key, chosen.cloud, chosen.remote);
     read_install_ahead(call.store, freedoom_phase_1);
 
     const auto core = TRY(call.lock());
@@ -219,10 +226,11 @@ Result<json::Value> resume(Call& call) {
     const bool restored = digest != chosen.remote.digest;
     const bool is_kept = TRY(write_slot_with_retention(file, chosen.save, digest));
     launch::Launch launch{.engine_arguments = {"-loadgame", std::to_string(slot)}};
-    if (planned) launch.add(begin_launch_sync(*core, std::move(*planned), restored));
+    if (planned) record_launch_sync(*core, *planned, restored);
     else if (restored)
         record_slot_transfer(core->data_folder, call.account.key, file.parent_path(), slot, chosen.remote.digest,
                              Transfer::restored);
+    launch.add(keep_for_launch(*core, game, call.account.key, planned ? planned->session : nullptr));
     if (TRY(inspect_save_slot(file)) != chosen.save) return fail(save_changed);
     auto pid = launch::start_entry(*core, entry, std::move(launch));
     if (!pid && restored) pid.error().text.insert(0, "The save is on this PC. ");

@@ -36,6 +36,12 @@ Result<std::optional<CloudSlots>> parse_cloud_status(const json::Value& answer) 
         const bool is_good = is_slot(save.slot) && is_sha256_text(save.digest);
         if (!is_good || !slots.emplace(save.slot, save).second) return odd;
     }
+    if (auto* history = answer.find<json::Array>("history"))
+        for (const json::Value& save : *history) {
+            const auto newest = slots.find(save.whole("slot").value_or(~Slot{}));
+            auto* digest = save.find<std::string>("digest");
+            if (newest != slots.end() && digest) newest->second.earlier.insert(*digest);
+        }
     return slots;
 }
 

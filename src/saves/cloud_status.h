@@ -3,6 +3,7 @@
 #include "json/table.h"
 #include "saves/slots.h"
 #include <map>
+#include <set>
 
 namespace saves {
 
@@ -12,6 +13,7 @@ struct Remote {
     Uuid revision;                                            // another one after each change
     std::string digest;                                       // its SHA-256
     json::Value updated_at;                                   // Unix ms of the service's clock, when it tells that
+    std::set<std::string> earlier;                            // SHA-256 of saves that it took the place of, as far as told
     static const json::Record table;
 };
 using CloudSlots = std::map<Slot, Remote>;

@@ -1,7 +1,9 @@
 #include "saves/device_sync.h"
 #include "base/clock.h"
+#include "saves/slot_owner.h"
 #include "saves/slot_write.h"
 #include "store/state_files.h"
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace saves {
@@ -11,17 +13,24 @@ Path file_of(const Path& data_folder, std::string_view account_key) {
     return data_folder / fmt::format(fmt::runtime(store::cloud_saves_file.name), account_key);
 }
 
-// All accounts of this computer share the game's slots: whether another one's saves went through them since.
-bool has_changed_hands(const Path& record) {
-    files::Failure failure, unknown;
-    const auto written = std::filesystem::last_write_time(record, failure);
-    std::filesystem::directory_iterator file(record.parent_path(), failure);
-    for (; !failure && file != std::filesystem::directory_iterator(); file.increment(failure)) {
-        const std::string name = file->path().filename();
-        const bool is_record = name.starts_with("cloud-saves-") && name.ends_with("-v1.json");
-        if (is_record && std::filesystem::last_write_time(file->path(), unknown) > written) return true;
-    }
-    return false;
+// Whether no other account has ever synced here.
+bool is_only_account(const Path& data_folder) {
+    const auto is_record = [](const std::filesystem::directory_entry& file) {
+        const std::string name = file.path().filename();
+        return name.starts_with("cloud-saves-") && name.ends_with("-v1.json");
+    };
+    files::Failure failure;
+    std::ptrdiff_t records = 0;
+    for (std::filesystem::directory_iterator file(data_folder, failure), end; !failure && file != end;
+         file.increment(failure))
+        records += is_record(*file);
+    return records <= 1;
+}
+
+bool speaks_of(const Device& device, const Path& data_folder, std::string_view account_key, const Path& folder) {
+    const SlotOwner owner = read_slot_owner(data_folder);
+    if (!owner.account.empty()) return owner.account == account_key && owner.folders.contains(folder);
+    return device.folder.value_or(folder) == folder && is_only_account(data_folder);
 }
 
 }
@@ -40,16 +49,28 @@ constinit const json::Record Device::table = {"Device", json::lenient, {
     json::defaulted("base", &Device::base),
     json::defaulted("last", &Device::last),
     json::defaulted("folder", &Device::folder).unless_empty(),
-    json::defaulted("seen", &Device::seen).unless_empty()}};
+    json::defaulted("seen", &Device::seen).unless_empty(),
+    json::defaulted("sent", &Device::sent).unless_empty()}};
+
+bool Device::has_sent(Slot slot, const std::string& digest) const {
+    const auto found = sent.find(slot);
+    return found != sent.end() && std::ranges::count(found->second, digest) > 0;
+}
+
+void Device::begin_sending(Slot slot, const std::string& digest) {
+    constexpr std::size_t most = 8;                           // of all slots, they fit into the file
+    auto& digests = sent[slot];
+    std::erase(digests, digest);
+    digests.push_back(digest);
+    if (digests.size() > most) digests.erase(digests.begin());
+}
 
 Result<Device> read_device_sync(const Path& data_folder, std::string_view account_key) {
     const Path path = file_of(data_folder, account_key);
     const auto kind = files::kind_of(path);
     if (kind == files::Kind::missing) return Device();
     if (kind != files::Kind::file) return fail("Cloud sync settings are unavailable on this PC.");
-    Device device = TRY(store::read_state_file<Device>(path, store::cloud_saves_file.limit));
-    if (has_changed_hands(path)) device.base.clear();
-    return device;
+    return store::read_state_file<Device>(path, store::cloud_saves_file.limit);
 }
 
 Result<> write_device_sync(const Path& data_folder, std::string_view account_key, const Device& device) {
@@ -61,12 +82,30 @@ Result<> write_device_sync(const Path& data_folder, std::string_view account_key
     return replace_file_with_bytes(path, *text);
 }
 
-void turn_to_folder(Device& device, const Path& folder) {
-    if (device.folder && device.folder != folder) device.base.clear();
-    device.folder = folder;
+Result<Device> read_agreement(const Path& data_folder, std::string_view account_key, const Path& folder) {
+    Device device = TRY(read_device_sync(data_folder, account_key));
+    if (speaks_of(device, data_folder, account_key, folder)) return device;
+    device.sent.clear();
+    std::erase_if(device.base, [&](auto& agreed) {
+        const auto here = digest_of_slot(slot_file_path(folder, agreed.first));
+        return !here || *here != agreed.second;
+    });
+    return device;
+}
+
+Result<> write_agreement(const Path& data_folder, std::string_view account_key, const Path& folder, Device device) {
+    device.folder.reset();
+    TRY(write_device_sync(data_folder, account_key, device));
+    SlotOwner owner = read_slot_owner(data_folder);
+    if (owner.account != account_key) owner.has_unsent = false;
+    owner.account = account_key;
+    owner.folders = {folder};
+    write_slot_owner(data_folder, owner);
+    return {};
 }
 
 void update_base_digest(Device& device, Slot slot, const std::optional<std::string>& agreed) {
+    device.sent.erase(slot);
     if (agreed) device.base[slot] = *agreed;
     else device.base.erase(slot);
 }
@@ -79,18 +118,39 @@ Result<> set_device_sync(const Path& data_folder, std::string_view account_key, 
     return write_device_sync(data_folder, account_key, device);
 }
 
+void note_play(const Path& data_folder, const std::string& account_key, const Path& folder, bool is_synced) {
+    const SlotOwner owner = read_slot_owner(data_folder);
+    if (is_synced) {
+        auto device = read_agreement(data_folder, account_key, folder);
+        const bool is_owner = owner.account == account_key && owner.folders == std::set{folder};
+        if (device && !is_owner) (void)write_agreement(data_folder, account_key, folder, std::move(*device));
+        note_unsent(data_folder, true);
+    } else if (!owner.account.empty() && owner.account != account_key) {
+        write_slot_owner(data_folder, {.account = account_key});
+    }
+}
+
 void record_slot_transfer(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
-                          const std::optional<std::string>& agreed, Transfer transfer) {
-    auto device = read_device_sync(data_folder, account_key);
+                          const std::optional<std::string>& agreed, Transfer transfer,
+                          std::optional<std::uint64_t> seen) {
+    auto device = read_agreement(data_folder, account_key, folder);
     if (!device) return;
     ++device->generation;
-    turn_to_folder(*device, folder);
     update_base_digest(*device, slot, agreed);
+    if (seen) device->seen[slot] = *seen;
     device->last = Report{.at = now_unix_ms(),
                           .uploaded = transfer == Transfer::uploaded,
                           .restored = transfer == Transfer::restored,
                           .manual = true};
-    (void)write_device_sync(data_folder, account_key, *device);
+    (void)write_agreement(data_folder, account_key, folder, std::move(*device));
+}
+
+void record_sending(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
+                    const std::string& digest) {
+    auto device = read_agreement(data_folder, account_key, folder);
+    if (!device) return;
+    device->begin_sending(slot, digest);
+    (void)write_agreement(data_folder, account_key, folder, std::move(*device));
 }
 
 void bump_sync_generation(const Path& data_folder, std::string_view account_key) {

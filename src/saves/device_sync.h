@@ -25,16 +25,25 @@ struct Device {
     std::uint64_t generation = 0;
     std::map<Slot, std::string> base;                         // SHA-256 of the save in which PC and cloud last agreed
     std::optional<Report> last;
-    std::optional<Path> folder;                               // of the saves that `base` speaks of
+    std::optional<Path> folder;                               // of these saves, in files from before `SlotOwner`
     std::map<Slot, std::uint64_t> seen;                       // when the cloud got its save, as it told last; Unix ms
+    // SHA-256 of saves that began their way to the cloud since PC and cloud last agreed: each may have arrived.
+    std::map<Slot, std::vector<std::string>> sent;
     static const json::Record table;
+
+    bool has_sent(Slot slot, const std::string& digest) const;
+    void begin_sending(Slot slot, const std::string& digest);
 };
 
 Result<Device> read_device_sync(const Path& data_folder, std::string_view account_key);
 Result<> write_device_sync(const Path& data_folder, std::string_view account_key, const Device& device);
 
-// An earlier copy of the game, or one from a backup, comes with saves of its own: nothing has been agreed on for them.
-void turn_to_folder(Device& device, const Path& folder);
+// The record as it holds for the saves in the folder. When another account has used the slots since, or this is another
+// copy of the game, PC and cloud only agree on saves that are still the same.
+Result<Device> read_agreement(const Path& data_folder, std::string_view account_key, const Path& folder);
+// From now on it speaks of these saves.
+Result<> write_agreement(const Path& data_folder, std::string_view account_key, const Path& folder, Device device);
+
 // With the SHA-256 of the save in which PC and cloud agree; none: in having none, or not at all.
 void update_base_digest(Device& device, Slot slot, const std::optional<std::string>& agreed);
 
@@ -42,10 +51,17 @@ Result<> set_device_sync(const Path& data_folder, std::string_view account_key, 
 
 // What follows may fail unnoticed: the next sync then finds out how the slots stand.
 
+// An account begins to play with these saves. Of one that does not sync, only others need to know.
+void note_play(const Path& data_folder, const std::string& account_key, const Path& folder, bool is_synced);
+
 enum class Transfer : std::uint8_t { uploaded, restored };
-// `agreed` is the SHA-256 of the save that PC and cloud now have both, if they do.
+// `agreed` is the SHA-256 of the save that PC and cloud now have both, if they do; `seen` is when the cloud got it.
 void record_slot_transfer(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
-                          const std::optional<std::string>& agreed, Transfer transfer);
+                          const std::optional<std::string>& agreed, Transfer transfer,
+                          std::optional<std::uint64_t> seen = {});
+// Before the player's upload of a save, whose answer may never come.
+void record_sending(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
+                    const std::string& digest);
 // The player changed the cloud's slots.
 void bump_sync_generation(const Path& data_folder, std::string_view account_key);
 

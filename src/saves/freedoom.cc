@@ -71,7 +71,7 @@ Result<Path> locate_reviewed_install(const Core& core, const ReviewedInstall& wa
 }
 
 Result<Path> locate_freedoom_save_folder(const Core& core, Verify verify) {
-    TRY(storage::ensure_game_not_busy(core, freedoom_phase_1.game));
+    TRY(storage::ensure_game_playable(core, freedoom_phase_1.game));
     return locate_reviewed_install(core, freedoom_phase_1, verify);
 }
 

@@ -23,7 +23,7 @@ enum class Verify : bool { record, content };
 
 // The folder with the engine, its levels and the saves.
 Result<Path> locate_reviewed_install(const Core& core, const ReviewedInstall& wanted, Verify verify);
-// The same for cloud saves, while nothing else is done with the game.
+// The same for cloud saves, while the game could be played.
 Result<Path> locate_freedoom_save_folder(const Core& core, Verify verify);
 
 // Whether engine and levels are there, and no links.

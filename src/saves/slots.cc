@@ -1,4 +1,5 @@
 #include "saves/slots.h"
+#include "base/digest.h"
 #include "base/text.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -64,6 +65,11 @@ Result<std::optional<std::string>> inspect_save_slot(const Path& path) {
     if (has_grown || !is_crispy_doom_save(*content))
         return fail("This slot does not contain a supported Crispy Doom save.");
     return std::move(*content);
+}
+
+Result<std::optional<std::string>> digest_of_slot(const Path& file) {
+    const auto save = TRY(inspect_save_slot(file));
+    return save ? std::optional(sha256_hex(*save)) : std::nullopt;
 }
 
 }

@@ -30,5 +30,6 @@ std::optional<std::string> save_label(std::string_view head);
 
 // Reads the save in a file of one of these kinds; nothing when there is no such file.
 Result<std::optional<std::string>> inspect_save_slot(const Path& file);
+Result<std::optional<std::string>> digest_of_slot(const Path& file);         // its SHA-256
 
 }

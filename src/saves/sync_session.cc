@@ -1,5 +1,4 @@
 #include "saves/sync_session.h"
-#include "base/digest.h"
 
 namespace saves {
 namespace {
@@ -13,16 +12,21 @@ bool has_gone_back(const Remote& remote, const Device& device) {
 
 }
 
-Standing compare_saves(Slot slot, const Digest& here, const CloudSlots& cloud, const Device& device) {
+Standing compare_saves(Slot slot, const Result<Digest>& here, const CloudSlots& cloud, const Device& device) {
     using enum Standing;
-    const auto remote = cloud.find(slot);
+    if (!here) return conflict;
+    const Digest& save = *here;
+    const auto found = cloud.find(slot);
     const auto agreed = device.base.find(slot);
     const Digest base = agreed == device.base.end() ? std::nullopt : Digest(agreed->second);
-    if (remote == cloud.end()) return !here ? same : base ? conflict : newer_here;
-    if (here == remote->second.digest) return same;
-    if (!here) return newer_in_cloud;
-    if (base == here) return has_gone_back(remote->second, device) ? conflict : newer_in_cloud;
-    return base == remote->second.digest ? newer_here : conflict;
+    if (found == cloud.end()) return !save ? same : base ? conflict : newer_here;
+    const Remote& remote = found->second;
+    if (save == remote.digest) return same;
+    if (!save) return newer_in_cloud;
+    if (save == base) return has_gone_back(remote, device) ? conflict : newer_in_cloud;
+    if (base == remote.digest || device.has_sent(slot, remote.digest)) return newer_here;
+    const bool has_arrived = device.has_sent(slot, *save) && remote.earlier.contains(*save);
+    return has_arrived ? newer_in_cloud : conflict;
 }
 
 std::optional<FileTimes> FileTimes::of(const Path& file) {
@@ -37,32 +41,46 @@ SlotPlan SlotPlan::agreed(const Remote& save) {
     return {.acknowledged = save.digest, .planned = save.digest, .revision = save.revision};
 }
 
+void note_seen(Device& device, const Remote& remote) {
+    if (const auto updated_at = remote.updated_at.whole()) device.seen[remote.slot] = *updated_at;
+}
+
+void SyncSession::turn_to(SyncContext now) {
+    if (context == now) return;
+    context = std::move(now);
+    phase = Phase::begun;
+    plans.clear();
+}
+
 void plan_slots(SyncSession& session, Device& device, const CloudSlots& cloud, const Fetch& fetch) {
+    session.report.conflicts.clear();
+    session.report.pending = false;
     for (const Slot slot : all_slots) {
-        const auto save = inspect_save_slot(slot_file_path(session.context.folder, slot));
+        auto here = digest_of_slot(slot_file_path(session.context.folder, slot));
         const auto remote = cloud.find(slot);
-        Digest here = save && *save ? Digest(sha256_hex(**save)) : std::nullopt;
         auto standing = compare_saves(slot, here, cloud, device);
-        if (!save || standing == Standing::conflict) {
+        if (standing == Standing::conflict) {
             session.report.conflicts.insert(slot);
             continue;
         }
         if (standing == Standing::newer_in_cloud) {
-            if (!fetch(remote->second, here)) {
+            if (!fetch(remote->second, *here)) {
                 session.report.pending = true;
                 continue;
             }
             here = remote->second.digest;
             standing = Standing::same;
         }
-        if (standing == Standing::same) update_base_digest(device, slot, here);
+        if (standing == Standing::same) update_base_digest(device, slot, *here);
         SlotPlan& plan = session.plans[slot];
         if (remote != cloud.end()) {
             plan = SlotPlan::agreed(remote->second);
-            if (const auto updated_at = remote->second.updated_at.whole()) device.seen[slot] = *updated_at;
+            device.base[slot] = remote->second.digest;        // which may have come from here without an answer
+            note_seen(device, remote->second);
         }
-        plan.planned = here;
+        plan.planned = *here;
     }
+    session.phase = SyncSession::Phase::compared;
     session.pending_at_start = session.report.pending;
 }
 

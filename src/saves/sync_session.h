@@ -9,15 +9,20 @@ namespace saves {
 
 using Digest = std::optional<std::string>;                    // a save's SHA-256; none: there is no save
 
-// Which save of a slot counts, by the one in which this computer and the cloud last agreed.
+// Which save of a slot counts, by the one in which this computer and the cloud last agreed. One that cannot be read here
+// is for the player to settle.
 enum class Standing : std::uint8_t { same, newer_here, newer_in_cloud, conflict };
-Standing compare_saves(Slot slot, const Digest& here, const CloudSlots& cloud, const Device& device);
+Standing compare_saves(Slot slot, const Result<Digest>& here, const CloudSlots& cloud, const Device& device);
 
-// For whom and where saves are synced. When any of it changes, the sync is over.
+// When the cloud got the slot's save: one that is older than this comes from a service that has forgotten the newest.
+void note_seen(Device& device, const Remote& remote);
+
+// For whom and where saves are synced. When any of it changes, the saves are compared anew.
 struct SyncContext {
     CloudAccount account;
-    Path folder;
+    Path folder = {};
     std::uint64_t generation = 0;                             // of the device's record
+    bool operator==(const SyncContext&) const = default;
 };
 
 // Tells a changed file without reading it.
@@ -40,14 +45,21 @@ struct SlotPlan {
     static SlotPlan agreed(const Remote& save);               // which is here too
 };
 
-// From one start of the game to its last upload. Only who holds the `CloudSavesLock` looks into it.
+// From one start of the game to its last upload. Its saves are compared before the game starts, or else as soon as the
+// cloud answers. Only who holds the `CloudSavesLock` looks into it.
 struct SyncSession {
-    explicit SyncSession(SyncContext context) : context(std::move(context)) {}
+    enum class Phase : std::uint8_t { begun, compared, off }; // off: the player keeps no saves in the cloud
+
+    explicit SyncSession(std::string account_key) : context{.account = {std::move(account_key), {}}} {}
+    void turn_to(SyncContext now);                            // begins anew when anything has changed
+
     SyncContext context;
+    Phase phase = Phase::begun;
     Report report;
     std::map<Slot, SlotPlan> plans;
     bool pending_at_start = false;
     std::chrono::steady_clock::time_point next_check = steady_now() + std::chrono::seconds(3);
+    std::chrono::seconds patience{15};                        // after last uploads that failed; grows
 };
 
 // Compares every slot. `fetch` is asked for each save that is newer in the cloud, and may refuse. What both sides agree

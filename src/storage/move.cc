@@ -5,6 +5,7 @@
 #include "files/installed_files.h"
 #include "library/document.h"
 #include "library/relocation.h"
+#include "saves/slot_owner.h"
 #include "storage/busy.h"
 #include "storage/counted_copy.h"
 #include "storage/state.h"
@@ -188,6 +189,7 @@ Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, co
 
     std::map<Path, Path> new_folders;
     for (auto& [source, name] : plan.versions) new_folders[source] = game_folder / name;
+    for (auto& [old, moved] : new_folders) saves::take_saves_along(core->data_folder, old, moved);
     Entry moved = *entry;
     TRY(library::relocate(moved, new_folders));
     return activate_all(*core, copies, game_folder, std::move(moved));

@@ -3,13 +3,14 @@
 #include "support/runner.h"
 #include "support/soon.h"
 #include <algorithm>
+#include <atomic>
 
 using namespace saves;
 using namespace std::chrono_literals;
 
 namespace {
 
-const std::string none, one = doom_save("one"), two = doom_save("two");
+const std::string none, one = doom_save("one"), two = doom_save("two"), three = doom_save("three");
 const std::string uploads = "POST /api/cloud-saves/upload";
 
 // A player whose saves are synced around play.
@@ -45,8 +46,12 @@ struct SyncedMarine : Marine {
         std::filesystem::remove(slot(number));
         if (!here.empty()) write_text(slot(number), here);
         Device device = read_device_sync(data(), key).value();
+        device.seen.clear();
         update_base_digest(device, number, base.empty() ? std::nullopt : std::optional(sha256_hex(base)));
         REQUIRE(write_device_sync(data(), key, device));
+    }
+    void wait_until_sent() {
+        REQUIRE(soon([&] { return text_in(data() / "save-slots-v1.json").contains(R"("hasUnsent": false)"); }));
     }
     std::string told(const char* field) { return json::compact(*answer("status").find("deviceSync")->find(field)); }
 };
@@ -135,14 +140,14 @@ TEST_CASE("an earlier copy of the game comes back with older saves, and none tak
 TEST_CASE("a service that lost the newest save does not put the one before in its place") {
     SyncedMarine player;
     player.arrange(0, one, one, one);
-    const auto status = player.answer("status");
     player.play();
+    write_text(player.slot(0), three);
+    player.wait_for_cloud(0, three);
+    const auto status = player.answer("status");              // of a save that went up in the same evening
     write_text(player.slot(0), two);
     player.wait_for_cloud(0, two);
-    REQUIRE(soon([&] { return player.told("last").contains(R"("uploaded":1)"); }));
-    const std::string while_played = player.told("last");
     player.runner.end();
-    REQUIRE(soon([&] { return player.told("last") != while_played; }));       // the last upload has had its turn
+    player.wait_until_sent();
 
     player.service.script("GET /api/cloud-saves/status", {.body = json::compact(status)});
     CHECK(player.told("next") == R"({"0":"choose"})");
@@ -160,7 +165,94 @@ TEST_CASE("a silent service keeps the game waiting for seconds only, and changes
     CHECK(std::chrono::steady_clock::now() - before < 15s);
     CHECK(text_in(player.slot(0)) == one);
     CHECK(read_device_sync(player.data(), player.key).value().last->pending);
+
+    player.service.unscript("GET /api/cloud-saves/status");
+    write_text(player.slot(1), three);                        // what is made meanwhile goes up all the same
+    player.launcher->look(R"("later":15000)");
+    player.wait_for_cloud(1, three);
+    CHECK(text_in(player.slot(0)) == one);                    // the player may have it in use
     player.runner.end();
+    player.wait_until_sent();
+    CHECK(player.in_cloud(0) == sha256_hex(two));
+    player.play();
+    CHECK(text_in(player.slot(0)) == two);
+    player.runner.end();
+}
+
+TEST_CASE("after a nap, Play waits for the sign-in, and the last save does too") {
+    SyncedMarine player;
+    const auto sleep = [&] { player.launcher->look(R"("slept":32400000)"); };
+    player.arrange(0, one, two, one);
+    sleep();
+    player.play();
+    CHECK(text_in(player.slot(0)) == two);
+    sleep();
+    write_text(player.slot(0), three);
+    player.runner.end();
+    REQUIRE(soon([&] { return !player.ask("status").starts_with("!"); }));    // signed in again
+    player.wait_for_cloud(0, three);
+}
+
+TEST_CASE("Play does not wait for the last game's uploads for ever, and syncs all the same") {
+    SyncedMarine player;
+    player.play();
+    std::atomic<bool> is_slow = true;
+    player.service.script(uploads, [&](const support::Asked& asked) {
+        soon([&] { return !is_slow; });
+        return player.service.answer(asked);
+    });
+    write_text(player.slot(0), one);
+    player.runner.end();
+    REQUIRE(soon([&] { return !player.service.asked(uploads).empty(); }));
+    const int start = player.launcher->begin("launch_game", R"({"gameId":"freedoom-1"})");
+    player.launcher->look(R"("later":8000)");
+    player.runner.started();
+    CHECK_FALSE(player.launcher->answer(start).starts_with("!"));
+    is_slow = false;
+    player.service.unscript(uploads);
+    write_text(player.slot(1), two);
+    player.wait_for_cloud(1, two);
+    player.runner.end();
+    player.wait_for_cloud(0, one);
+}
+
+TEST_CASE("a game that outlives its launcher is synced by the next one, and so are its last saves") {
+    SyncedMarine player;
+    player.play();
+    player.start();
+    write_text(player.slot(0), one);
+    player.wait_for_cloud(0, one);
+    player.launcher.reset();
+    write_text(player.slot(0), two);
+    player.runner.end();
+    player.start();
+    player.wait_for_cloud(0, two);
+}
+
+TEST_CASE("what was agreed on holds on another disk") {
+    SyncedMarine player;
+    player.arrange(0, one, one, one);
+    const auto disk = player.home / "disk";
+    std::filesystem::create_directory(disk);
+    player.launcher->say(R"({"dialog":")" + disk.native() + R"("})");
+    CHECK(player("choose_library_storage") == "null");
+    const std::string move =
+        R"({"gameId":"freedoom-1","location":")" + text_in(disk / "Tolvu Library/.tolvu-library") + R"("})";
+    CHECK(player("move_library_game", move) == "null");
+    REQUIRE(soon([&] {
+        return player("game_library_storage", R"({"gameId":"freedoom-1"})").contains(R"("state":"complete")");
+    }));
+    player.launcher.reset();
+    player.folder = library::load_local_library(player.data()).value()->find("freedoom-1")->executable.parent_path();
+    REQUIRE(player.folder.native().starts_with(disk.native()));
+    player.start();
+
+    write_text(player.slot(0), two);
+    CHECK(player.told("next") == R"({"0":"upload"})");
+    player.play();
+    player.runner.end();
+    player.wait_for_cloud(0, two);
+    player.wait_until_sent();
 }
 
 TEST_CASE("without automatic sync, Play asks the cloud nothing") {
@@ -176,19 +268,37 @@ TEST_CASE("without automatic sync, Play asks the cloud nothing") {
                                [](auto& each) { return each.path.starts_with("/api/cloud-saves"); }));
 }
 
-TEST_CASE("an upload whose answer was lost is no conflict") {
+TEST_CASE("an upload whose answer was lost is no conflict, also when the player has saved again") {
     SyncedMarine player;
-    player.service.script(uploads, [&](const support::Asked& asked) {
-        player.service.unscript(uploads);
-        player.service.answer(asked);
-        return support::Reply{.fault = support::Reply::Fault::hangs_up};
-    });
+    const auto lose_answer = [&] {
+        player.service.script(uploads, [&](const support::Asked& asked) {
+            player.service.unscript(uploads);
+            player.service.answer(asked);
+            return support::Reply{.fault = support::Reply::Fault::hangs_up};
+        });
+    };
     player.play();
+    lose_answer();
     write_text(player.slot(0), one);
     player.wait_for_cloud(0, one);
+    lose_answer();
+    write_text(player.slot(1), one);
+    player.wait_for_cloud(1, one);
+    write_text(player.slot(1), two);
     player.runner.end();
-    player.wait_for([&](auto&) { return player.told("last").find(R"("uploaded":1)") != std::string::npos; });
-    CHECK(player.told("last").find(R"("conflicts":[],"manual":false,"pending":false)") != std::string::npos);
+    player.wait_for_cloud(1, two);
+    player.wait_until_sent();
+    CHECK(player.told("last").contains(R"("conflicts":[],"manual":false,"pending":false)"));
+
+    player.play();                                            // and none when the launcher ends before the answer
+    lose_answer();
+    write_text(player.slot(1), one);
+    player.wait_for_cloud(1, one);
+    player.launcher.reset();
+    write_text(player.slot(1), three);
+    player.start();
+    player.wait_for_cloud(1, three);
+    player.runner.end();
 }
 
 TEST_CASE("the game goes on from the save in the cloud that the player chose") {

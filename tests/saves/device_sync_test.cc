@@ -1,10 +1,9 @@
 #include "saves/device_sync.h"
-#include "base/clock.h"
 #include "json/read.h"
-#include "support/folder.h"
+#include "saves/slot_owner.h"
+#include "support/freedoom.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
-#include <thread>
 
 using namespace saves;
 
@@ -40,24 +39,60 @@ TEST_CASE("what PC and cloud agreed on is remembered for each account") {
     CHECK(read().value().last == device.last);
 }
 
-TEST_CASE("what was agreed on holds for the same copy of the game, until another account syncs") {
+TEST_CASE("what was agreed on holds for the account that played last, and goes along with its saves") {
     TemporaryFolder folder;
-    const std::string robin(32, 'a'), kim(32, 'b'), digest(64, 'd');
-    const auto upload = [&](const std::string& key, Slot slot, const char* game) {
-        record_slot_transfer(folder.path, key, game, slot, digest, Transfer::uploaded);
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));             // as exact as the times of files may be
+    const std::string robin(32, 'a'), kim(32, 'b'), one = doom_save("one"), two = doom_save("two");
+    const auto save = [&](const char* game, Slot slot, const std::string& content) {
+        std::filesystem::create_directories(folder / game);
+        write_text(slot_file_path(folder / game, slot), content);
     };
-    const auto agreed = [&](const std::string& key) { return read_device_sync(folder.path, key).value().base.size(); };
-    upload(robin, 0, "/game");
-    upload(robin, 1, "/game");
-    CHECK(agreed(robin) == 2);
-    upload(kim, 0, "/game");
-    CHECK(agreed(kim) == 1);
-    CHECK(agreed(robin) == 0);
-    upload(robin, 2, "/game");
-    CHECK(agreed(robin) == 1);
-    upload(robin, 3, "/earlier");
-    CHECK(agreed(robin) == 1);
+    const auto upload = [&](const std::string& key, Slot slot, const std::string& content) {
+        record_slot_transfer(folder.path, key, folder / "game", slot, sha256_hex(content), Transfer::uploaded);
+    };
+    const auto agreed = [&](const std::string& key, const char* game) {
+        std::string slots;
+        const Device device = read_agreement(folder.path, key, folder / game).value();
+        for (auto& [slot, digest] : device.base) slots += std::to_string(slot);
+        return slots;
+    };
+    save("game", 0, one);
+    save("game", 1, one);
+    upload(robin, 0, one);
+    upload(robin, 1, one);
+    save("game", 1, two);                                     // and has played on
+    CHECK(agreed(robin, "game") == "01");
+
+    save("earlier", 0, two);
+    CHECK(agreed(robin, "earlier") == "");
+    take_saves_along(folder.path, folder.path, folder / "moved");
+    save("moved/game", 0, two);
+    CHECK(agreed(robin, "moved/game") == "01");
+    CHECK(agreed(robin, "game") == "01");
+
+    // Whatever the clocks say of the accounts' files.
+    REQUIRE(set_device_sync(folder.path, kim, true));
+    CHECK(agreed(robin, "game") == "01");
+    note_play(folder.path, kim, folder / "game", true);
+    CHECK(agreed(robin, "game") == "0");                      // where nobody has saved since
+    upload(kim, 1, two);
+    note_play(folder.path, robin, folder / "game", false);
+    CHECK(agreed(kim, "game") == "1");
+    save("game", 1, one);
+    CHECK(agreed(kim, "game") == "");
+}
+
+TEST_CASE("a record from before slots had an owner counts for its copy of the game, unless others have synced too") {
+    TemporaryFolder folder;
+    const std::string robin(32, 'a'), digest(64, 'd');
+    const auto agreed = [&](const char* game) { return read_agreement(folder.path, robin, game).value().base.size(); };
+    const std::string record = R"({"automatic":true,"base":{"0":")" + digest + R"("})";
+    write_text(folder / ("cloud-saves-" + robin + "-v1.json"), record + "}");
+    CHECK(agreed("/game") == 1);
+    write_text(folder / ("cloud-saves-" + robin + "-v1.json"), record + R"(,"folder":"/game"})");
+    CHECK(agreed("/game") == 1);
+    CHECK(agreed("/earlier") == 0);
+    write_text(folder / ("cloud-saves-" + std::string(32, 'b') + "-v1.json"), "{}");
+    CHECK(agreed("/game") == 0);
 }
 
 TEST_CASE("a record that cannot be used is refused, and never replaced") {

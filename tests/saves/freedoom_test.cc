@@ -1,4 +1,5 @@
 #include "saves/freedoom.h"
+#include "downloads/queue.h"
 #include "support/freedoom.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
@@ -41,6 +42,15 @@ TEST_CASE("saves are touched only in the reviewed install with its default optio
     put([](auto&) {});
     CHECK(locate() == "found " + folder.native());
     CHECK(locate(Verify::content) == "found " + folder.native());
+
+    const auto download = [&](downloads::Status status) {
+        REQUIRE(player.store.lock().value()->downloads->stored.change(
+            [&](auto& next) { next.jobs = {{.id = "download-1", .game_id = "freedoom-1", .status = status}}; }));
+    };
+    download(downloads::Status::activating);
+    CHECK(locate() == "Finish or cancel this game's download first.");
+    download(downloads::Status::paused);                      // the game can be played, and its saves are synced
+    CHECK(locate() == "found " + folder.native());
 
     write_text(folder / "freedoom1.wad", "others");
     CHECK(locate() == "found " + folder.native());

@@ -129,15 +129,17 @@ const latest = signal<Saves | null>(null);
 export const saves = computed(() => (latest.value?.accountKey === account.value?.accountKey ? latest.value : null));
 export const slots = computed(() => (saves.value ? slotsOf(saves.value) : []));
 
-/// What the player should know before he plays again, and the same for where there is little room.
-export const unsettled = computed((): {text: string; brief: string; isConflict: boolean} | null => {
-    const next = Object.values(saves.value?.deviceSync.next ?? {});
-    const toChoose = next.filter(one => one === 'choose').length, waiting = next.filter(one => one === 'upload').length;
+/// What the player should know before he plays again, and the same for where there is little room. A save that he took
+/// out of the cloud leaves nothing to choose.
+export function unsettledIn(slots: Slot[]): {text: string; brief: string; isConflict: boolean} | null {
+    const toChoose = slots.filter(({next, here, cloud}) => next === 'choose' && here && cloud).length;
+    const waiting = slots.filter(({next}) => next === 'upload').length;
     if (toChoose)
         return {text: `${count(toChoose, 'save')} changed here and in the cloud`, brief: 'Choose a save', isConflict: true};
     return waiting ? {text: `${count(waiting, 'save')} not in the cloud yet`, brief: 'Saves to upload', isConflict: false}
         : null;
-});
+}
+export const unsettled = computed(() => unsettledIn(slots.value));
 
 /// Only one game has saves in the cloud.
 export const unsettledOf = (gameId: string) => (gameId === gameWithSaves ? unsettled.value : null);

@@ -57,7 +57,7 @@ function lastSync({last, error}: Saves['deviceSync']): string {
     if (!last || last.manual) return 'New ones go up while you play, and newer ones are here before the game starts.';
     return `${joined(', ', `Synced ${ago(last.at)}`, last.uploaded > 0 && `${last.uploaded} went up`,
         last.restored > 0 && `${last.restored} came here`,
-        last.pending && 'the rest follows when you next quit in the game’s own menu')}.`;
+        last.pending && 'the rest follows with your next game')}.`;
 }
 
 /// As they stand now: what the core refuses because something changed can then be tried again.

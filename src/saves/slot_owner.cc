@@ -1,0 +1,41 @@
+#include "saves/slot_owner.h"
+#include "files/guards.h"
+#include "store/state_files.h"
+
+namespace saves {
+namespace {
+
+constexpr auto& file = store::save_slots_file;
+
+Result<> accept(const SlotOwner&) { return {}; }
+
+}
+
+constinit const json::Record SlotOwner::table = {"SlotOwner", json::lenient, {
+    json::defaulted("account", &SlotOwner::account),
+    json::defaulted("folders", &SlotOwner::folders),
+    json::defaulted("hasUnsent", &SlotOwner::has_unsent)}};
+
+SlotOwner read_slot_owner(const Path& data_folder) {
+    return store::load_or_begin_anew<SlotOwner>(data_folder / file.name, file.limit, accept).value_or(SlotOwner());
+}
+
+void write_slot_owner(const Path& data_folder, const SlotOwner& owner) {
+    if (owner != read_slot_owner(data_folder))
+        (void)store::write_state_file(data_folder / file.name, owner, file.limit);
+}
+
+void note_unsent(const Path& data_folder, bool has_unsent) {
+    SlotOwner owner = read_slot_owner(data_folder);
+    owner.has_unsent = has_unsent;
+    write_slot_owner(data_folder, owner);
+}
+
+void take_saves_along(const Path& data_folder, const Path& from, const Path& to) {
+    SlotOwner owner = read_slot_owner(data_folder);
+    for (const Path& folder : std::set(owner.folders))
+        if (const auto inside = files::path_inside(from, folder)) owner.folders.insert((to / *inside).lexically_normal());
+    write_slot_owner(data_folder, owner);
+}
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+#include "json/table.h"
+#include "saves/slots.h"
+#include <set>
+
+// Whose saves lie in the game's slots: `save-slots-v1.json` in the data folder. All accounts of this computer share the
+// slots, and each copy of the game has slots of its own. Whoever changes this holds the library lock. What cannot be
+// written only leaves more for the player to choose.
+namespace saves {
+
+struct SlotOwner {
+    std::string account;                                      // key of who played or synced last; none: from before this file
+    std::set<Path> folders;                                   // of the game's copies with the saves that the account's record speaks of
+    bool has_unsent = false;                                  // what was played last may not be in the cloud yet
+    bool operator==(const SlotOwner&) const = default;
+    static const json::Record table;
+};
+SlotOwner read_slot_owner(const Path& data_folder);
+void write_slot_owner(const Path& data_folder, const SlotOwner& owner);
+void note_unsent(const Path& data_folder, bool has_unsent);
+
+// A new copy of the game in `to` got all that the player has in the one in `from`. Told before the library turns to it;
+// when that never happens, nothing is lost.
+void take_saves_along(const Path& data_folder, const Path& from, const Path& to);
+
+}
