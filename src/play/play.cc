@@ -3,7 +3,7 @@
 #include "downloads/updates.h"
 #include "launch/retroarch.h"
 #include "launch/start.h"
-#include "launch/state.h"
+#include "launch/tracking.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "saves/automatic_sync.h"
@@ -16,6 +16,7 @@ namespace play {
 Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode,
                            std::stop_token stop) {
     auto& [store, client, account, cloud_saves, mod_changes, mod_operations] = player;
+    launch::watch_tracked_games(*TRY(store.lock()));          // the game may have ended just now
     // What may use the network comes first.
     std::shared_ptr<saves::SyncSession> synced;
     if (mode == Account::PlayMode::online) {

@@ -1,4 +1,5 @@
 #include "saves/device_sync.h"
+#include "saves/slot_owner.h"
 #include "support/marine.h"
 #include "support/runner.h"
 #include "support/soon.h"
@@ -80,6 +81,9 @@ TEST_CASE("saves go up while the game runs and when it has ended, and are on the
     player.play();
     CHECK(text_in(player.slot(0)) == two);
     CHECK(text_in(player.slot(77)) == one);
+    player.runner.end();
+    std::this_thread::sleep_for(100ms);                       // the program is gone, and is played again at once
+    player.play();
     player.runner.end();
 }
 
@@ -208,8 +212,8 @@ TEST_CASE("Play does not wait for the last game's uploads for ever, and syncs al
     player.launcher->look(R"("later":8000)");
     player.runner.started();
     CHECK_FALSE(player.launcher->answer(start).starts_with("!"));
-    is_slow = false;
     player.service.unscript(uploads);
+    is_slow = false;
     write_text(player.slot(1), two);
     player.wait_for_cloud(1, two);
     player.runner.end();
@@ -253,6 +257,19 @@ TEST_CASE("what was agreed on holds on another disk") {
     player.runner.end();
     player.wait_for_cloud(0, two);
     player.wait_until_sent();
+}
+
+TEST_CASE("and in a repaired copy") {
+    Player player;
+    if (!player.install_sample()) return;
+    const auto root = [&] {
+        return library::load_local_library(player.data()).value()->find("paper-boats")->managed->current.root;
+    };
+    const auto old = root();
+    write_slot_owner(player.data(), {.account = "somebody", .folders = {old / "saves"}});
+    CHECK(player("repair_game", R"({"gameId":"paper-boats"})").starts_with("\"download-"));
+    REQUIRE(soon([&] { return root() != old; }));
+    CHECK(read_slot_owner(player.data()).folders == std::set{old / "saves", root() / "saves"});
 }
 
 TEST_CASE("without automatic sync, Play asks the cloud nothing") {
