@@ -1,3 +1,4 @@
+#include "preferences/document.h"
 #include "saves/device_sync.h"
 #include "saves/slot_owner.h"
 #include "support/marine.h"
@@ -231,6 +232,23 @@ TEST_CASE("a game that outlives its launcher is synced by the next one, and so a
     player.runner.end();
     player.start();
     player.wait_for_cloud(0, two);
+}
+
+TEST_CASE("what was saved on a journey goes up at home") {
+    SyncedMarine player;
+    const auto set_offline = [&](bool on) {
+        player.launcher.reset();
+        REQUIRE(preferences::load(player.data()).value()->change([&](auto& next) { next.settings.offline = on; }));
+    };
+    set_offline(true);
+    player.launcher.emplace(player.home);
+    REQUIRE(soon([&] { return !player("launch_offline_game", R"({"gameId":"freedoom-1"})").starts_with("!"); }));
+    player.runner.started();
+    write_text(player.slot(0), one);
+    player.runner.end();
+    set_offline(false);
+    player.start();
+    player.wait_for_cloud(0, one);
 }
 
 TEST_CASE("what was agreed on holds on another disk") {
