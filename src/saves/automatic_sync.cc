@@ -259,8 +259,9 @@ std::optional<CloudSavesLock::Locked> wait_for_turn(Store& store, CloudSavesLock
 
 std::shared_ptr<SyncSession> begin_session(const Core& core, const std::string& account_key) {
     const auto device = read_device_sync(core.data_folder, account_key);
-    const bool is_synced = device && device->automatic && locate_reviewed_install(core, freedoom_phase_1, Verify::record);
-    return is_synced ? std::make_shared<SyncSession>(account_key) : nullptr;
+    const bool is_synced = device && device->automatic;
+    const bool can_sync = is_synced && locate_reviewed_install(core, freedoom_phase_1, Verify::record);
+    return can_sync ? std::make_shared<SyncSession>(account_key) : nullptr;
 }
 
 std::shared_ptr<SyncSession> begin_session_online(Store& store) {

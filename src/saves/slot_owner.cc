@@ -34,7 +34,7 @@ void note_unsent(const Path& data_folder, bool has_unsent) {
 void take_saves_along(const Path& data_folder, const Path& from, const Path& to) {
     SlotOwner owner = read_slot_owner(data_folder);
     for (const Path& folder : std::set(owner.folders))
-        if (const auto inside = files::path_inside(from, folder)) owner.folders.insert((to / *inside).lexically_normal());
+        if (const auto inside = files::path_inside(from, folder)) owner.folders.insert(inside->empty() ? to : to / *inside);
     write_slot_owner(data_folder, owner);
 }
 

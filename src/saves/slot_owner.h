@@ -9,8 +9,8 @@
 namespace saves {
 
 struct SlotOwner {
-    std::string account;                                      // key of who played or synced last; none: from before this file
-    std::set<Path> folders;                                   // of the game's copies with the saves that the account's record speaks of
+    std::string account;                                      // key of who played or synced last; none: nobody yet
+    std::set<Path> folders;                                   // whose saves the account's record speaks of
     bool has_unsent = false;                                  // what was played last may not be in the cloud yet
     bool operator==(const SlotOwner&) const = default;
     static const json::Record table;

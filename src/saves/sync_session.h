@@ -48,7 +48,7 @@ struct SlotPlan {
 // From one start of the game to its last upload. Its saves are compared before the game starts, or else as soon as the
 // cloud answers. Only who holds the `CloudSavesLock` looks into it.
 struct SyncSession {
-    enum class Phase : std::uint8_t { begun, compared, off }; // off: the player keeps no saves in the cloud
+    enum class Phase : std::uint8_t { begun, compared, off }; // off: the player has turned cloud saves or their sync off
 
     explicit SyncSession(std::string account_key) : context{.account = {std::move(account_key), {}}} {}
     void turn_to(SyncContext now);                            // begins anew when anything has changed

@@ -64,9 +64,9 @@ TEST_CASE("what was agreed on holds for the account that played last, and goes a
 
     save("earlier", 0, two);
     CHECK(agreed(robin, "earlier") == "");
-    take_saves_along(folder.path, folder.path, folder / "moved");
-    save("moved/game", 0, two);
-    CHECK(agreed(robin, "moved/game") == "01");
+    take_saves_along(folder.path, folder / "game", folder / "moved");
+    save("moved", 0, two);
+    CHECK(agreed(robin, "moved") == "01");
     CHECK(agreed(robin, "game") == "01");
 
     // Whatever the clocks say of the accounts' files.
