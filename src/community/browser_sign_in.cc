@@ -89,6 +89,8 @@ Result<std::string> BrowserReturn::wait_for_browser_return(const ExpectedReturn&
             if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) continue;
             return fail("The browser return closed. Start sign-in again.");
         }
+        // The link, with all that a return must bring, can be read by every user of this computer.
+        if (!platform::is_own_program(connection.fd())) continue;
         if (++connections > most_connections) return fail("Too many invalid browser returns. Start sign-in again.");
         if (ntohl(peer.sin_addr.s_addr) >> 24 != 127) continue;
         const timeval patience{0, 500'000};

@@ -11,6 +11,10 @@ namespace platform {
 files::File open_local_port(int most_waiting);
 std::uint16_t port_of(const files::File& socket);             // 0 when it cannot be told
 
+// Whether a program of the player's own is at the other end. Every user of this computer reaches its ports, and reads
+// in the list of processes what a browser was told. Nobody can tell it of a line that is closed.
+bool is_own_program(int connection);
+
 inline constexpr std::size_t largest_head = 8'192;
 // What a visitor says until the head has ended, it is too large, two seconds are over, or the connection's own patience is.
 std::string read_head(int connection);

@@ -157,6 +157,7 @@ void MediaPort::serve(int connection) {
 }
 
 void MediaPort::answer(int connection) {
+    if (!platform::is_own_program(connection)) return;
     const timeval patience{2, 0};
     ::setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     const std::string head = platform::read_head(connection);
