@@ -3,23 +3,26 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include <cstring>
+#include <fmt/format.h>
 #include <sys/file.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 namespace app {
 namespace {
 
-constexpr std::size_t largest_message = 65'536;
+constexpr std::size_t largest_message = 65'536, secret_size = 64;
 
 struct Name { sockaddr_un address{}; socklen_t size; };
 
-// A socket of the system's own name space: it needs no file and goes with its process.
-Name name_for(const files::Path& folder) {
+// A socket of the system's own name space: it needs no file and goes with its process. Whoever can tell its name in
+// advance can take it first, so each launcher makes one up and writes it into the lock file.
+Name name_of(std::string_view secret) {
     Name name;
     name.address.sun_family = AF_UNIX;
-    const std::string text = "tolvu-launcher-" + sha256_hex(folder.native());
+    const std::string text = fmt::format("tolvu-launcher-{}", secret);
     std::memcpy(name.address.sun_path + 1, text.data(), text.size());
     name.size = offsetof(sockaddr_un, sun_path) + 1 + text.size();
     return name;
@@ -27,7 +30,8 @@ Name name_for(const files::Path& folder) {
 
 files::File new_socket() { return files::File(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0)); }
 
-// Anyone on the machine may take or call the name, so both sides look at whose program the other is.
+// Anyone on the machine may call the name, or take it when it is free again: both sides look at whose program the other
+// is.
 bool is_ours(const files::File& socket) {
     ucred other{};
     socklen_t size = sizeof other;
@@ -56,17 +60,23 @@ bool hand_over(const Name& name, const Arguments& arguments) {
 }
 
 Result<Instance::Role> Instance::claim(const files::Path& folder, const Arguments& arguments) {
-    auto opened = files::create(folder / "launcher.lock", false, 0600);
+    const files::Path file = folder / "launcher.lock";
+    auto opened = files::write_over(file);
     if (!opened) return fail("Could not create local app storage.");
     lock = std::move(*opened);
-    const Name name = name_for(folder);
+    ::fchmod(lock.fd(), 0600);
     for (auto patience = steady_now() + std::chrono::seconds(15); ::flock(lock.fd(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;) {
-        if (hand_over(name, arguments)) return Role::handed_over;
+        const std::string secret = files::read_whole(file, secret_size).value_or("");
+        if (hand_over(name_of(secret), arguments)) return Role::handed_over;
         if (steady_now() > patience) return fail("Tolvu is running already, but does not answer.");
         ::usleep(50'000);
     }
     socket = new_socket();
-    if (::bind(socket.fd(), reinterpret_cast<const sockaddr*>(&name.address), name.size) != 0 || ::listen(socket.fd(), 16) != 0) socket = {};
+    const std::string secret = random_hex_token();
+    const Name name = name_of(secret);
+    if (::bind(socket.fd(), reinterpret_cast<const sockaddr*>(&name.address), name.size) != 0 ||
+        ::listen(socket.fd(), 16) != 0 || lock.write(bytes_of(secret)))
+        socket = {};
     return Role::first;
 }
 
