@@ -125,6 +125,18 @@ bool descends_from(std::uint32_t pid, const ProgramId& program) {
     return status.has_value();
 }
 
+namespace {
+
+std::string variable_of(const files::Path& process, std::string_view name) {
+    const std::string environment = files::read_whole(process / "environ", 1'048'576).value_or("");
+    for (const std::string_view variable : split(environment, '\0'))
+        if (variable.starts_with(name) && variable.substr(name.size()).starts_with('='))
+            return std::string(variable.substr(name.size() + 1));
+    return {};
+}
+
+}
+
 files::Path file_of(std::uint32_t pid) {
     const files::Path process = files::Path("/proc") / std::to_string(pid);
     files::Failure failure;
@@ -133,7 +145,7 @@ files::Path file_of(std::uint32_t pid) {
     const std::string words = files::read_whole(process / "cmdline", 1'048'576).value_or("");
     for (const std::string_view word : split(words, '\0')) {
         if (!ascii_lower(word).ends_with(".exe")) continue;
-        file = native_path(std::string(word)).native();
+        file = native_path(std::string(word), wine_prefix(variable_of(process, "WINEPREFIX").c_str())).native();
         break;
     }
     constexpr std::string_view replaced = " (deleted)";       // by an update, say
@@ -143,11 +155,11 @@ files::Path file_of(std::uint32_t pid) {
 
 const files::Path& own_program() { return program_at_start; }
 
-bool is_installed(std::string_view program) {
+files::Path find_installed(const files::Path& program) {
     const char* path = std::getenv("PATH");
-    return path && std::ranges::any_of(split(path, ':'), [&](std::string_view folder) {
-        return ::access((files::Path(folder) / program).c_str(), X_OK) == 0;
-    });
+    for (auto folder : split(path ? path : "", ':'))
+        if (const files::Path found = folder / program; ::access(found.c_str(), X_OK) == 0) return found;
+    return {};
 }
 
 Result<Process> Process::start(const Command& command) {

@@ -22,8 +22,9 @@ struct Command {
 // system does not tell.
 const files::Path& own_program();
 
-// Whether a program of that name is in the PATH.
-bool is_installed(std::string_view program);
+// Where the PATH has a program of that name; empty when nowhere.
+files::Path find_installed(const files::Path& program);
+inline bool is_installed(std::string_view program) { return !find_installed(program).empty(); }
 
 // Tells a running program from every other, also from a later one that gets its number.
 struct ProgramId {

@@ -1,15 +1,62 @@
 #include "platform/runner.h"
+#include "base/text.h"
+#include "files/guards.h"
 #include "json/read.h"
 #include "platform/folders.h"
 #include "platform/user.h"
 #include <algorithm>
-#include <cstdlib>
+#include <cctype>
+#include <fmt/format.h>
 
 namespace platform {
 
 constinit const json::Record Runner::table = {"Runner", json::strict, {
     json::required("command", &Runner::command),
     json::required("paths", &Runner::paths)}};
+
+namespace {
+
+char upper_case(char letter) { return char(std::toupper(static_cast<unsigned char>(letter))); }
+
+// Wine's drives, the last letter first. They are links in its prefix; before its first start there is none, and Z: will
+// be this system's root.
+std::map<char, files::Path, std::greater<>> drives(const files::Path& prefix) {
+    std::map<char, files::Path, std::greater<>> found;
+    files::Failure failure;
+    for (std::filesystem::directory_iterator link(prefix / "dosdevices", failure), end; link != end;
+         link.increment(failure)) {
+        const std::string name = link->path().filename();
+        files::Failure hidden;                                // a disc that is not in
+        const files::Path folder = std::filesystem::canonical(link->path(), hidden);
+        if (!hidden && name.size() == 2 && name[1] == ':') found.emplace(upper_case(name[0]), folder);
+    }
+    if (found.empty()) found.emplace('Z', "/");
+    return found;
+}
+
+// Programs for .NET count as such too, but run on either kind of system.
+bool is_32_bit(const files::Path& program) {
+    const auto file = files::open_following(program);
+    const auto number_at = [&](std::uint64_t place) {
+        std::array<std::uint8_t, 4> bytes{};
+        if (file) (void)file->read_at(place, std::as_writable_bytes(std::span(bytes)));
+        return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | std::uint32_t(bytes[3]) << 24;
+    };
+    constexpr std::uint64_t header = 60, machine = 4, net_part = 232;
+    constexpr std::uint16_t i386 = 0x14c;
+    const std::uint64_t at = number_at(header);
+    return std::uint16_t(number_at(at + machine)) == i386 && !number_at(at + net_part);
+}
+
+// Debian's Wine needs a package more for such programs. Without it, it ends at once and reports success.
+bool lacks_32_bit(const files::Path& wine) {
+    files::Failure failure;
+    const files::Path own = std::filesystem::canonical(wine, failure).parent_path().parent_path() / "lib/wine";
+    return !failure && files::kind_of(own / "wine64") == files::Kind::file &&
+           files::kind_of(own / "wine") == files::Kind::missing;
+}
+
+}
 
 Runner Runner::find(const files::Path& configuration_folder) {
     const files::Path file = configuration_folder / "runner.json";
@@ -18,9 +65,19 @@ Runner Runner::find(const files::Path& configuration_folder) {
     return (text ? json::read<Runner>(*text) : fail("")).value_or(Runner{{}});
 }
 
+files::Path Runner::wine() const {
+    const auto word = std::ranges::find_if(command, [](const files::Path& word) {
+        return word.filename().native().starts_with("wine");
+    });
+    return word != command.end() ? files::Path(*word) : paths == Paths::wine ? "wine" : "";
+}
+
 Result<Process> Runner::start(const Command& program) const {
     const auto no_runner = fail("Could not start the game.", "no_runner");
     if (command.empty()) return no_runner;
+    const files::Path wine = this->wine();
+    if (!wine.empty() && is_32_bit(program.program) && lacks_32_bit(find_installed(wine)))
+        return fail("Could not start the game.", "no_wine32");
     Command whole = program;
     whole.program = command[0];
     whole.arguments.assign(command.begin() + 1, command.end());
@@ -32,24 +89,32 @@ Result<Process> Runner::start(const Command& program) const {
 }
 
 std::string Runner::spell(const files::Path& path) const {
-    const bool is_wine = paths == Paths::wine || std::ranges::any_of(command, [](const files::Path& word) {
-        return word.filename().native().starts_with("wine");
-    });
-    std::string text = path;
-    if (!is_wine || !text.starts_with('/')) return text;
-    std::ranges::replace(text, '/', '\\');
-    return "Z:" + text;
+    if (!path.is_absolute() || wine().empty()) return path;
+    for (auto& [letter, folder] : drives(wine_prefix())) {
+        const auto inside = files::path_inside(folder, path);
+        if (!inside) continue;
+        std::string text = inside->native();
+        std::ranges::replace(text, '/', '\\');
+        return fmt::format("{}:\\{}", letter, text);
+    }
+    return path;
 }
 
-files::Path native_path(std::string text) {
+files::Path native_path(std::string text, const files::Path& prefix) {
     std::ranges::replace(text, '\\', '/');
-    return text.starts_with("Z:/") || text.starts_with("z:/") ? text.substr(2) : text;
+    if (text.size() < 3 || text[1] != ':' || text[2] != '/') return text;
+    const auto all = drives(prefix);
+    const auto drive = all.find(upper_case(text[0]));
+    return drive == all.end() ? files::Path(text) : drive->second / files::Path(text.substr(3)).relative_path();
+}
+
+files::Path wine_prefix(const char* named) {
+    return named && *named ? files::Path(named) : folder(Folder::home) / ".wine";
 }
 
 files::Path windows_folder() {
     if (const char* named = std::getenv("SystemRoot")) return named;
-    const char* prefix = std::getenv("WINEPREFIX");
-    return (prefix && *prefix ? files::Path(prefix) : folder(Folder::home) / ".wine") / "drive_c" / "windows";
+    return wine_prefix() / "drive_c" / "windows";
 }
 
 files::Path windows_folder(WindowsFolder which) {

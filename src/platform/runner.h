@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/processes.h"
+#include <cstdlib>
 
 // Windows programs start through another program, the runner. It is `wine`, unless `runner.json` in the configuration
 // folder names one: {"command": ["/path/to/runner", "first argument"]}. The program's path and arguments follow. A
@@ -13,15 +14,21 @@ struct Runner {
     std::optional<Paths> paths = {};                          // how its programs read them, unless its name tells
 
     static Runner find(const files::Path& configuration_folder);
-    Result<Process> start(const Command& program) const;      // "Could not start the game.", with the code "no_runner"
+    // "Could not start the game.", with the code "no_runner", or "no_wine32" for a 32-bit program when Wine lacks what
+    // those need.
+    Result<Process> start(const Command& program) const;
     // One of our paths as its programs read it. For Wine's it needs a drive: without one they look on the drive of the
     // folder that they work in.
     std::string spell(const files::Path& path) const;
+    files::Path wine() const;                                 // as it is called; empty when another program runs them
     static const json::Record table;
 };
 
-// A path as a Windows program was given it, as one of ours. Wine's drive Z: is this system's root.
-files::Path native_path(std::string text);
+// Where Wine keeps its drives, when the variable WINEPREFIX says `named` or nothing.
+files::Path wine_prefix(const char* named = std::getenv("WINEPREFIX"));
+
+// A path as a Windows program was given it, as one of ours.
+files::Path native_path(std::string text, const files::Path& prefix = wine_prefix());
 
 // Where such programs find what belongs to their system. Absolute when it can be told.
 files::Path windows_folder();

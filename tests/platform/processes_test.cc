@@ -1,5 +1,5 @@
 #include "platform/runner.h"
-#include "support/folder.h"
+#include "support/program.h"
 #include "support/soon.h"
 #include <csignal>
 #include <doctest/doctest.h>
@@ -141,6 +141,44 @@ TEST_CASE("a Windows program starts through the player's runner") {
     std::filesystem::permissions(folder / "wine", std::filesystem::perms(0755));
     CHECK(play() == "wine /games/Boats.exe\n");
     setenv("PATH", path.c_str(), 1);
+}
+
+TEST_CASE("Wine that lacks its 32-bit part is not asked for 32-bit programs") {
+    TemporaryFolder folder;
+    for (auto file : {"bin/wine", "lib/wine/wine64"}) {
+        std::filesystem::create_directories((folder / file).parent_path());
+        write_text(folder / file, "#!/bin/sh\n");
+        std::filesystem::permissions(folder / file, std::filesystem::perms::owner_all);
+    }
+    const Runner runner{{folder / "bin/wine"}};
+    const auto start = [&](std::uint16_t machine, char net_part = 0) {
+        std::string header = windows_program(std::string(300, '\0'));
+        header[68] = char(machine), header[69] = char(machine >> 8), header[64 + 232] = net_part;
+        write_text(folder / "Game.exe", header);
+        const auto started = runner.start({folder / "Game.exe"});
+        return started ? "" : started.error().code;
+    };
+    constexpr std::uint16_t i386 = 0x14c, x86_64 = 0x8664;
+    CHECK(start(i386) == "no_wine32");
+    CHECK(start(i386, 1) == "");                              // for .NET, on either kind of system
+    CHECK(start(x86_64) == "");
+    write_text(folder / "lib/wine/wine", "");
+    CHECK(start(i386) == "");
+}
+
+TEST_CASE("Wine's drives are those of its prefix") {
+    TemporaryFolder folder;
+    std::filesystem::create_directories(folder / "drive_c/Games");
+    std::filesystem::create_directory(folder / "dosdevices");
+    std::filesystem::create_directory_symlink("../drive_c", folder / "dosdevices/c:");
+    CHECK(native_path(R"(C:\Games\Boats.exe)", folder.path) == folder / "drive_c/Games/Boats.exe");
+    CHECK(native_path(R"(D:\Boats.exe)", folder.path) == "D:/Boats.exe");
+    CHECK(native_path(R"(z:\home\x)", folder / "none") == "/home/x");
+    ::setenv("WINEPREFIX", folder.path.c_str(), 1);
+    CHECK(Runner().spell(folder / "drive_c/Games") == R"(C:\Games)");
+    std::filesystem::create_directory_symlink("/", folder / "dosdevices/z:");
+    CHECK(Runner().spell("/home/x") == R"(Z:\home\x)");
+    ::unsetenv("WINEPREFIX");
 }
 
 TEST_CASE("a path is spelled as the runner's programs read it") {

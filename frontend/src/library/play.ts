@@ -73,6 +73,13 @@ export const saveLaunchOptions = (gameId: string, options: LaunchOptions) => inT
 const runnerAdvice = 'Windows programs need a runner: install Wine, or name another one in runner.json in the '
     + 'launcher’s configuration folder.';
 
+/// What to do about a start that was refused, by the refusal's code.
+const remedies: Record<string, string> = {
+    no_runner: runnerAdvice,
+    no_wine32: 'It is a 32-bit program, and Wine needs the package “wine32:i386” for those: run “dpkg '
+        + '--add-architecture i386” and “apt update” first, then install it.',
+};
+
 /// What to do about a game whose runner is a script that found nothing to hand it to: shells end with 127 then.
 export const startAdvice = (lastExitCode: number | null | undefined) =>
     (lastExitCode === 127 ? `Could not start the game. ${runnerAdvice}` : undefined);
@@ -127,6 +134,7 @@ export async function started(gameId: string, start: Promise<unknown>) {
         const refusal = error as Refusal, {message} = refusal;
         if (/Review executable|^The executable cannot be found/.test(message)) refusal.remedy = programRemedy(gameId);
         if (message.startsWith('Prepare your original')) refusal.remedy = discRemedy(gameId);
-        throw refusal.code !== 'no_runner' ? refusal : new Refusal(`${message} ${runnerAdvice}`);
+        const advice = remedies[refusal.code];
+        throw advice ? new Refusal(`${message} ${advice}`) : refusal;
     }
 }
