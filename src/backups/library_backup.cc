@@ -5,6 +5,7 @@
 #include "downloads/queue.h"
 #include "launch/state.h"
 #include "library/document.h"
+#include "platform/runner.h"
 #include "preferences/collections.h"
 #include "preferences/discovery.h"
 #include "preferences/document.h"
@@ -64,6 +65,8 @@ Result<> verify_entries(const Entries& stored, const Document& library, std::sto
             return fail("Invalid backup entry.");
         const auto program = files::validate_windows_executable(entry->executable);
         if (!program || program->sha256 != entry->sha256) continue;
+        // The file may be somebody else's, and its arguments come along.
+        if (platform::belongs_to_system(program->path)) continue;
         if (entry->working_directory) TRY(files::validate_local_folder(*entry->working_directory));
         Entry joining = portable(*entry);
         joining.custom = !catalogue::find_game(joining.game_id);

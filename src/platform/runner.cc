@@ -108,6 +108,17 @@ files::Path native_path(std::string text, const files::Path& prefix) {
     return drive == all.end() ? files::Path(text) : drive->second / files::Path(text.substr(3)).relative_path();
 }
 
+bool belongs_to_system(const files::Path& program) {
+    if (files::path_inside("/usr", program) || ascii_lower(program.native()).contains("/drive_c/windows/")) return true;
+    // Wine's own lie in other folders too, in each of the versions that a player may have, and tell it in their heads.
+    constexpr std::string_view name = "Wine ";
+    constexpr std::uint64_t place = 64;
+    std::array<char, name.size()> told;
+    auto file = files::open_following(program);
+    return file && file->read_at(place, std::as_writable_bytes(std::span(told))) == told.size() &&
+           std::string_view(told.data(), told.size()) == name;
+}
+
 files::Path wine_prefix(const char* named) {
     return named && *named ? files::Path(named) : folder(Folder::home) / ".wine";
 }

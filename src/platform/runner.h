@@ -30,6 +30,9 @@ files::Path wine_prefix(const char* named = std::getenv("WINEPREFIX"));
 // A path as a Windows program was given it, as one of ours.
 files::Path native_path(std::string text, const files::Path& prefix = wine_prefix());
 
+// Whether a Windows program came with the system or with Wine: a command shell, say, but no game.
+bool belongs_to_system(const files::Path& program);
+
 // Where such programs find what belongs to their system. Absolute when it can be told.
 files::Path windows_folder();
 

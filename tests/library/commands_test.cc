@@ -160,6 +160,27 @@ TEST_CASE("killed at any step, the next start has a version that plays, and ever
     }
 }
 
+TEST_CASE("a backup from somebody else brings no program of the system or of Wine") {
+    Collector player;
+    const Path backup = player.home / "backup.json";
+    std::string of_wine = windows_program().insert(64, "Wine builtin DLL");
+    of_wine[60] += 16;
+    const auto merges = [&](const Path& program, const std::string& content) {
+        std::filesystem::create_directories(program.parent_path());
+        write_text(program, content);
+        write_text(backup, fmt::format(
+            R"({{"version":1,"entries":[{{"gameId":"ares","title":"ares","executable":{},"sha256":"{}",)"
+            R"("arguments":["/c","start"]}}],"preferences":{{"version":1,"games":{{}},"collections":[],)"
+            R"("activity":{{}},"settings":{{}}}}}})",
+            json::compact(program.native()), files::sha256_file(program).value()));
+        player.picks(backup);
+        return player("import_backup").starts_with("\"Merged 1 ");
+    };
+    CHECK_FALSE(merges(player.home / ".wine/drive_c/windows/system32/cmd.exe", windows_program()));
+    CHECK_FALSE(merges(player.home / "runners/wine/cmd.exe", of_wine));
+    CHECK(merges(player.home / ".wine/drive_c/Games/ares.exe", windows_program()));
+}
+
 TEST_CASE("a backup brings back what is gone and changes nothing that is there") {
     Collector player;
     const Path backup = player.home / "backup.json", tool = write_program(player.home / "Tool.exe");
