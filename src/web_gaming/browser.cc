@@ -43,15 +43,30 @@ bool has_graphics_card() {
     return false;
 }
 
-// No page may fetch the next one ahead: that would be shown without a question to us. The browser keeps this from its
-// first start in a folder on.
-Result<> forbid_preloading(const files::Path& site_data) {
+// No page may fetch the next one ahead: that would be shown without a question to us. In a private session nothing is
+// saved unless the player says where. The browser keeps this from its first start in a folder on.
+Result<> write_rules(const files::Path& site_data, bool is_private) {
     const files::Path folder = site_data / "Default", file = folder / "Preferences";
     if (files::kind_of(file) == files::Kind::file) return {};
-    if (files::make_folders(folder) ||
-        files::replace(file, R"({"net":{"network_prediction_options":2}})", folder / "Preferences.new", 0600))
+    const std::string rules = fmt::format(
+        R"({{"net":{{"network_prediction_options":2}},"download":{{"prompt_for_download":{}}}}})", is_private);
+    if (files::make_folders(folder) || files::replace(file, rules, folder / "Preferences.new", 0600))
         return fail("its folder cannot be written.");
     return {};
+}
+
+// An address like mailto: starts another program, and no page asks us for one. The browser calls these by their names;
+// it finds what refuses them first.
+Result<std::string> path_without_openers(const files::Path& site_data) {
+    const files::Path folder = site_data / "refused";
+    files::Failure failure = files::make_folders(folder);
+    for (const char* opener : {"xdg-open", "xdg-email"}) {
+        if (failure || files::is_link(folder / opener)) continue;
+        std::filesystem::create_symlink("/bin/false", folder / opener, failure);
+    }
+    if (failure) return fail("its folder cannot be written.");
+    const char* path = std::getenv("PATH");
+    return fmt::format("{}:{}", folder.native(), path ? path : "");
 }
 
 // What a page sends may hold any bytes, and the browser spells some as half a surrogate pair, which no text can have.
@@ -80,6 +95,7 @@ std::vector<std::string> arguments_for(const files::Path& site_data, std::string
         "--user-data-dir=" + site_data.native(),
         "--window-size=1200,780", "--no-first-run", "--no-default-browser-check",
         "--test-type",                                        // no bar above the game about switches it does not know
+        "--disable-blink-features=AutomationControlled",      // a person plays: some sites keep out who says otherwise
         std::getenv("DISPLAY") ? "--ozone-platform=x11" : "--headless=new"};
     if (::geteuid() == 0) arguments.push_back("--no-sandbox");                // it has none for the system's own user
     if (!has_graphics_card()) arguments.push_back("--enable-unsafe-swiftshader");
@@ -89,11 +105,13 @@ std::vector<std::string> arguments_for(const files::Path& site_data, std::string
 
 }
 
-Result<> Browser::start(const files::Path& site_data, std::string_view switches, int lock) {
-    TRY(forbid_preloading(site_data));
+Result<> Browser::start(const files::Path& site_data, bool is_private, std::string_view switches, int lock) {
+    TRY(write_rules(site_data, is_private));
+    const std::string path = TRY(path_without_openers(site_data));
     auto down = files::make_pipe(), up = files::make_pipe();
     if (!down || !up) return fail("no pipe could be made.");
     platform::Command command{browser_program, arguments_for(site_data, switches)};
+    command.environment["PATH"] = path;
     command.descriptors = {down->from.fd(), up->to.fd(), lock};
     command.shares_session = true;                            // whoever ends our group leaves it the time to save
     process = TRY(platform::Process::start(command));

@@ -25,7 +25,7 @@ public:
     static constexpr std::string_view first_page = "data:text/html,<title>Tolvu</title><body bgcolor=black>";
 
     // `switches` are further words of its command line. `lock` is a descriptor that it keeps open until it has ended.
-    Result<> start(const files::Path& site_data, std::string_view switches, int lock);
+    Result<> start(const files::Path& site_data, bool is_private, std::string_view switches, int lock);
     std::uint32_t pid() const { return process.id().pid; }
 
     // Asks for something, from any thread. The answer comes later, with the number that this gives.

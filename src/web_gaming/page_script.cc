@@ -14,14 +14,14 @@ constexpr std::string_view emulators = "https://web.libretro.com/";
 constexpr std::string_view script = R"js((hints, home) => {
     // It takes a screenshot. The browser would open its tools over the game.
     addEventListener('keydown', event => event.key === 'F12' && event.preventDefault(), true);
+    if (home) addEventListener('keydown', event => {
+        if (!event.isTrusted || !event.altKey || event.key !== 'Home') return;
+        event.preventDefault();
+        top.location.href = home;                             // portals show their games in frames, which have the keys
+    }, true);
     if (window !== top) return;
     try {
         const own = hints.renderScale, fixed = (name, value) => Object.defineProperty(window, name, {value});
-        if (home) addEventListener('keydown', event => {
-            if (!event.isTrusted || !event.altKey || event.key !== 'Home') return;
-            event.preventDefault();
-            location.href = home;
-        }, true);
         fixed('__TOLVU_RENDER_SCALE', own);
         fixed('__TOLVU_NEURAL_HINTS__', Object.freeze({...hints}));
         if (own < 1) {

@@ -75,6 +75,7 @@ private:
     void decide(const Browser::Event& request);
     void explain(const Address& refused);
     void answer(string_view session, const string& id, const json::Value& request);
+    string_view home() const { return target.has_home ? playground : string_view(); }
     void name_window(string_view page) {
         if (const auto address = Address::parse(page)) title->set(window_title(*address, target.title, is_private));
     }
@@ -93,7 +94,7 @@ private:
 };
 
 Result<int> Player::show(const files::Path& site_data, int lock) {
-    TRY(browser.start(site_data, variables::told(variables::switches).value_or(""), lock));
+    TRY(browser.start(site_data, is_private, variables::told(variables::switches).value_or(""), lock));
     title.emplace(browser.pid());
     meet_all("page");
     while (true) {
@@ -136,7 +137,7 @@ void Player::meet_window(const string& session, const string& page) {
 
 // Frames of other sites are on their own, and take the keys while they have the focus.
 void Player::meet_frame(string_view session) {
-    prepare(session, {page_script("")});
+    prepare(session, {page_script(home())});
     browser.ask("Runtime.runIfWaitingForDebugger", {}, session);
 }
 
@@ -164,7 +165,7 @@ void Player::look_at(const json::Value& frame) {
 void Player::open_page(const string& session, const string& page) {
     game_session = session, game_page = page;
     prepare(session, {core_script(target.start.text(), target.core.value_or("")),
-                      page_script(target.has_home ? playground : "")});
+                      page_script(home())});
     browser.ask("Fetch.enable", {{"patterns", request_patterns(client.endpoints())}}, session);
     // The page itself answers this last one, and then has the scripts.
     awaited[browser.ask("Runtime.runIfWaitingForDebugger", {}, session)] = [this](bool) { open(target.start.text()); };

@@ -121,6 +121,13 @@ TEST_CASE("what a web game saved is there again, however it ended, and a private
 }
 
 TEST_CASE("no link, script, form, redirect, frame or new window leads out of a game's rules") {
+    const TemporaryFolder programs;                           // that addresses can start
+    const std::string path = std::getenv("PATH");
+    for (auto name : {"xdg-open", "xdg-email"}) {
+        write_text(programs / name, "#!/bin/sh\n: > \"$0.started\"");
+        std::filesystem::permissions(programs / name, std::filesystem::perms::owner_all);
+    }
+    ::setenv("PATH", (programs.path.native() + ":" + path).c_str(), 1);
     // Else only a click opens windows.
     ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--disable-popup-blocking --remote-debugging-port=0", 1);
     WebGame game(fmt::format(R"js(
@@ -131,6 +138,7 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
         onload = async () => {{
             const ways = [
                 () => (location = elsewhere + '/script'),
+                () => (location = 'mailto:a@b.example'),
                 () => add('a', {{href: elsewhere + '/link'}}).click(),
                 () => add('a', {{href: elsewhere + '/window', target: '_blank'}}).click(),
                 () => open(elsewhere + '/open'),
@@ -143,7 +151,8 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
             for (const way of ways) way(), await wait(400);
             await fetch('/look');
             const {{version}} = TolvuNeural;
-            await fetch('/told?' + [!!opened, location.pathname, version, __TOLVU_RENDER_SCALE, devicePixelRatio]);
+            await fetch('/told?' + [
+                !!opened, location.pathname, version, __TOLVU_RENDER_SCALE, devicePixelRatio, navigator.webdriver]);
             window.close();
         }};)js", elsewhere));
     auto& service = game.player.service;
@@ -158,16 +167,32 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
                            {{"Content-Type", "text/html"}}});
     game.player("web_gaming_save_profile", plain_profile);
     game.start();
-    CHECK(game.told() == "true,/game,1,0.58,0.58");
+    CHECK(game.told() == "true,/game,1,0.58,0.58,false");
     std::set<std::string> reached;
     for (auto& asked : service.asked()) if ("https://" + asked.host == elsewhere) reached.insert(asked.path);
     CHECK(reached == std::set<std::string>{"/frame"});
     CHECK_FALSE(service.asked("GET /redirect").empty());
     CHECK(service.asked("GET /own").empty());
+    CHECK(std::distance(std::filesystem::directory_iterator(programs.path), {}) == 2);
+    ::setenv("PATH", path.c_str(), 1);
     ::unsetenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS");
     game.wait_for_end();                                      // by its own window.close()
     CHECK(windows == std::vector{service.endpoints()->community + "/game"});
     CHECK(game.player("snapshot").contains(R"("exitCode":0)"));
+}
+
+TEST_CASE("a page saves no file of its own accord in a private session") {
+    WebGame game("location = '/save'; setTimeout(() => fetch('/told?later'), 1000)");
+    game.player.service.script("GET /save", {200, "level 9", {{"Content-Type", "application/octet-stream"},
+                                                              {"Content-Disposition", "attachment; filename=save"}}});
+    const auto saved = game.player.home / "Downloads/save";
+    for (bool is_private : {false, true}) {
+        game.start(is_private);
+        CHECK(game.told() == "later");
+        game.stop();
+        game.wait_for_end();
+        CHECK(std::filesystem::remove(saved) != is_private);
+    }
 }
 
 // It takes a screenshot. The browser would open its tools over the game.
