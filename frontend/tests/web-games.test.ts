@@ -1,5 +1,8 @@
-import {deepEqual} from 'node:assert/strict';
+import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
+import {refresh} from '../src/core/state';
+import {projects, type Project} from '../src/library/catalogue';
+import {gameOf, library, wayToPlay} from '../src/library/games';
 import {isPrivate, openAddress} from '../src/library/play';
 
 test('while the tick is on, whatever the gaming browser opens is private', async () => {
@@ -13,4 +16,15 @@ test('while the tick is on, whatever the gaming browser opens is private', async
     isPrivate.value = true;
     await openAddress('https://games.example', 'Arena');
     deepEqual(asked, [false, true]);
+});
+
+test('what was played in the browser is there, and what was unpinned has left the library', async () => {
+    const games = {tic80: {librarySaved: true}, doom: {favorite: true}, 'web-game-1': {favorite: true}};
+    const snapshot = {preferences: {games, activity: {}}, entries: [], running: [], downloads: [], releases: null};
+    Object.assign(globalThis, {window: {}, fetch: async () => new Response(JSON.stringify(snapshot))});
+    projects.value = [{id: 'tic80', browser: true}, {id: 'doom', browser: true}] as unknown as Project[];
+    await refresh();
+    deepEqual(library.value.map(({id}) => id), ['tic80', 'doom']);
+    equal(wayToPlay(gameOf('tic80')), 'page');
+    equal(wayToPlay(gameOf('doom')), undefined);
 });

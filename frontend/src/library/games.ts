@@ -27,12 +27,20 @@ export function gameOf(id: string): Game {
     };
 }
 
+/// A game of the player's own that was removed, and a web game that was unpinned, leave only his choices.
+export const isThere = ({entry, web, project}: Game) => !!(entry || web || project);
+
+/// How it is played at once, if it can be. A game with an edition for the browser is there as soon as the player keeps
+/// it, as playing that edition does.
+export const wayToPlay = ({entry, web, project, choices}: Game) =>
+    (entry ? 'program' : web || project?.browser && choices.librarySaved ? 'page' : undefined);
+
 /// Whatever is installed, and whatever the player keeps in the library without it.
 export const library = computed<Game[]>(() => {
     const ids = new Set(entries.value.map(entry => entry.gameId));
     for (const [id, choices] of Object.entries(preferences.value?.games ?? {}))
         if (choices.librarySaved || choices.favorite || choices.pinned) ids.add(id);
-    return [...ids].map(gameOf);
+    return [...ids].map(gameOf).filter(isThere);
 });
 
 /// A rule without a text admits everything.
@@ -46,9 +54,6 @@ export function meets(game: Game, rules: CollectionRules): boolean {
         && same(rules.kind, game.project?.kind) && (!rules.backlog || choices.backlog === rules.backlog)
         && (!rules.tag.trim() || choices.tags.some(tag => same(rules.tag, tag)));
 }
-
-/// A game of the player's own that was removed leaves only his choices.
-export const isThere = ({entry, web, project}: Game) => !!(entry || web || project);
 
 export function gamesIn(collection: Collection): Game[] {
     const {rules} = collection;

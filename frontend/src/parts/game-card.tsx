@@ -1,7 +1,7 @@
 import {isOffline, jobOf, releases, runningOf, settings} from '../core/state';
 import {ago, duration, joined} from '../core/words';
 import {Cover} from '../cover/cover';
-import {lastPlay, type Game} from '../library/games';
+import {lastPlay, wayToPlay, type Game} from '../library/games';
 import {canInstall, share, statusWords, updateFor} from '../library/jobs';
 import {install, play, playInBrowser} from '../library/play';
 import {unsettledOf} from '../library/saves';
@@ -22,26 +22,29 @@ interface Props {
 }
 
 /// Where a game stands: what it does now, else how it was played. Only what is news has a colour.
-function standing({game: {id, entry, web, activity}, isOwn}: Props): [text: string, tone?: 'good' | 'news' | 'reason'] {
+function standing({game, isOwn}: Props): [text: string, tone?: 'good' | 'news' | 'reason'] {
+    const {id, entry, activity} = game, way = wayToPlay(game);
     const running = runningOf.value.get(id), job = jobOf.value.get(id), toSettle = unsettledOf(id);
     if (running) return [`Playing for ${duration(running.seconds)}`, 'good'];
     if (job) return [statusWords[job.status], job.status === 'failed' ? 'reason' : 'news'];
-    if (!entry && !web) return [isOwn ? 'Not installed' : ''];
+    if (!way) return [isOwn ? 'Not installed' : ''];
     if (toSettle) return [toSettle.brief, 'news'];
     if (entry && updateFor(entry, releases.value[id])) return ['Update available', 'news'];
     if (activity?.totalSeconds) return [`${duration(activity.totalSeconds)} played`];
-    return isOwn ? ['Never played'] : ['Installed', 'good'];
+    if (isOwn) return ['Never played'];
+    return way === 'program' ? ['Installed', 'good'] : [''];
 }
 
-const missing = ({game, isOwn}: Props) => (isOwn && !game.entry && !game.web ? 'missing' : '');
+const missing = ({game, isOwn}: Props) => (isOwn && !wayToPlay(game) ? 'missing' : '');
 
 /// Plays what is installed, and installs what can be: whoever sees it need not open the game's page to know.
-function ShortCut({game: {id, title, entry, web, project}}: Props) {
+function ShortCut({game}: Props) {
+    const {id, title, entry, project} = game, way = wayToPlay(game);
     if (runningOf.value.has(id) || jobOf.value.has(id) && !entry) return null;
     const shared = {kind: 'primary', tabIndex: -1} as const;
-    if (entry || web)
+    if (way)
         return <Button key={id} {...shared} icon="play" class="short-cut" aria-label={`Play ${title}`} title="Play"
-            act={() => (entry ? play(id) : playInBrowser(id))} />;
+            act={() => (way === 'program' ? play(id) : playInBrowser(id))} />;
     const begin = async () => {
         if (!await install(id)) tell(`The newest release of ${title} holds nothing that can be installed from here.`);
     };

@@ -6,7 +6,7 @@ import {ago, duration, joined, size} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {OwnPicture} from '../cover/own-picture';
-import {gameOf, isThere, lastPlay, type Game} from '../library/games';
+import {gameOf, isThere, lastPlay, wayToPlay, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, install, newestRelease, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
 import {unsettledOf} from '../library/saves';
@@ -89,7 +89,7 @@ function hint({id, entry, project, web}: Game): string {
 
 /// What a game does now; else how it was played, or what can be done with it.
 function Standing({game}: {game: Game}) {
-    const {id, entry, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
+    const {id, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
     const unsettled = !running && unsettledOf(id);
     const toSettle = unsettled && <a href={`#/game/${id}/progress`} class="news">{unsettled.text}</a>;
     if (job) return <>{toSettle}<JobProgress job={job} /></>;
@@ -101,7 +101,7 @@ function Standing({game}: {game: Game}) {
     const advice = startAdvice(activity?.sessions[0]?.exitCode);
     if (advice) return <p role="alert" class="reason">{advice}</p>;
     if (toSettle) return toSettle;
-    const hasPlayed = (entry || game.web) && activity?.lastPlayed;
+    const hasPlayed = wayToPlay(game) && activity?.lastPlayed;
     return (
         <small>
             {hasPlayed ? `${duration(activity.totalSeconds)} played. Last time: ${ago(lastPlay(activity))}.`
