@@ -7,13 +7,14 @@ namespace {
 
 struct LeftRunning {
     platform::ProgramId program;
-    bool counts_time = false, is_browser_game = false;
+    bool counts_time = false, is_browser_game = false, is_preparation = false;
     static const json::Record table;
 };
 constinit const json::Record LeftRunning::table = {"LeftRunning", json::strict, {
     json::required("program", &LeftRunning::program),
     json::required("countsTime", &LeftRunning::counts_time),
-    json::required("browserGame", &LeftRunning::is_browser_game)}};
+    json::required("browserGame", &LeftRunning::is_browser_game),
+    json::defaulted("preparation", &LeftRunning::is_preparation)}};
 
 using Document = std::map<std::string, LeftRunning>;          // by game id
 constexpr auto& file = store::running_games_file;
@@ -24,6 +25,8 @@ void remember_running_games(const Core& core) {
     Document running;
     for (auto& [game, tracked] : core.launch->games)
         running[game] = {tracked.process.id(), tracked.launch.counts_time, tracked.launch.is_browser_game};
+    for (auto& [game, preparation] : core.launch->preparations)
+        running[game] = {.program = preparation.process.id(), .is_preparation = true};
     // Without it, a game is still known by the folder that it works in.
     (void)store::write_state_file(core.data_folder / file.name, running, file.limit);
 }
@@ -34,6 +37,10 @@ void take_up_running_games(Core& core) {
     for (auto& [game, left] : *running) {
         auto process = platform::Process::find(left.program);
         if (!process) continue;
+        if (left.is_preparation) {
+            process->stop();
+            continue;
+        }
         TrackedGame tracked{.process = std::move(*process), .started_at = now_unix_ms()};
         tracked.launch.counts_time = left.counts_time;
         tracked.launch.is_browser_game = left.is_browser_game;

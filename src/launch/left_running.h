@@ -2,7 +2,8 @@
 #include "core/core.h"
 
 // Games go on when the launcher ends, however it ends. A file tells the next start which programs they are: nothing may
-// touch their files, and a second copy must not start.
+// touch their files, and a second copy must not start. Preparations end with the launcher; those of one that was killed
+// end at the next start.
 namespace launch {
 
 void remember_running_games(const Core& core);

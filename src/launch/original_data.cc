@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "catalogue/recipes.h"
 #include "files/guards.h"
+#include "launch/left_running.h"
 #include "library/document.h"
 #include "platform/runner.h"
 #include "storage/busy.h"
@@ -129,6 +130,7 @@ Result<std::uint32_t> start_preparation(Store& store, const std::string& game, c
     State& state = *(*core_again)->launch;
     state.ended_preparations.erase(game);
     state.preparations.insert_or_assign(game, std::move(preparation));
+    remember_running_games(**core_again);
     return pid;
 }
 
@@ -141,6 +143,7 @@ Result<> cancel_preparation(Core& core, std::string game) {
 
 void collect_finished_preparations(Core& core) {
     State& state = *core.launch;
+    const std::size_t before = state.preparations.size();
     for (auto next = state.preparations.begin(); next != state.preparations.end();) {
         const auto one = next++;
         auto& [game, preparation] = *one;
@@ -151,6 +154,7 @@ void collect_finished_preparations(Core& core) {
         state.ended_preparations[game] = status_of(game, preparation, status);
         state.preparations.erase(one);
     }
+    if (state.preparations.size() != before) remember_running_games(core);
 }
 
 void end_preparations(Core& core) {

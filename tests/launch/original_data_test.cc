@@ -1,5 +1,6 @@
 #include "launch/original_data.h"
 #include "base/digest.h"
+#include "launch/left_running.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "support/installation.h"
@@ -97,6 +98,10 @@ TEST_CASE("a preparation that is stopped or goes wrong leaves the game as it was
     const auto extractor = engine.store.lock().value()->launch->preparations.at(game).process.id();
     end_sessions(**engine.store.lock());                      // the launcher ends
     REQUIRE(soon([&] { return !platform::Process::find(extractor); }));
+
+    CHECK(engine.prepare(engine.disc) == "started");
+    take_up_running_games(**engine.store.lock());             // as the next one does, when this one was killed
+    CHECK(engine.outcome().status == PreparationStatus::Kind::failed);
 }
 
 TEST_CASE("a talkative extractor never waits, and what it leaves running does not keep it") {
