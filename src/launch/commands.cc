@@ -5,10 +5,10 @@
 #include "launch/start.h"
 #include "launch/profiles.h"
 #include "launch/shareware.h"
-#include "launch/shortcuts.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/launch_target.h"
+#include "library/shortcuts.h"
 #include "preferences/games.h"
 #include "storage/busy.h"
 
@@ -103,19 +103,20 @@ Result<std::optional<Path>> choose_launch_profile_folder(shell::Shell& shell) {
 
 // ---- shortcuts
 
-Result<launch::ShortcutStatuses> library_shortcut_status(Core& core, Text game) {
+Result<library::ShortcutStatuses> library_shortcut_status(Core& core, Text game) {
     TRY(ensure_known_game(core, game));
-    return launch::shortcut_statuses(core.data_folder, game);
+    return library::shortcut_statuses(core.data_folder, game);
 }
 
-Result<> change_library_shortcut(Core& core, Text game, launch::ShortcutLocation location,
-                                 launch::ShortcutAction action) {
+Result<> change_library_shortcut(Core& core, Text game, library::ShortcutLocation location,
+                                 library::ShortcutAction action) {
     TRY(ensure_known_game(core, game));
-    if (action != launch::ShortcutAction::create)
-        return remove_shortcut(core.data_folder, game, location, action == launch::ShortcutAction::remove);
+    if (action != library::ShortcutAction::create)
+        return library::remove_shortcut(core.data_folder, game, location, action == library::ShortcutAction::remove);
     const auto entry = TRY(entry_of(core, game));
     const auto artwork = game_preferences(core.preferences->document(), game).artwork;
-    return create_shortcut(core.data_folder, game, artwork && artwork->title ? *artwork->title : entry.title, location);
+    const Text& title = artwork && artwork->title ? *artwork->title : entry.title;
+    return library::create_shortcut(core.data_folder, game, title, location);
 }
 
 constexpr std::string_view choose_rom = "Choose your ROM from the main library.",

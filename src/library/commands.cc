@@ -5,6 +5,7 @@
 #include "library/entry_view.h"
 #include "library/installation.h"
 #include "library/launch_target.h"
+#include "library/shortcuts.h"
 #include "storage/busy.h"
 #include "storage/state.h"
 #include <fmt/format.h>
@@ -119,6 +120,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     auto again = TRY(store.lock());
     remember_uninstalled_game(*again->library, std::move(left));
     TRY(release_managed_installation(*again->library, game));
+    drop_shortcuts(again->data_folder, game);
     return fmt::format("Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine files "
                        "in the game folders.",
                        total.removed, total.kept);
@@ -129,7 +131,9 @@ Result<> take_out(Core& core, string game) {
     TRY(ensure_game_not_busy(core, game));
     if (const Entry* entry = core.library->find(game); entry && installation(*entry))
         remember_uninstalled_game(*core.library, *entry);
-    return remove_game(*core.library, game);
+    TRY(remove_game(*core.library, game));
+    drop_shortcuts(core.data_folder, game);
+    return {};
 }
 
 Result<> roll_back(Core& core, string game) {

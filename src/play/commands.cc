@@ -1,6 +1,6 @@
 #include "launch/shortcut_requests.h"
-#include "launch/shortcuts.h"
 #include "library/document.h"
+#include "library/shortcuts.h"
 #include "play/play.h"
 
 using namespace commands;
@@ -29,7 +29,7 @@ constinit const json::Record Outcome::table = {"ShortcutOutcome", json::strict, 
 Result<std::uint32_t> play_shortcut(const play::Player& player, const Uuid& token, Account::PlayMode mode,
                                     std::stop_token stop) {
     auto core = TRY(player.store.lock());
-    const Text game = TRY(launch::game_of_shortcut(core->data_folder, token));
+    const Text game = TRY(library::game_of_shortcut(core->data_folder, token));
     if (!core->library->find(game))
         return fail("The game for this Windows shortcut is no longer installed or linked. Add it to your library "
                     "to play.");

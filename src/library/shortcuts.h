@@ -4,7 +4,7 @@
 
 // Files on the desktop and in the menu that start a game. Each names a token only; which game that is stands in
 // `game-shortcuts-v1.json`, and without its record there a shortcut starts nothing any more.
-namespace launch {
+namespace library {
 
 using files::Path;
 
@@ -23,11 +23,14 @@ Result<> create_shortcut(const Path& data_folder, const std::string& game, std::
 // Forgets the shortcut; with `file`, deletes it first.
 Result<> remove_shortcut(const Path& data_folder, const std::string& game, ShortcutLocation location, bool file);
 
+// Takes all of a game away that left the library. What somebody changed stays where it is, and starts nothing any more.
+void drop_shortcuts(const Path& data_folder, const std::string& game);
+
 Result<std::string> game_of_shortcut(const Path& data_folder, const Uuid& token);
 
 }
 
-template <> inline constexpr json::Spelling json::names<launch::ShortcutLocation>[] = {"desktop", "start-menu"};
-template <> inline constexpr json::Spelling json::names<launch::ShortcutAction>[] = {"create", "remove", "forget"};
-template <> inline constexpr json::Spelling json::names<launch::ShortcutStatus>[] =
+template <> inline constexpr json::Spelling json::names<library::ShortcutLocation>[] = {"desktop", "start-menu"};
+template <> inline constexpr json::Spelling json::names<library::ShortcutAction>[] = {"create", "remove", "forget"};
+template <> inline constexpr json::Spelling json::names<library::ShortcutStatus>[] =
     {"absent", "ready", "missing", "changed"};

@@ -1,4 +1,4 @@
-#include "launch/shortcuts.h"
+#include "library/shortcuts.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "platform/desktop_entry.h"
@@ -10,7 +10,7 @@
 #include <cstring>
 #include <fmt/format.h>
 
-namespace launch {
+namespace library {
 namespace {
 
 struct Record {
@@ -156,6 +156,12 @@ Result<> remove_shortcut(const Path& data_folder, const std::string& game, Short
     index[game].erase(location);
     if (index[game].empty()) index.erase(game);
     return write_index(data_folder, index);
+}
+
+void drop_shortcuts(const Path& data_folder, const std::string& game) {
+    for (auto location : {ShortcutLocation::desktop, ShortcutLocation::start_menu})
+        if (!remove_shortcut(data_folder, game, location, true))
+            (void)remove_shortcut(data_folder, game, location, false);
 }
 
 Result<std::string> game_of_shortcut(const Path& data_folder, const Uuid& token) {

@@ -2,6 +2,7 @@
 #include "support/player.h"
 #include "support/program.h"
 #include "support/runner.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -70,6 +71,11 @@ TEST_CASE("a shortcut on the desktop starts its game, as long as the library kno
     player("set_local_game_title", fmt::format(R"({{"gameId":"openttd","title":"{}"}})", long_title));
     CHECK(change(player, "create") == "null");
     CHECK(status(player) == R"({"desktop":"ready","start-menu":"ready"})");
+
+    CHECK(soon([&] { return player("remove_game", R"({"gameId":"openttd"})") == "null"; }));
+    CHECK(status(player) == R"({"desktop":"absent","start-menu":"absent"})");
+    CHECK(std::distance(std::filesystem::directory_iterator(player.home / "Desktop"), {}) == 1);  // the changed one
+    CHECK(std::filesystem::is_empty(player.home / "data/applications"));
 }
 
 TEST_CASE("a shortcut that is made after an update names the program, not the file that the update replaced") {
