@@ -152,6 +152,18 @@ gboolean tell_of_side_button(WebKitWebView* view, GdkEventButton* event, gpointe
 
 }
 
+// Asks the program that the web view starts for it, and for the same things.
+bool allows_sandbox() {
+    const char* words[] = {"bwrap", "--unshare-pid", "--unshare-net", "--unshare-uts", "--ro-bind", "/", "/",
+                           "--proc", "/proc", "--dev", "/dev", "true", nullptr};
+    constexpr auto quietly =
+        GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);
+    int status = 1;
+    const bool has_run = g_spawn_sync(nullptr, const_cast<char**>(words), nullptr, quietly, nullptr, nullptr, nullptr,
+                                      nullptr, &status, nullptr);
+    return has_run && status == 0;
+}
+
 Pages::Pages(WindowThread& thread, std::function<void(Call)> called)
     : thread(thread), called(std::move(called)), key(random_hex_token()), context(make_context()),
       port([this](const MediaRequest& asked, auto answer) {
@@ -181,6 +193,11 @@ void Pages::handle(const std::string& scheme) {
 }
 
 WebKitWebView* Pages::open(const WindowOptions& window) {
+    if (sandbox.valid()) {                                    // the first one: the web view takes no such wish later
+        const bool is_confined = sandbox.get();
+        webkit_web_context_set_sandbox_enabled(context.get(), is_confined);
+        if (!is_confined) fmt::print(stderr, "This system allows no sandbox. The pages run without one.\n");
+    }
     Ref<WebKitUserContentManager> content(webkit_user_content_manager_new());
     std::string bridge = fmt::format(
         "window.__tolvu = {{key: '{}', window: {}, media: '{}', event: (name, payload) => "

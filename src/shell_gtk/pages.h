@@ -3,9 +3,14 @@
 #include "shell/window_thread.h"
 #include "shell_gtk/media_port.h"
 #include "shell_gtk/ref.h"
+#include <future>
 #include <webkit2/webkit2.h>
 
 namespace shell {
+
+// Whether web pages can be shut off from the player's files and programs here. Some containers and administrators do
+// not allow what that takes.
+bool allows_sandbox();
 
 // What is behind the web views: the pages come from inside the program, and their calls go back into it.
 class Pages {
@@ -25,6 +30,7 @@ private:
     const std::function<void(Call)> called;
     const std::string key;                                    // our own pages show it with each call; foreign frames never see it
     const Ref<WebKitWebContext> context;
+    std::future<bool> sandbox = std::async(std::launch::async, allows_sandbox);            // while the library loads
     std::map<std::string, MediaHandler, std::less<>> media;
     std::map<std::uint64_t, Ref<WebKitURISchemeRequest>> open_requests;     // answers carry numbers: GLib's objects stay here
     std::uint64_t last_request = 0;
