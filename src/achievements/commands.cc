@@ -29,8 +29,8 @@ Result<> check_game_progress(Store& store, std::stop_token stop) {
 
 constexpr const char* interrupted = "Progress check was interrupted.";
 constexpr Command rows[] = {
-    command<check_game_progress>("check_game_progress", Run::task).when_interrupted(interrupted),
-    command<choose_progress_source>("choose_progress_source", Run::task, "gameId", "reset")
+    command<check_game_progress>("check_game_progress", Run::task).in_chat().when_interrupted(interrupted),
+    command<choose_progress_source>("choose_progress_source", Run::task, "gameId", "reset").in_chat()
         .when_interrupted(interrupted),
 };
 

@@ -1,70 +1,31 @@
 #include "app/commands.h"
+#include <algorithm>
 
-using Rows = const std::span<const commands::Command>;
-extern Rows
-    achievement_commands,
-    backup_commands,
-    capture_commands,
-    chart_commands,
-    community_commands,
-    snapshot_commands,
-    discovery_commands,
-    download_commands,
-    launch_commands,
-    library_commands,
-    media_commands,
-    mod_commands,
-    notification_commands,
-    openmw_commands,
-    openttd_commands,
-    overlay_commands,
-    play_commands,
-    preferences_commands,
-    release_commands,
-    saves_commands,
-    storage_commands,
-    tray_commands,
-    upcoming_commands,
-    upload_commands,
-    web_gaming_commands,
-    website_commands,
-    window_commands,
-    workshop_commands;
+// One table for each feature.
+#define TABLES(each) \
+    each(achievement_commands) each(backup_commands) each(capture_commands) each(chart_commands) \
+    each(community_commands) each(discovery_commands) each(download_commands) each(launch_commands) \
+    each(library_commands) each(media_commands) each(mod_commands) each(notification_commands) each(openmw_commands) \
+    each(openttd_commands) each(overlay_commands) each(play_commands) each(preferences_commands) \
+    each(release_commands) each(saves_commands) each(snapshot_commands) each(storage_commands) each(tray_commands) \
+    each(upcoming_commands) each(upload_commands) each(web_gaming_commands) each(website_commands) \
+    each(window_commands) each(workshop_commands)
+
+#define DECLARED(table) extern const std::span<const commands::Command> table;
+TABLES(DECLARED)
 
 namespace app {
 
 std::span<const std::span<const commands::Command>> all_commands() {
-    static const std::span<const commands::Command> tables[] = {
-        achievement_commands,
-        backup_commands,
-        capture_commands,
-            chart_commands,
-        community_commands,
-        snapshot_commands,
-        discovery_commands,
-        download_commands,
-        launch_commands,
-        library_commands,
-        media_commands,
-        mod_commands,
-        notification_commands,
-        openmw_commands,
-        openttd_commands,
-        overlay_commands,
-        play_commands,
-        preferences_commands,
-        release_commands,
-        saves_commands,
-        storage_commands,
-        tray_commands,
-        upcoming_commands,
-        upload_commands,
-        web_gaming_commands,
-        website_commands,
-        window_commands,
-        workshop_commands,
-    };
+#define LISTED(table) table,
+    static const std::span<const commands::Command> tables[] = {TABLES(LISTED)};
     return tables;
+}
+
+const commands::Command& command_named(std::string_view name) {
+    for (auto table : all_commands())
+        if (auto row = std::ranges::find(table, name, &commands::Command::name); row != table.end()) return *row;
+    std::terminate();                                         // the program itself asks
 }
 
 }

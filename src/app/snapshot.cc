@@ -102,7 +102,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, st
 }
 
 constexpr Command rows[] = {
-    command<snapshot>("snapshot", Run::at_once, "includeReleases", "preferencesRevision"),
+    command<snapshot>("snapshot", Run::at_once, "includeReleases", "preferencesRevision").in_chat(),
 };
 
 }

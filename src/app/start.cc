@@ -138,14 +138,17 @@ public:
     void started_again(const Arguments& arguments) override;
 
 private:
+    bool may_call(std::string_view window, std::string_view command) {
+        return commands::command_allowed(window, command_named(command), &account);
+    }
     // For whoever may ask for all of them, or for the games that can be played offline.
     shell::MediaAnswer show_picture(const shell::MediaRequest& asked) {
-        const auto may = [&](auto command) { return commands::command_allowed(asked.window, command, &account); };
-        if (!may("local_covers") && !may("native_offline_library")) return {.status = 403};
+        if (!may_call(asked.window, "local_covers") && !may_call(asked.window, "native_offline_library"))
+            return {.status = 403};
         return preferences::show_picture(store, asked.address);
     }
     shell::MediaAnswer show_setup_log(const shell::MediaRequest& asked) {
-        if (!commands::command_allowed(asked.window, "prepare_original_data", &account)) return {.status = 403};
+        if (!may_call(asked.window, "prepare_original_data")) return {.status = 403};
         return launch::show_setup_log(store, asked.address);
     }
     void watch_games(std::stop_token stop) {

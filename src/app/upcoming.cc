@@ -21,23 +21,15 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 
 constexpr Command rows[] = {
     // upscaler
-    upcoming<Text>("exe_rtx_apply_dlss_upgrade", task, "gameId")
-        .only("main", "Upgrade game DLSS binaries from the main Tolvu window."),
-    upcoming<Text>("exe_rtx_apply_experimental_pack", task, "gameId")
-        .only("main", "Apply experimental neural packs from the main Tolvu window."),
-    upcoming<Text, Maybe<bool>>("exe_rtx_import_experimental_pack", task, "gameId", "pickFolder")
-        .only("main", "Import experimental neural packs from the main Tolvu window."),
-    upcoming<Text>("exe_rtx_inspect", task, "gameId")
-        .only("main", "Inspect executable RTX settings from the main Tolvu window."),
-    upcoming<Text>("exe_rtx_remove_experimental_pack", task, "gameId")
-        .only("main", "Remove experimental neural packs from the main Tolvu window."),
-    upcoming<Text>("exe_rtx_restore_original_dlls", task, "gameId")
-        .only("main", "Restore game DLSS backups from the main Tolvu window."),
-    upcoming<Text, Value>("exe_rtx_save_experimental_tuning", task, "gameId", "tuning")
-        .only("main", "Tune experimental DLSS 5 settings from the main Tolvu window."),
+    upcoming<Text>("exe_rtx_apply_dlss_upgrade", task, "gameId"),
+    upcoming<Text>("exe_rtx_apply_experimental_pack", task, "gameId"),
+    upcoming<Text, Maybe<bool>>("exe_rtx_import_experimental_pack", task, "gameId", "pickFolder"),
+    upcoming<Text>("exe_rtx_inspect", task, "gameId"),
+    upcoming<Text>("exe_rtx_remove_experimental_pack", task, "gameId"),
+    upcoming<Text>("exe_rtx_restore_original_dlls", task, "gameId"),
+    upcoming<Text, Value>("exe_rtx_save_experimental_tuning", task, "gameId", "tuning"),
     upcoming<Text, bool, Maybe<Text>, Maybe<Byte>>(
-        "exe_rtx_set_auto_upscale", task, "gameId", "enabled", "qualityPreset", "sharpness")
-        .only("main", "Configure executable RTX settings from the main Tolvu window."),
+        "exe_rtx_set_auto_upscale", task, "gameId", "enabled", "qualityPreset", "sharpness"),
     upcoming<>("overlay_install_streamline", task)
         .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
     upcoming<>("overlay_upscaler_status", at_once)
@@ -49,38 +41,37 @@ constexpr Command rows[] = {
         "neuralStructure", "neuralSkinHudProtect", "splitCompare")
         .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
     // marketplace
-    upcoming<Value>("choose_marketplace_zip", task, "target"),
-    upcoming<Value, Maybe<bool>, Maybe<bool>>("install_marketplace_preview", task, "target", "verifyOnly", "repair"),
-    upcoming<Text, Text, Maybe<Value>>("marketplace_edit_local", task, "lease", "operation", "snapshot"),
-    upcoming<Text, Text, Maybe<Text>>("marketplace_editor_context", task, "accountKey", "spaceId", "listingId"),
-    upcoming<Value, Text, Values>("marketplace_preview_copy_saves", task, "target", "source", "selection"),
-    upcoming<Value>("marketplace_preview_local_status", task, "target"),
-    upcoming<Value>("marketplace_preview_play", task, "target"),
-    upcoming<Value>("marketplace_preview_running", at_once, "target"),
-    upcoming<Value, Text>("marketplace_preview_save_plan", task, "target", "source"),
-    upcoming<Value>("marketplace_preview_save_sources", task, "target"),
-    upcoming<Value>("marketplace_preview_stop", task, "target"),
-    upcoming<Text, Maybe<Text>, Text>("marketplace_recover", task, "operation", "requestKey", "accountKey"),
-    upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection"),
-    upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId"),
+    upcoming<Value>("choose_marketplace_zip", task, "target").in_chat(),
+    upcoming<Value, Maybe<bool>, Maybe<bool>>("install_marketplace_preview", task, "target", "verifyOnly", "repair")
+        .in_chat(),
+    upcoming<Text, Text, Maybe<Value>>("marketplace_edit_local", task, "lease", "operation", "snapshot").in_chat(),
+    upcoming<Text, Text, Maybe<Text>>("marketplace_editor_context", task, "accountKey", "spaceId", "listingId")
+        .in_chat(),
+    upcoming<Value, Text, Values>("marketplace_preview_copy_saves", task, "target", "source", "selection").in_chat(),
+    upcoming<Value>("marketplace_preview_local_status", task, "target").in_chat(),
+    upcoming<Value>("marketplace_preview_play", task, "target").in_chat(),
+    upcoming<Value>("marketplace_preview_running", at_once, "target").in_chat(),
+    upcoming<Value, Text>("marketplace_preview_save_plan", task, "target", "source").in_chat(),
+    upcoming<Value>("marketplace_preview_save_sources", task, "target").in_chat(),
+    upcoming<Value>("marketplace_preview_stop", task, "target").in_chat(),
+    upcoming<Text, Maybe<Text>, Text>("marketplace_recover", task, "operation", "requestKey", "accountKey").in_chat(),
+    upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection").in_chat(),
+    upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId").in_chat(),
     // web_gaming
     upcoming<Maybe<Text>>("desktop_api_connect", at_once, "gameId")
         .only("main", "Open desktop integrations in the main library."),
     upcoming<Maybe<Text>>("desktop_api_disconnect", at_once, "id")
         .only("main", "Open desktop integrations in the main library."),
-    upcoming<>("web_gaming_install_streamline", task)
-        .only("main", "Manage the Streamline SDK from the main Tolvu window."),
-    upcoming<>("web_gaming_probe_hardware", at_once).only("main", "Inspect hardware from the main Tolvu window."),
-    upcoming<Byte>("web_gaming_upscaler_sharpness", at_once, "sharpness")
-        .only("main", "Control GPU upscaling from the main Tolvu window."),
-    upcoming<Maybe<Text>>("web_gaming_upscaler_start", task, "gameId")
-        .only("main", "Control GPU upscaling from the main Tolvu window."),
-    upcoming<>("web_gaming_upscaler_stop", at_once).only("main", "Control GPU upscaling from the main Tolvu window."),
+    upcoming<>("web_gaming_install_streamline", task),
+    upcoming<>("web_gaming_probe_hardware", at_once),
+    upcoming<Byte>("web_gaming_upscaler_sharpness", at_once, "sharpness"),
+    upcoming<Maybe<Text>>("web_gaming_upscaler_start", task, "gameId"),
+    upcoming<>("web_gaming_upscaler_stop", at_once),
     // updates
-    upcoming<>("launcher_update_check", at_once),
-    upcoming<bool>("launcher_update_preferences", at_once, "automatic"),
-    upcoming<>("launcher_update_restart", task),
-    upcoming<>("launcher_update_status", at_once),
+    upcoming<>("launcher_update_check", at_once).in_chat().with(Needs::nothing),
+    upcoming<bool>("launcher_update_preferences", at_once, "automatic").in_chat(),
+    upcoming<>("launcher_update_restart", task).in_chat().with(Needs::nothing),
+    upcoming<>("launcher_update_status", at_once).in_chat().with(Needs::nothing),
 };
 
 }

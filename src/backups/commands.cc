@@ -67,8 +67,8 @@ constexpr Command rows[] = {
     command<restore_game_files>("restore_game_files", Run::task)
         .only("main", elsewhere)
         .when_interrupted("The game restore was interrupted."),
-    command<export_backup>("export_backup", Run::task),
-    command<import_backup>("import_backup", Run::task),
+    command<export_backup>("export_backup", Run::task).in_chat(),
+    command<import_backup>("import_backup", Run::task).in_chat(),
 };
 }
 }

@@ -14,7 +14,7 @@ Result<json::Value> chart_request(Store& store, net::Client& client, Cache& cach
 
 constexpr commands::Command rows[] = {
     commands::command<chart_request>("chart_request", commands::Run::task, "action", "kind", "period", "snapshot")
-        .when_interrupted("The chart connection was interrupted."),
+        .in_chat().when_interrupted("The chart connection was interrupted."),
 };
 
 }

@@ -1,5 +1,4 @@
 #include "commands/command.h"
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace commands::detail {
@@ -21,9 +20,9 @@ Result<> admit(const Command& command, Invocation& call, std::span<json::Argumen
     for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i].key = command.keys[i];
     if (auto refused = json::read_arguments(call.arguments, wanted))
         return fail(fmt::format("invalid args `{}` for command `{}`: {}", refused->key, command.name, reason(command, *refused)));
-    if (!command.elsewhere.empty() && std::ranges::find(command.windows, call.window.label) == command.windows.end())
-        return fail(std::string(command.elsewhere));
-    return {};
+    // Who may call it at all is the gate's question.
+    if (command.elsewhere.empty() || command.is_for(call.window.label)) return {};
+    return fail(std::string(command.elsewhere));
 }
 
 }

@@ -37,6 +37,15 @@ private:
 enum class Run : std::uint8_t { at_once, task };              // on the command thread, in order; or on a worker
 inline constexpr std::size_t most_keys = 10;
 
+// What a command needs of the player's account.
+enum class Needs : std::uint8_t {
+    signed_in,
+    nothing,
+    play,                                                     // signed in, or offline with a remembered sign-in
+    offline_play,                                             // a remembered sign-in that is still good
+    identity
+};
+
 struct Command;
 struct Invocation { const States& states; const Window& window; std::string_view arguments; std::stop_token stop = {}; };
 using Answer = Result<shell::Reply>;
@@ -46,15 +55,33 @@ struct Command {
     Run run;
     std::array<std::string_view, most_keys> keys;             // of the arguments, in the function's order
     Answer (*answer)(const Command&, Invocation&);
-    std::array<std::string_view, 2> windows = {};             // which may call it; none: the gate alone decides
-    std::string_view elsewhere = {};                          // what every other window is told
+    std::array<std::string_view, 3> windows = {"main"};       // which may call it
+    std::string_view elsewhere = {};                          // what the library and the chat are told otherwise
+    Needs needs = Needs::signed_in;
     std::string_view interrupted = {};                        // the answer when it ends by an exception
 
-    constexpr Command only(std::string_view window, std::string_view otherwise) const { return only(window, window, otherwise); }
+    constexpr bool is_for(std::string_view window) const {
+        return !window.empty() && (window == windows[0] || window == windows[1] || window == windows[2]);
+    }
+    constexpr Command also(std::string_view window) const {
+        Command changed = *this;
+        changed.windows[changed.windows[1].empty() ? 1 : 2] = window;
+        return changed;
+    }
+    constexpr Command in_chat() const { return also("friends-chat"); }
+    constexpr Command in_overlay() const { return also("game-overlay"); }
+    constexpr Command only(std::string_view window, std::string_view otherwise = {}) const {
+        return only(window, {}, otherwise);
+    }
     constexpr Command only(std::string_view one, std::string_view other, std::string_view otherwise) const {
         Command changed = *this;
         changed.windows = {one, other};
         changed.elsewhere = otherwise;
+        return changed;
+    }
+    constexpr Command with(Needs other) const {
+        Command changed = *this;
+        changed.needs = other;
         return changed;
     }
     constexpr Command when_interrupted(std::string_view sentence) const {

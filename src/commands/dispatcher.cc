@@ -25,19 +25,24 @@ void Dispatcher::call(shell::Call call) {
     });
 }
 
+const Command* Dispatcher::find(std::string_view name) const {
+    const auto found = commands.find(name);
+    return found == commands.end() ? nullptr : found->second;
+}
+
 Result<> Dispatcher::admit(const shell::Call& call) const {
     if (is_operation(call)) return shell::admit_operation(call.command, call.window);
-    if (command_allowed(call.window, call.command, states.find<Account>())) return {};
+    static constexpr Command unknown = Command().in_chat();
+    const Command* command = find(call.command);
+    if (command_allowed(call.window, command ? *command : unknown, states.find<Account>())) return {};
     return fail("Sign in to Tolvu before using your library.");
 }
 
 void Dispatcher::start(shell::Call call) {
-    auto found = commands.find(call.command);
-    if (found == commands.end()) return call.answer(fail(fmt::format("Command {} not found", call.command)));
-
-    const Command& command = *found->second;
-    if (command.run == Run::at_once) return call.answer(run(command, call));
-    tasks.run([this, &command, call = std::move(call)] { call.answer(run(command, call)); });
+    const Command* command = find(call.command);
+    if (!command) return call.answer(fail(fmt::format("Command {} not found", call.command)));
+    if (command->run == Run::at_once) return call.answer(run(*command, call));
+    tasks.run([this, command, call = std::move(call)] { call.answer(run(*command, call)); });
 }
 
 Answer Dispatcher::run(const Command& command, const shell::Call& call) const {

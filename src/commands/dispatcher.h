@@ -15,6 +15,7 @@ public:
     void call(shell::Call call);                              // returns at once
 
 private:
+    const Command* find(std::string_view name) const;
     Result<> admit(const shell::Call& call) const;
     void start(shell::Call call);
     Answer run(const Command& command, const shell::Call& call) const;

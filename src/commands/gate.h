@@ -13,7 +13,9 @@ public:
     virtual bool has_identity() = 0;
 };
 
+struct Command;
+
 // Whether the window may run the command now. Without an account, only what needs none.
-bool command_allowed(std::string_view window, std::string_view command, Account* account);
+bool command_allowed(std::string_view window, const Command& command, Account* account);
 
 }

@@ -18,7 +18,10 @@ using Status = Result<AccountStatus>;
 
 // The page asks for the link and opens it.
 Status begin_sign_in(community::Account& account, bool remember) { return account.begin_browser_sign_in(remember); }
-Result<std::string> sign_in_link(community::Account& account) { return account.browser_sign_in_link(); }
+Result<std::string> sign_in_link(community::Account& account, const Window& window) {
+    if (window.label != "main") return fail("Open sign-in from the main library window.");
+    return account.browser_sign_in_link();
+}
 Status cancel_sign_in(community::Account& account) { return account.cancel_sign_in(); }
 Status account_status(community::Account& account) { return account.account_status(); }
 Status sign_out(community::Account& account) {
@@ -85,40 +88,44 @@ template <auto function> consteval Command asks(std::string_view name, std::stri
 }
 
 constexpr Command rows[] = {
-    asks<collectible_request>("collectible_request", "The collection connection was interrupted."),
-    asks<request<community_groups>>("community_group_request", "The Community Groups connection was interrupted."),
-    asks<request<creators>>("creator_request", "The Creator workspace connection was interrupted."),
-    asks<request<curators>>("curator_request", "The Curator connection was interrupted."),
-    asks<request<forums>>("forum_request", "The discussion connection was interrupted."),
-    asks<friend_request>("friend_request", "The Friends connection was interrupted."),
-    asks<request<guides>>("guide_request", "The Guides connection was interrupted."),
-    asks<hub_request>("hub_request", "The community connection was interrupted."),
+    asks<collectible_request>("collectible_request", "The collection connection was interrupted.")
+        .in_chat().in_overlay(),
+    asks<request<community_groups>>("community_group_request", "The Community Groups connection was interrupted.")
+        .in_chat(),
+    asks<request<creators>>("creator_request", "The Creator workspace connection was interrupted.").in_chat(),
+    asks<request<curators>>("curator_request", "The Curator connection was interrupted.").in_chat(),
+    asks<request<forums>>("forum_request", "The discussion connection was interrupted.").in_chat(),
+    asks<friend_request>("friend_request", "The Friends connection was interrupted.").in_chat().in_overlay(),
+    asks<request<guides>>("guide_request", "The Guides connection was interrupted.").in_chat().in_overlay(),
+    asks<hub_request>("hub_request", "The community connection was interrupted.").in_chat().in_overlay(),
     command<marketplace_request>("marketplace_request", Run::task, "action", "data", "requestHash", "listingDraft")
-        .when_interrupted("The marketplace listing connection was interrupted."),
-    asks<message_request>("message_request", "The Messages connection was interrupted."),
-    asks<request<overlay_notes>>("overlay_notes_request", "The notebook connection was interrupted."),
-    asks<request<playtests>>("playtest_request", "The Playtests connection was interrupted."),
-    asks<project_media_request>("project_media_request", "The project media connection was interrupted."),
-    asks<request<release_calendar>>("release_calendar_request", "The release calendar connection was interrupted."),
-    asks<support_request>("support_request", "The Help centre connection was interrupted."),
-    command<choose_creator_image>("choose_creator_image", Run::task)
+        .in_chat().when_interrupted("The marketplace listing connection was interrupted."),
+    asks<message_request>("message_request", "The Messages connection was interrupted.").in_chat().in_overlay(),
+    asks<request<overlay_notes>>("overlay_notes_request", "The notebook connection was interrupted.")
+        .in_chat().in_overlay(),
+    asks<request<playtests>>("playtest_request", "The Playtests connection was interrupted.").in_chat(),
+    asks<project_media_request>("project_media_request", "The project media connection was interrupted.").in_chat(),
+    asks<request<release_calendar>>("release_calendar_request", "The release calendar connection was interrupted.")
+        .in_chat(),
+    asks<support_request>("support_request", "The Help centre connection was interrupted.").in_chat(),
+    command<choose_creator_image>("choose_creator_image", Run::task).in_chat()
         .when_interrupted("Image selection was interrupted."),
-    command<choose_avatar>("choose_profile_avatar", Run::task).when_interrupted("Image selection was interrupted."),
+    command<choose_avatar>("choose_profile_avatar", Run::task)
+        .in_chat().when_interrupted("Image selection was interrupted."),
     command<close_chat>("close_friends_chat", Run::at_once)
-        .only("friends-chat", "Close the Friends & Chat window from its own controls."),
-    command<begin_sign_in>("native_auth_begin", Run::at_once, "remember"),
-    command<cancel_sign_in>("native_auth_cancel", Run::at_once),
-    command<sign_in_link>("native_auth_link", Run::at_once).only("main", "Open sign-in from the main library window."),
-    command<sign_out>("native_auth_sign_out", Run::at_once),
-    command<account_status>("native_auth_status", Run::at_once),
-    command<offline_library>("native_offline_library", Run::at_once)
-        .only("main", "Open the main Tolvu window to play offline."),
-    command<open_chat>("open_friends_chat", Run::task, "target")
+        .only("friends-chat", "Close the Friends & Chat window from its own controls.").with(Needs::nothing),
+    command<begin_sign_in>("native_auth_begin", Run::at_once, "remember").in_chat().in_overlay().with(Needs::nothing),
+    command<cancel_sign_in>("native_auth_cancel", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
+    command<sign_in_link>("native_auth_link", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
+    command<sign_out>("native_auth_sign_out", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
+    command<account_status>("native_auth_status", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
+    command<offline_library>("native_offline_library", Run::at_once).with(Needs::offline_play),
+    command<open_chat>("open_friends_chat", Run::task, "target").in_chat()
         .when_interrupted("Opening Friends & Chat was interrupted."),
     command<take_target>("take_social_library_target", Run::at_once).only("main", "Open these pages in your library."),
-    command<open_library>("social_open_library", Run::task, "target")
+    command<open_library>("social_open_library", Run::task, "target").in_chat().in_overlay()
         .when_interrupted("Opening your library was interrupted."),
-    command<chat_context>("social_window_context", Run::task)
+    command<chat_context>("social_window_context", Run::task).in_chat().in_overlay()
         .when_interrupted("Checking the connected account was interrupted."),
 };
 }

@@ -78,10 +78,11 @@ using commands::command, commands::Command, commands::Run;
 
 constexpr Command rows[] = {
     command<discovery_action>("discovery_action", Run::at_once, "action", "gameId", "expectedOwner", "refreshedTags",
-                              "tagExcludedProjects"),
+                              "tagExcludedProjects").in_chat(),
     command<save_discovery_preferences>("save_discovery_preferences", Run::at_once, "expectedOwner",
                                         "includeDevelopment", "useLibraryInterests", "managedOnly", "platform",
-                                        "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres"),
+                                        "excludedGenres", "excludedTags", "tagExcludedProjects", "systems", "genres")
+        .in_chat(),
 };
 
 }

@@ -86,18 +86,18 @@ Result<> clear_downloads(Core& core) { return clear_finished_downloads(*core.dow
 
 using namespace commands;
 constexpr Command rows[] = {
-    command<clear_downloads>("clear_downloads", Run::at_once),
-    command<control_download>("control_download", Run::at_once, "id", "action"),
-    command<control_downloads>("control_downloads", Run::at_once, "action", "selection"),
-    command<prioritize_download>("prioritize_download", Run::at_once, "id"),
+    command<clear_downloads>("clear_downloads", Run::at_once).in_chat(),
+    command<control_download>("control_download", Run::at_once, "id", "action").in_chat(),
+    command<control_downloads>("control_downloads", Run::at_once, "action", "selection").in_chat(),
+    command<prioritize_download>("prioritize_download", Run::at_once, "id").in_chat(),
     command<queue_adopt_game>("queue_adopt_game", Run::task, "gameId", "assetId")
         .only("main", "Open the main Tolvu library to manage storage."),
-    command<queue_install>("queue_install", Run::at_once, "gameId", "assetId"),
-    command<queue_updates>("queue_updates", Run::at_once),
+    command<queue_install>("queue_install", Run::at_once, "gameId", "assetId").in_chat(),
+    command<queue_updates>("queue_updates", Run::at_once).in_chat(),
     command<remote_install_configure>("remote_install_configure", Run::task, "enabled", "label")
         .when_interrupted("Remote install settings are temporarily unavailable."),
     command<remote_install_status>("remote_install_status", Run::at_once),
-    command<repair_game>("repair_game", Run::at_once, "gameId"),
+    command<repair_game>("repair_game", Run::at_once, "gameId").in_chat(),
 };
 
 }

@@ -139,14 +139,14 @@ Result<> set_game_update_policy(Core& core, std::string game, library::UpdatePol
 }
 
 constexpr Command rows[] = {
-    command<check_all_updates>("check_all_updates", Run::task)
+    command<check_all_updates>("check_all_updates", Run::task).in_chat()
         .when_interrupted("Library update check stopped unexpectedly."),
-    command<check_followed_releases>("check_followed_releases", Run::task)
+    command<check_followed_releases>("check_followed_releases", Run::task).in_chat()
         .when_interrupted("Followed release check stopped unexpectedly."),
-    command<check_release>("check_release", Run::task, "gameId")
+    command<check_release>("check_release", Run::task, "gameId").in_chat()
         .when_interrupted("Release check stopped unexpectedly."),
     command<open_project>("open_project", Run::task, "gameId", "browserEdition", "browserGameData", "browserGuide",
-                          "setupGuide"),
+                          "setupGuide").in_chat(),
     command<set_game_update_policy>("set_game_update_policy", Run::at_once, "gameId", "value")
         .only("main", "Open the main library to change update policy."),
 };

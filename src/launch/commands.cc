@@ -126,14 +126,14 @@ constexpr std::string_view choose_rom = "Choose your ROM from the main library."
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
 constexpr Command rows[] = {
-    command<launch::stop_game>("stop_game", Run::at_once, "gameId"),
-    command<choose_working_directory>("choose_working_directory", Run::task, "gameId", "reset"),
+    command<launch::stop_game>("stop_game", Run::at_once, "gameId").in_chat(),
+    command<choose_working_directory>("choose_working_directory", Run::task, "gameId", "reset").in_chat(),
     command<choose_game_cartridge>("choose_game_cartridge", Run::task, "gameId")
         .only("main", choose_rom).when_interrupted(rom_interrupted),
     command<choose_lamborghini_rom>("choose_lamborghini_rom", Run::task)
         .only("main", choose_rom).when_interrupted(rom_interrupted),
-    command<prepare_original_data>("prepare_original_data", Run::task, "gameId"),
-    command<launch::cancel_preparation>("cancel_preparation", Run::at_once, "gameId"),
+    command<prepare_original_data>("prepare_original_data", Run::task, "gameId").in_chat(),
+    command<launch::cancel_preparation>("cancel_preparation", Run::at_once, "gameId").in_chat(),
     command<install_diablo_shareware>("install_diablo_shareware", Run::task)
         .only("main", "Open the DevilutionX game page in the main library.").when_interrupted(shareware_interrupted),
     command<install_rigel_shareware>("install_rigel_shareware", Run::task)

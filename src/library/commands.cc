@@ -162,16 +162,17 @@ template <auto change, class... A> Result<> when_idle(Core& core, string game, A
 using namespace commands;
 
 constexpr Command rows[] = {
-    command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx"),
-    command<open_folder>("open_folder", Run::task, "gameId"),
-    command<take_out>("remove_game", Run::at_once, "gameId"),
-    command<roll_back>("rollback_game", Run::at_once, "gameId"),
+    command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx").in_chat(),
+    command<open_folder>("open_folder", Run::task, "gameId").in_chat(),
+    command<take_out>("remove_game", Run::at_once, "gameId").in_chat(),
+    command<roll_back>("rollback_game", Run::at_once, "gameId").in_chat(),
     command<when_idle<save_launch_options, string, string>>("save_launch_options", Run::at_once, "gameId", "arguments",
-                                                            "version"),
+                                                            "version").in_chat(),
     command<when_idle<select_setup_target, bool>>("select_setup_target", Run::at_once, "gameId", "wizard")
         .only("main", "Select the game or wizard in your library."),
-    command<uninstall_game>("uninstall_game", Run::task, "gameId"),
-    command<verify_game>("verify_game", Run::task, "gameId").when_interrupted("Verification stopped unexpectedly."),
+    command<uninstall_game>("uninstall_game", Run::task, "gameId").in_chat(),
+    command<verify_game>("verify_game", Run::task, "gameId")
+        .in_chat().when_interrupted("Verification stopped unexpectedly."),
 };
 
 }

@@ -42,9 +42,9 @@ Result<CacheAnswer> media_cache_request(shell::Shell& shell, State& media, strin
 }
 
 constexpr commands::Command rows[] = {
-    commands::command<media_cache_request>("media_cache_request", commands::Run::task, "action", "hash")
+    commands::command<media_cache_request>("media_cache_request", commands::Run::task, "action", "hash").in_chat()
         .when_interrupted("The media cache action was interrupted."),
-    commands::command<public_media_request>("public_media_request", commands::Run::task, "projectId", "after")
+    commands::command<public_media_request>("public_media_request", commands::Run::task, "projectId", "after").in_chat()
         .when_interrupted("The gallery request was interrupted."),
 };
 

@@ -66,14 +66,14 @@ Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, 
 }
 
 constexpr Command rows[] = {
-    command<community_mod_catalogue>("community_mod_catalogue", Run::task, "query")
+    command<community_mod_catalogue>("community_mod_catalogue", Run::task, "query").in_chat()
         .when_interrupted("The catalogue request did not finish."),
-    command<open_community_mod>("open_community_mod", Run::task, "id")
+    command<open_community_mod>("open_community_mod", Run::task, "id").in_chat()
         .when_interrupted("The source check did not finish."),
-    command<open_mod_source>("open_mod_source", Run::at_once, "modId", "evidence"),
-    command<source_mod_action>("source_mod_action", Run::task, "modId", "action")
+    command<open_mod_source>("open_mod_source", Run::at_once, "modId", "evidence").in_chat(),
+    command<source_mod_action>("source_mod_action", Run::task, "modId", "action").in_chat()
         .when_interrupted("The mod change could not finish."),
-    command<source_mod_snapshot>("source_mod_snapshot", Run::task),
+    command<source_mod_snapshot>("source_mod_snapshot", Run::task).in_chat(),
 };
 
 }

@@ -11,7 +11,7 @@ Result<> notification_action(Core& core, std::string action, std::string id, std
 }
 
 constexpr Command rows[] = {
-    command<notification_action>("notification_action", Run::at_once, "action", "id", "enabled"),
+    command<notification_action>("notification_action", Run::at_once, "action", "id", "enabled").in_chat(),
 };
 
 }

@@ -44,7 +44,7 @@ constexpr Command rows[] = {
     command<overlay_arm_window>("overlay_arm_window", Run::at_once)
         .only("main", "Attach a game from your library settings."),
     command<overlay_close>("overlay_close", Run::at_once)
-        .only("game-overlay", "Close the overlay from its own controls."),
+        .only("game-overlay", "Close the overlay from its own controls.").with(Needs::nothing),
     command<overlay_configure>("overlay_configure", Run::task, "config")
         .only("main", "Change overlay settings in your library.")
         .when_interrupted("Overlay settings were interrupted."),
@@ -64,7 +64,7 @@ constexpr Command rows[] = {
     command<overlay_preview>("overlay_preview", Run::task)
         .only("main", "Preview the overlay from your library.")
         .when_interrupted("Opening the overlay was interrupted."),
-    command<overlay_status>("overlay_status", Run::at_once),
+    command<overlay_status>("overlay_status", Run::at_once).in_chat(),
 };
 
 }

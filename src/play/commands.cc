@@ -49,11 +49,11 @@ Result<std::optional<Outcome>> play_pending_library_shortcut(play::Player& playe
 }
 
 constexpr Command rows[] = {
-    command<launch_game>("launch_game", Run::task, "gameId").when_interrupted(play::interrupted),
+    command<launch_game>("launch_game", Run::task, "gameId").in_chat().when_interrupted(play::interrupted),
     command<launch_offline_game>("launch_offline_game", Run::task, "gameId")
-        .only("main", "Open the main Tolvu window to play offline.").when_interrupted(play::interrupted),
+        .with(Needs::offline_play).when_interrupted(play::interrupted),
     command<play_pending_library_shortcut>("play_pending_library_shortcut", Run::task)
-        .only("main", "Open the main Tolvu library to use a shortcut.").when_interrupted(play::interrupted),
+        .with(Needs::play).when_interrupted(play::interrupted),
 };
 
 }

@@ -134,23 +134,23 @@ Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, Syn
 using commands::command, commands::Command, commands::Run;
 
 constexpr Command rows[] = {
-    command<bulk_library_edit>("bulk_library_edit", Run::at_once, "ids", "action", "value"),
-    command<choose_cover>("choose_cover", Run::task, "gameId", "role"),
-    command<create_collection>("create_collection", Run::at_once, "name", "color"),
-    command<delete_collection>("delete_collection", Run::at_once, "id"),
+    command<bulk_library_edit>("bulk_library_edit", Run::at_once, "ids", "action", "value").in_chat(),
+    command<choose_cover>("choose_cover", Run::task, "gameId", "role").in_chat(),
+    command<create_collection>("create_collection", Run::at_once, "name", "color").in_chat(),
+    command<delete_collection>("delete_collection", Run::at_once, "id").in_chat(),
     command<library_layout_backup>("library_layout_backup", Run::task, "action", "layout", "expected")
         .when_interrupted("The library layout operation was interrupted."),
-    command<run_library_sync>("library_sync_control", Run::task, "action", "expected")
+    command<run_library_sync>("library_sync_control", Run::task, "action", "expected").in_chat()
         .when_interrupted("Library sync was interrupted."),
-    command<local_covers>("local_covers", Run::at_once),
-    command<rank_wishlist>("rank_wishlist", Run::at_once, "gameId", "rank"),
-    command<reorder_collections>("reorder_collections", Run::at_once, "expected", "order"),
-    command<reset_local_artwork>("reset_local_artwork", Run::at_once, "gameId", "role"),
-    command<restore_wishlist>("restore_wishlist", Run::at_once, "gameId", "rank", "addedAt"),
-    command<save_collection>("save_collection", Run::at_once, "id", "name", "color", "rules", "gameIds"),
-    command<save_settings>("save_settings", Run::at_once, "value"),
-    command<set_game_preferences>("set_game_preferences", Run::at_once, "gameId", "value"),
-    command<set_local_game_title>("set_local_game_title", Run::at_once, "gameId", "title"),
+    command<local_covers>("local_covers", Run::at_once).in_chat(),
+    command<rank_wishlist>("rank_wishlist", Run::at_once, "gameId", "rank").in_chat(),
+    command<reorder_collections>("reorder_collections", Run::at_once, "expected", "order").in_chat(),
+    command<reset_local_artwork>("reset_local_artwork", Run::at_once, "gameId", "role").in_chat(),
+    command<restore_wishlist>("restore_wishlist", Run::at_once, "gameId", "rank", "addedAt").in_chat(),
+    command<save_collection>("save_collection", Run::at_once, "id", "name", "color", "rules", "gameIds").in_chat(),
+    command<save_settings>("save_settings", Run::at_once, "value").in_chat(),
+    command<set_game_preferences>("set_game_preferences", Run::at_once, "gameId", "value").in_chat(),
+    command<set_local_game_title>("set_local_game_title", Run::at_once, "gameId", "title").in_chat(),
     command<verify_collection_handoff>("verify_library_collection_handoff", Run::task, "target")
         .only("main", "Open synced collections in your library.")
         .when_interrupted("Opening your collection was interrupted."),

@@ -51,7 +51,7 @@ constexpr std::string_view shell_wide[] = {
     "core:path", "core:event", "core:window", "core:webview", "core:app", "core:image", "core:resources", "core:menu",
     "core:tray"};
 
-// Permissions and sets of each window. Links are opened within a scope, one for each window that may.
+// Permissions and sets of each window.
 struct Granted { std::string_view window, names; };
 constexpr Granted grants[] = {
     {"friends-chat", "core:default core:window:allow-start-dragging core:window:allow-close core:window:allow-minimize "
@@ -64,8 +64,14 @@ constexpr Granted grants[] = {
     {"tolvu-tray-menu", "core:event:allow-listen core:event:allow-unlisten"},
 };
 
-std::string named(std::string_view prefix, std::string_view operation) {
-    std::string name = fmt::format("{}{}", prefix, operation);
+using Names = std::vector<std::string_view>;
+struct Catalogue {                                            // of one module
+    std::vector<std::string> default_set;                     // permissions, or whole sets of other modules
+    std::map<std::string, Names, std::less<>> permissions;    // "allow-close" and the operations that it allows
+};
+
+std::string permission_for(std::string_view operation) {
+    std::string name = fmt::format("allow-{}", operation);
     std::ranges::replace(name, '_', '-');
     return name;
 }
@@ -75,75 +81,55 @@ std::map<std::string, Catalogue, std::less<>> make_catalogues() {
     for (auto key : shell_wide) made["core"].default_set.push_back(fmt::format("{}:default", key));
     for (const Module& module : modules) {
         Catalogue& catalogue = made[std::string(module.key)];
-        auto add = [&](std::string_view name, std::string_view operation) {
-            catalogue.permissions[named("allow-", name)].allows = {operation};
-            catalogue.permissions[named("deny-", name)].denies = {operation};
-        };
         for (auto operation : words(module.by_default)) {
-            catalogue.default_set.push_back(named("allow-", operation));
-            add(operation, operation);
+            catalogue.default_set.push_back(permission_for(operation));
+            catalogue.permissions[permission_for(operation)] = {operation};
         }
-        for (auto operation : words(module.others)) add(operation, operation);
-        if (module.key == "dialog") add("ask", "message"), add("confirm", "message");
-        if (module.key == "opener") {
-            catalogue.default_set.push_back("allow-default-urls");
-            catalogue.permissions["allow-default-urls"].addresses = {"mailto:*", "tel:*", "http://*", "https://*"};
-        }
+        for (auto operation : words(module.others)) catalogue.permissions[permission_for(operation)] = {operation};
     }
     return made;
 }
 
-std::map<std::string, std::vector<Grant>, std::less<>> resolve_grants() {
-    std::map<std::string, std::vector<Grant>, std::less<>> rows;
-    unsigned scopes = 0;
+Grants resolve_grants() {
+    const auto catalogues = make_catalogues();
+    Grants rows;
     auto grant = [&](auto& self, std::string_view window, std::string_view name) -> void {
         auto colon = name.rfind(':');
         auto module = name.substr(0, colon), identifier = name.substr(colon + 1);
-        const Catalogue& catalogue = catalogues().find(module)->second;
+        const Catalogue& catalogue = catalogues.find(module)->second;
         if (identifier == "default") {
             for (auto& member : catalogue.default_set)
                 self(self, window, member.contains(':') ? member : fmt::format("{}:{}", module, member));
             return;
         }
-        const unsigned scope = module == "opener" ? ++scopes : 0;
-        for (auto operation : catalogue.permissions.find(identifier)->second.allows)
-            rows[fmt::format("plugin:{}|{}", module.substr(module.find(':') + 1), operation)].push_back({window, scope});
+        for (auto operation : catalogue.permissions.find(identifier)->second)
+            rows[fmt::format("plugin:{}|{}", module.substr(module.find(':') + 1), operation)].push_back(window);
     };
     for (auto& [window, names] : grants)
         for (auto name : words(names)) grant(grant, window, name);
     return rows;
 }
 
-const Grant* find_grant(std::string_view operation, std::string_view window) {
-    auto row = granted_operations().find(operation);
-    if (row == granted_operations().end()) return nullptr;
-    auto found = std::ranges::find(row->second, window, &Grant::window);
-    return found == row->second.end() ? nullptr : &*found;
+bool is_granted(std::string_view operation, std::string_view window) {
+    const auto row = granted_operations().find(operation);
+    return row != granted_operations().end() && std::ranges::find(row->second, window) != row->second.end();
 }
 
 }
 
-const std::map<std::string, Catalogue, std::less<>>& catalogues() {
-    static const auto made_once = make_catalogues();
-    return made_once;
-}
-
-const std::map<std::string, std::vector<Grant>, std::less<>>& granted_operations() {
+const Grants& granted_operations() {
     static const auto resolved_once = resolve_grants();
     return resolved_once;
 }
 
-Names scope_addresses(unsigned scope) { return scope == 0 ? Names() : Names{"https://*", "http://*"}; }
-
 Result<> admit_operation(std::string_view operation, std::string_view window) {
-    if (find_grant(operation, window)) return {};
+    if (is_granted(operation, window)) return {};
     return fail(fmt::format("Command {} not allowed by ACL", operation));
 }
 
 Result<> admit_link(std::string_view address, std::string_view window) {
-    auto grant = find_grant("plugin:opener|open_url", window);
-    for (auto pattern : scope_addresses(grant ? grant->scope : 0))
-        if (address.starts_with(pattern.substr(0, pattern.size() - 1))) return {};
+    const bool is_web = address.starts_with("https://") || address.starts_with("http://");
+    if (is_web && is_granted("plugin:opener|open_url", window)) return {};
     return fail(fmt::format("Not allowed to open url {}", address));
 }
 

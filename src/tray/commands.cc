@@ -13,7 +13,7 @@ void close_menu(Menu& menu) { menu.close(); }
 // Asked by the menu's own page.
 template <auto function, class... Keys> consteval Command of_menu(std::string_view name, Keys... keys) {
     return command<function>(name, Run::task, keys...)
-        .only("tolvu-tray-menu", "Only Tolvu’s bundled tray window may use this action.")
+        .only("tolvu-tray-menu").with(Needs::nothing)
         .when_interrupted("Tray menu interrupted.");
 }
 

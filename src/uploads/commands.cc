@@ -74,13 +74,13 @@ Result<std::optional<SelectionView>> choose_project_media(Uploads& uploads, shel
 }
 
 constexpr Command rows[] = {
-    commands::command<choose_project_media>("choose_project_media", Run::task)
+    commands::command<choose_project_media>("choose_project_media", Run::task).in_chat()
         .when_interrupted("Media file selection was interrupted."),
-    commands::command<project_media_upload_action>("project_media_upload_action", Run::task, "data")
+    commands::command<project_media_upload_action>("project_media_upload_action", Run::task, "data").in_chat()
         .when_interrupted("The private upload action was interrupted."),
-    commands::command<project_media_upload_state>("project_media_upload_state", Run::at_once)
+    commands::command<project_media_upload_state>("project_media_upload_state", Run::at_once).in_chat()
         .when_interrupted("Upload state is busy."),
-    commands::command<project_media_upload_sync>("project_media_upload_sync", Run::task)
+    commands::command<project_media_upload_sync>("project_media_upload_sync", Run::task).in_chat()
         .when_interrupted("The media account check was interrupted."),
     commands::command<save_profile_media_copy>("save_profile_media_copy", Run::task, "item")
         .only("main", "Open Your profile in the library.")

@@ -72,24 +72,18 @@ Result<View> web_gaming_upscaler_tune(Core& core, Byte sharpness, optional<Neura
 }
 
 constexpr Command rows[] = {
-    command<web_gaming_save_profile>("web_gaming_save_profile", Run::at_once, "profile")
-        .only("main", "Open Web Browser settings from the main Tolvu window."),
+    command<web_gaming_save_profile>("web_gaming_save_profile", Run::at_once, "profile"),
     command<web_gaming_pin_game>("web_gaming_pin_game", Run::at_once, "id", "title", "url", "category",
-                                 "allowCrossOrigin")
-        .only("main", "Pin web games from the main Tolvu window."),
-    command<web_gaming_remove_game>("web_gaming_remove_game", Run::task, "gameId", "clearSiteData")
-        .only("main", "Manage pinned web games from the main Tolvu window."),
-    command<web_gaming_clear_data>("web_gaming_clear_data", Run::task, "clearHistory", "clearSessionStorage")
-        .only("main", "Manage browser privacy from the main Tolvu window."),
+                                 "allowCrossOrigin"),
+    command<web_gaming_remove_game>("web_gaming_remove_game", Run::task, "gameId", "clearSiteData"),
+    command<web_gaming_clear_data>("web_gaming_clear_data", Run::task, "clearHistory", "clearSessionStorage"),
     command<web_gaming_open_url>("web_gaming_open_url", Run::task, "url", "title", "privateSession")
-        .only("main", "Launch the gaming browser from the main Tolvu window.")
         .when_interrupted("Opening the gaming browser was interrupted."),
     command<launch_browser_game>("launch_browser_game", Run::task, "gameId", "privateSession")
         .only("main", "Open the player from your library.").when_interrupted("Opening the player was interrupted."),
     command<web_gaming_upscaler_tune>("web_gaming_upscaler_tune", Run::at_once, "sharpness", "neuralPreset",
                                       "neuralIntensity", "neuralLocalTone", "neuralStructure", "neuralSkinHudProtect",
-                                      "splitCompare")
-        .only("main", "Control GPU upscaling from the main Tolvu window."),
+                                      "splitCompare"),
 };
 
 }

@@ -71,22 +71,22 @@ Result<> open_media_source(shell::Shell& shell, std::string url) {
 }
 
 constexpr Command rows[] = {
-    command<open<creators>>("open_creators_portal", Run::task),
-    command<open<curators>>("open_curators_portal", Run::task),
-    command<open<forum>>("open_forum_portal", Run::task),
-    command<open<friends>>("open_friends_portal", Run::task),
-    command<open<guides>>("open_guides_portal", Run::task),
-    command<open<messages>>("open_messages_portal", Run::task),
-    command<open<people>>("open_people_portal", Run::task),
-    command<open<privacy>>("open_privacy", Run::task),
-    command<open<support>>("open_support_portal", Run::task),
-    command<open_collection>("open_collection_portal", Run::task, "manageConnections"),
-    command<open_person>("open_people_profile", Run::task, "handle"),
-    command<open_project>("open_catalogue_project", Run::task, "gameId"),
-    command<open_catalogue_creator>("open_catalogue_creator_profile", Run::task, "profileId"),
-    command<open_event_calendar>("open_creator_event_calendar", Run::task, "eventId"),
-    command<open_creator_source>("open_catalogue_creator_source", Run::task, "source"),
-    command<open_media_source>("open_media_source", Run::task, "url"),
+    command<open<creators>>("open_creators_portal", Run::task).in_chat(),
+    command<open<curators>>("open_curators_portal", Run::task).in_chat(),
+    command<open<forum>>("open_forum_portal", Run::task).in_chat(),
+    command<open<friends>>("open_friends_portal", Run::task).in_chat(),
+    command<open<guides>>("open_guides_portal", Run::task).in_chat(),
+    command<open<messages>>("open_messages_portal", Run::task).in_chat(),
+    command<open<people>>("open_people_portal", Run::task).in_chat(),
+    command<open<privacy>>("open_privacy", Run::task).in_chat().in_overlay().with(Needs::nothing),
+    command<open<support>>("open_support_portal", Run::task).in_chat(),
+    command<open_collection>("open_collection_portal", Run::task, "manageConnections").in_chat(),
+    command<open_person>("open_people_profile", Run::task, "handle").in_chat(),
+    command<open_project>("open_catalogue_project", Run::task, "gameId").in_chat(),
+    command<open_catalogue_creator>("open_catalogue_creator_profile", Run::task, "profileId").in_chat(),
+    command<open_event_calendar>("open_creator_event_calendar", Run::task, "eventId").in_chat(),
+    command<open_creator_source>("open_catalogue_creator_source", Run::task, "source").in_chat(),
+    command<open_media_source>("open_media_source", Run::task, "url").in_chat(),
 };
 
 }

@@ -23,8 +23,8 @@ Result<> close_launcher(Store& store, shell::Shell& shell) {
 void quit(shell::Shell& shell) { shell.quit(); }
 
 constexpr Command rows[] = {
-    command<close_launcher>("close_launcher_window", Run::at_once),
-    command<quit>("quit_launcher", Run::at_once),
+    command<close_launcher>("close_launcher_window", Run::at_once).in_chat().with(Needs::nothing),
+    command<quit>("quit_launcher", Run::at_once).in_chat().with(Needs::nothing),
 };
 
 }

@@ -14,6 +14,7 @@ TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
         CHECK(launcher.ask(command, "{}", window) == "! Sign in to Tolvu before using your library.");
 
     CHECK(launcher.ask("plugin:window|title") == R"("Tolvu Rarozuv · Games, creators & good company.")");
+    CHECK(launcher.ask("plugin:app|version", "{}", "friends-chat") == launcher.ask("plugin:app|version"));
     CHECK(launcher.ask("plugin:window|close", "{}", "game-pin") == "! Command plugin:window|close not allowed by ACL");
     CHECK(launcher.ask("plugin:dialog|open") == "! Command plugin:dialog|open not allowed by ACL");
     CHECK(launcher.ask("plugin:opener|open_url", R"({"url":"https://example.org/x"})") == "null");

@@ -142,7 +142,6 @@ TEST_CASE("a remembered account plays offline for a while, and only in offline m
     CHECK(ask(states, "native_offline_library") ==
           R"([{"gameId":"c","title":"Other","running":false},{"gameId":"a","title":"Same","running":false},)"
           R"({"gameId":"b","title":"Same","running":false}])");
-    CHECK(ask(states, "native_offline_library", "{}", "tray") == "! Open the main Tolvu window to play offline.");
     player.set_offline(false);
     CHECK_FALSE(may_play(player));
     CHECK(ask(states, "native_offline_library") == "! Offline play needs a previously verified remembered account.");

@@ -166,24 +166,24 @@ Result<> mod_profile_cancel_import(Store& store, ModOperationsLock& operations, 
 }
 
 constexpr Command rows[] = {
-    command<mod_profiles_snapshot>("mod_profiles_snapshot", Run::task)
+    command<mod_profiles_snapshot>("mod_profiles_snapshot", Run::task).in_chat()
         .when_interrupted("Mod profiles could not be read."),
-    command<mod_profiles_save>("mod_profiles_save", Run::task, "profiles", "revision")
+    command<mod_profiles_save>("mod_profiles_save", Run::task, "profiles", "revision").in_chat()
         .when_interrupted("The profile change did not finish."),
-    command<mod_profile_choose_data>("mod_profile_choose_data", Run::task, "profileId")
+    command<mod_profile_choose_data>("mod_profile_choose_data", Run::task, "profileId").in_chat()
         .when_interrupted("The data folder could not be connected."),
-    command<mod_profile_verify_files>("mod_profile_verify_files", Run::task, "profileId")
+    command<mod_profile_verify_files>("mod_profile_verify_files", Run::task, "profileId").in_chat()
         .when_interrupted("The file verification did not finish."),
-    command<mod_profile_prepare_import>("mod_profile_prepare_import", Run::task, "profileId", "modId")
+    command<mod_profile_prepare_import>("mod_profile_prepare_import", Run::task, "profileId", "modId").in_chat()
         .when_interrupted("The archive preparation did not finish."),
     command<mod_profile_finish_import>(
         "mod_profile_finish_import", Run::task, "profileId", "modId", "token", "components")
-        .when_interrupted("The mod import did not finish."),
-    command<mod_profile_cancel_import>("mod_profile_cancel_import", Run::task, "token")
+        .in_chat().when_interrupted("The mod import did not finish."),
+    command<mod_profile_cancel_import>("mod_profile_cancel_import", Run::task, "token").in_chat()
         .when_interrupted("The pending import could not be closed."),
-    command<mod_profile_import_archive>("mod_profile_import_archive", Run::task, "profileId", "modId")
+    command<mod_profile_import_archive>("mod_profile_import_archive", Run::task, "profileId", "modId").in_chat()
         .when_interrupted("The archive import did not finish."),
-    command<launch_profile>("mod_profile_launch", Run::task, "profileId")
+    command<launch_profile>("mod_profile_launch", Run::task, "profileId").in_chat()
         .when_interrupted("OpenMW could not be started."),
 };
 
