@@ -360,6 +360,32 @@ TEST_CASE("a remembered player who slept, or whose session the service ended, st
     CHECK(player.identity() == identity);
 }
 
+TEST_CASE("a launcher that was killed while its sign-in was renewed is signed in at the next start") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    const auto file = folder / "native-account-v1.json";
+    Player(service, folder).sign_in();
+    const std::string before = text_in(file);
+    for (const auto phase : {Phase::signed_in, Phase::error}) {
+        {
+            Player player(service, folder);
+            player.account.check_remembered_account();
+            const auto use_session = [&] {
+                net::Client client(service.endpoints());
+                const std::string token = community_caller(player.store)->token.value();
+                return client.send({}, {.address = service.endpoints()->community + "/api/cloud-saves/status",
+                                        .headers = {{"X-Quellspire-Session", token}}})->status;
+            };
+            if (phase == Phase::error) CHECK(use_session() == 200);           // then nobody waits for it any more
+        }
+        write_text(file, before);                             // the new token was not written yet
+        Player player(service, folder);
+        player.account.check_remembered_account();
+        CHECK(player.status().phase == phase);
+        write_text(file, before);
+    }
+}
+
 TEST_CASE("leaving the launcher while the service is silent takes a moment and forgets nothing") {
     TemporaryFolder outside, folder;
     LocalService service({outside.path});

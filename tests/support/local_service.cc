@@ -32,13 +32,17 @@ struct SignIn {
     std::string player;
     std::string access, refresh;                              // without a refresh token the sign-in is not remembered
     std::uint64_t access_until = 0;
+    // The refresh token that was renewed last. It counts until the new tokens are used: who asked for them may have
+    // ended before they came.
+    std::string renewed = {};
+    bool has_refresh(const std::string& token) const { return token == refresh || token == renewed; }
     static const json::Record table;
 };
 
 constinit const json::Record SignIn::table = {"SignIn", json::strict, {
     json::required("authorizationId", &SignIn::authorization_id), json::required("player", &SignIn::player),
     json::required("access", &SignIn::access), json::required("refresh", &SignIn::refresh),
-    json::required("accessUntil", &SignIn::access_until)}};
+    json::required("accessUntil", &SignIn::access_until), json::defaulted("renewed", &SignIn::renewed)}};
 
 namespace {
 
@@ -188,10 +192,13 @@ Reply LocalService::State::token(const Asked& asked) {
                          SignIn{.authorization_id = Uuid::random().text(), .player = std::string(player)}),
                      code.mapped().remember);
     }
+    const auto token = sha256_hex(given["refresh_token"]);
     for (auto& sign_in : memory.sign_ins)
         if (given["grant_type"] == "refresh_token" && sign_in.authorization_id == given["authorization_id"] &&
-            sign_in.refresh == sha256_hex(given["refresh_token"]))
+            sign_in.has_refresh(token)) {
+            sign_in.renewed = token;
             return issue(sign_in, true);
+        }
     return refusal(400, "invalid_grant", "The sign-in is not known.");
 }
 
@@ -199,7 +206,7 @@ Reply LocalService::State::revoke(const Asked& asked) {
     auto given = texts_of(asked.body);
     auto token = sha256_hex(given["token"]);
     std::erase_if(memory.sign_ins, [&](auto& one) {
-        return one.authorization_id == given["authorization_id"] && (one.access == token || one.refresh == token);
+        return one.authorization_id == given["authorization_id"] && (one.access == token || one.has_refresh(token));
     });
     save();
     return json_reply({});
@@ -225,6 +232,7 @@ Reply LocalService::State::ask_community(const Asked& asked) {
     const auto sign_in = std::ranges::find(memory.sign_ins, session, &SignIn::access);
     if (sign_in == memory.sign_ins.end() || sign_in->access_until <= now_unix_ms())
         return refusal(401, "session_expired", "Sign in again.");
+    sign_in->renewed.clear();
 
     const auto account_key = account_key_of(*sign_in);
     if (auto own = profile.answer(asked, account_key)) return *own;
