@@ -131,6 +131,13 @@ bool is_still_installed(Store& store, const Path& folder) {
     return core && locate_reviewed_install(**core, freedoom_phase_1, Verify::record) == folder;
 }
 
+Result<std::optional<Remote>> ask_for_slot(Sync& sync, Slot slot) {
+    const auto cloud = TRY(parse_cloud_status(TRY(automatic_sync_request(sync, "status"))));
+    if (!cloud) return fail("Cloud save revisions could not be verified.");
+    const auto save = cloud->find(slot);
+    return save == cloud->end() ? std::nullopt : std::optional(save->second);
+}
+
 // What the cloud has then; none: somebody else's save is there.
 Result<std::optional<Remote>> send_save(Sync& sync, Slot slot, SlotPlan& plan, const std::string& save,
                                         const std::string& digest) {
@@ -143,18 +150,18 @@ Result<std::optional<Remote>> send_save(Sync& sync, Slot slot, SlotPlan& plan, c
         if (answer) {
             auto saved = uploaded_save(*answer, slot, digest);
             if (!saved) return fail("The cloud save revision could not be verified.");
-            return saved;
+            if (saved->updated_at.whole()) return saved;
+            const auto told = ask_for_slot(sync, slot).value_or(std::nullopt);         // perhaps with its time
+            return told && told->revision == saved->revision ? told : saved;
         }
         const bool has_changed = answer.error().text.contains("cloud save changed");
         if (!has_changed || is_second) return std::unexpected(answer.error());
 
         // Perhaps by an upload whose answer was lost.
-        const auto cloud = TRY(parse_cloud_status(TRY(automatic_sync_request(sync, "status"))));
-        if (!cloud) return fail("Cloud save revisions could not be verified.");
-        const auto remote = cloud->find(slot);
-        if (remote == cloud->end() || !sync.device.has_sent(slot, remote->second.digest)) return std::nullopt;
-        if (remote->second.digest == digest) return remote->second;
-        plan.revision = remote->second.revision;              // it was an earlier save from here
+        const auto remote = TRY(ask_for_slot(sync, slot));
+        if (!remote || !sync.device.has_sent(slot, remote->digest)) return std::nullopt;
+        if (remote->digest == digest) return remote;
+        plan.revision = remote->revision;                     // it was an earlier save from here
     }
 }
 

@@ -144,20 +144,31 @@ TEST_CASE("an earlier copy of the game comes back with older saves, and none tak
 
 TEST_CASE("a service that lost the newest save does not put the one before in its place") {
     SyncedMarine player;
-    player.arrange(0, one, one, one);
+    // Some answers to uploads do not tell when the cloud got the save.
+    const support::WebServer::Handler answer = [&](const support::Asked& asked) {
+        player.service.unscript(uploads);
+        support::Reply reply = player.service.answer(asked);
+        player.service.script(uploads, answer);
+        if (asked.body.contains(R"("slot":1)")) reply.body.replace(reply.body.find("updatedAt"), 9, "otherwise");
+        return reply;
+    };
+    const auto save = [&](const std::string& content) {
+        for (const Slot slot : {0, 1}) write_text(player.slot(slot), content);
+        for (const Slot slot : {0, 1}) player.wait_for_cloud(slot, content);
+    };
+    for (const Slot slot : {0, 1}) player.arrange(slot, one, one, one);
+    player.service.script(uploads, answer);
     player.play();
-    write_text(player.slot(0), three);
-    player.wait_for_cloud(0, three);
-    const auto status = player.answer("status");              // of a save that went up in the same evening
-    write_text(player.slot(0), two);
-    player.wait_for_cloud(0, two);
+    save(three);
+    const auto status = player.answer("status");              // of saves that went up in the same evening
+    save(two);
     player.runner.end();
     player.wait_until_sent();
 
     player.service.script("GET /api/cloud-saves/status", {.body = json::compact(status)});
-    CHECK(player.told("next") == R"({"0":"choose"})");
+    CHECK(player.told("next") == R"({"0":"choose","1":"choose"})");
     player.play();
-    CHECK(text_in(player.slot(0)) == two);
+    for (const Slot slot : {0, 1}) CHECK(text_in(player.slot(slot)) == two);
     player.runner.end();
 }
 
