@@ -82,6 +82,8 @@ Result<Receipt> PackSlot::receipt() const {
 
 Result<> PackSlot::write(const Receipt& receipt) const {
     const Path path = state / store::workshop_receipt.name;
+    if (receipt == Receipt())                                 // which a full disk lets go, but would not take
+        return files::remove(path) ? fail(change_unfinished) : Result<>();
     TRY(inspect_file(Path(path) += ".tmp"));
     return store::write_state_file(path, receipt, store::workshop_receipt.limit);
 }

@@ -13,7 +13,8 @@ constexpr std::chrono::seconds between_passes{30};
 
 // Gives the game its pack back where a change was cut off between the old one and the new one.
 Result<> undo_cut_off_change(Store& store, const std::string& listing_id, const Path& mods) {
-    const auto game = TRY(storage::Operation::begin(store, std::string(game_id)));
+    using storage::Operation;
+    const auto game = TRY(Operation::begin(store, std::string(game_id), {}, Operation::Takes::a_moment));
     const auto slot = TRY(PackSlot::open(mods, listing_id, "rtz"));
     const auto activation = TRY(slot.lock_activation());
     TRY(slot.withdraw_change());

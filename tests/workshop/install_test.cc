@@ -1,5 +1,6 @@
 #include "sails.h"
 #include "downloads/queue.h"
+#include "files/guards.h"
 #include "storage/busy.h"
 #include "support/killed.h"
 #include "support/soon.h"
@@ -31,6 +32,8 @@ struct Home : Sailor, Sails {
         return all.empty() ? SubscriptionView() : all.front();
     }
     std::size_t downloads() const { return service.asked("POST /api/marketplace/workshop-download").size(); }
+    // How often the service was asked what there is: it hears of finished downloads when it suits them.
+    std::size_t checks() const { return service.asked("GET /api/marketplace/workshop-subscription").size(); }
     // What the store of packages answers from now on.
     void store_answers(const Pack& pack, Reply reply) { service.script("GET " + address(pack), std::move(reply)); }
     bool is_asked(const std::string& request) const { return soon([&] { return !service.asked(request).empty(); }); }
@@ -231,7 +234,7 @@ TEST_CASE("packs go where the game goes, in the version with which the player st
         return home("workshop_subscriptions");
     };
     copy_folder(home.root, next);                             // as a repair or an update does
-    auto downloads = home.downloads();
+    const auto downloads = home.downloads();
     CHECK(go_to(next).contains(R"("status":"installed")"));
     REQUIRE(home.look());
     CHECK(home.downloads() == downloads);
@@ -251,10 +254,10 @@ TEST_CASE("packs go where the game goes, in the version with which the player st
         REQUIRE(home.look());
         CHECK(pack_in(root / "mods") == first);
         CHECK(home.subscription().version_held);
-        downloads = home.service.asked().size();
+        const auto checks = home.checks();
         ClocksAhead later(std::chrono::minutes(31));
         REQUIRE(home.look());
-        CHECK(home.service.asked().size() == downloads);      // it stays with that
+        CHECK(home.checks() == checks);                       // it stays with that
     }
 }
 
@@ -288,6 +291,10 @@ TEST_CASE("a full disk gets back what a pack took of it, and lets the pack go") 
         CHECK(home.install(sails) == unfinished);
         CHECK(!std::filesystem::exists(incoming));
     }
+    files::interfere([&](files::Step now, const files::Path& path) {          // the game alone on the full disk
+        return now == files::Step::write && files::path_inside(home.mods, path) ? full : files::Failure();
+    });
+    CHECK(home.unsubscribe() == R"("alreadyAbsent")");
     files::interfere({});
     REQUIRE(home.install(sails) == json::compact(sails));
 
@@ -295,13 +302,12 @@ TEST_CASE("a full disk gets back what a pack took of it, and lets the pack go") 
     files::interfere([&](files::Step now, const files::Path&) {
         return now == files::Step::write && std::filesystem::exists(pack) ? full : files::Failure();
     });
-    const auto asked = [&] { return home.service.asked().size(); };
     {
         ClocksAhead later(std::chrono::minutes(31));
         CHECK(!home.look());                                  // cannot write down how it went
-        const auto before = asked();
+        const auto before = home.checks();
         REQUIRE(home.look());
-        CHECK(asked() == before);
+        CHECK(home.checks() == before);
     }
     CHECK(home.unsubscribe() == R"("removed")");
     files::interfere({});
