@@ -24,6 +24,7 @@ function standing({here, cloud, next, problem}: Slot): string {
     const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
     if (here && cloud)
         return here.digest === cloud.digest ? 'On this PC and in the cloud' : `Another save is in the cloud${uploaded}`;
+    if (here && next === 'choose') return 'Only on this PC, until you upload it';
     if (here) return enabled ? 'Only on this PC' : 'On this PC';
     return cloud ? `${localSaves ? 'Only in' : 'In'} the cloud${uploaded}` : 'Only older copies';
 }
