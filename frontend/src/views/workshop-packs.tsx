@@ -85,6 +85,7 @@ function standing(mine: PackSubscription, newest?: Pack): string {
     const version = !!current && `Version ${current.version}`, isPlaying = comesAfterPlay(gameWithPacks);
     if (conflict) return joined(' ', version && `${version}.`, withTitles(conflict));
     if (removing && status !== 'removalHeld') return 'Leaves the game as soon as nobody uses it.';
+    if (pendingPublicationId) return joined(' ', version && `${version}.`, 'Another version was not finished.');
     if (status === 'installed' && current) {
         if (versionHeld) return `${version}. You stay with it.`;
         const isNewest = !newest || newest.publicationId === current.publicationId;
@@ -106,7 +107,7 @@ function standing(mine: PackSubscription, newest?: Pack): string {
         removing: '',
         removalHeld: 'Another mod needs it.',
     }[status];
-    return joined(' ', version && `${version}.`, pendingPublicationId && 'Another version was not finished.', why);
+    return joined(' ', version && `${version}.`, why);
 }
 
 /// Whether the player stays with the installed version.
