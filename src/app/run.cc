@@ -47,8 +47,9 @@ int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::S
     std::signal(SIGCHLD, SIG_DFL);                            // whoever started the launcher may have it ignored: no exit codes then
     if (!arguments.empty() && arguments[0] == "--tolvu-browser-game") {
         const auto played = play_in_browser(arguments);
-        if (!played) fmt::print(stderr, "Tolvu player: {}\n", played.error().text);
-        return played ? 0 : 1;
+        if (played) return 0;
+        fmt::print(stderr, "Tolvu player: {}\n", played.error().text);
+        return played.error().code == web_gaming::no_window_code ? web_gaming::no_window : 1;
     }
     const auto status = launch(arguments, make_shell);
     if (status) return *status;

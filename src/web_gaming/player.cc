@@ -102,7 +102,11 @@ Result<int> Player::show(const files::Path& site_data, int lock) {
         ::poll(sources.data(), sources.size(), title->awaits_window() ? 50 : -1);
         title->watch();
         if (!sources[0].revents) continue;
-        if (!browser.listen()) return browser.end();
+        if (!browser.listen()) {
+            const int code = browser.end();
+            if (game_session.empty()) return fail("the browser ended at once.", string(no_window_code));
+            return code;
+        }
         while (const auto event = browser.next()) follow(*event);
     }
 }
@@ -227,7 +231,7 @@ Result<> run_browser_player(string_view name, bool is_private, const files::Path
     const Target target = TRY(choose_target(name, home));
     const auto show = [&](const files::Path& site_data, int lock) -> Result<int> {
         auto code = Player(target, is_private, endpoints, home).show(site_data, lock);
-        if (!code) return fail("Could not open the Tolvu player: " + code.error().text);
+        if (!code) return fail("Could not open the Tolvu player: " + code.error().text, code.error().code);
         return code;
     };
 

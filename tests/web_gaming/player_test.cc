@@ -231,6 +231,19 @@ TEST_CASE("a game whose first page lies elsewhere says so") {
     ::unsetenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS");
 }
 
+TEST_CASE("a browser that ends at once is told apart from a game that was closed") {
+    const TemporaryFolder programs;
+    write_text(programs / "chromium", "#!/bin/sh\nexit 1\n");
+    std::filesystem::permissions(programs / "chromium", std::filesystem::perms::owner_all);
+    const std::string path = std::getenv("PATH");
+    ::setenv("PATH", fmt::format("{}:{}", programs.path.native(), path).c_str(), 1);
+    WebGame game("");
+    ::setenv("PATH", path.c_str(), 1);
+    game.start();
+    game.wait_for_end();
+    CHECK(soon([&] { return game.player("snapshot", "{}").contains(R"("exitCode":69)"); }));
+}
+
 TEST_CASE("a form sends files with any bytes") {
     WebGame game(R"(onload = () => {
         const files = new DataTransfer();

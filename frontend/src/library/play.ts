@@ -80,9 +80,13 @@ const remedies: Record<string, string> = {
         + '--add-architecture i386” and “apt update” first, then install it.',
 };
 
-/// What to do about a game whose runner is a script that found nothing to hand it to: shells end with 127 then.
-export const startAdvice = (lastExitCode: number | null | undefined) =>
-    (lastExitCode === 127 ? `Could not start the game. ${runnerAdvice}` : undefined);
+/// What to do about a game that ended before it began, by how it ended: a runner that is a script ends with 127 when it
+/// found nothing to hand the game to, and our player of web games with 69 when the browser opened no window.
+export const startAdvice = (lastExitCode: number | null | undefined) => ({
+    127: `Could not start the game. ${runnerAdvice}`,
+    69: 'The browser ended before it opened a window. Where the system gives it no room of its own, it needs the package '
+        + '“chromium-sandbox”: install it, then try again.',
+})[lastExitCode ?? 0];
 
 /// Takes a program that the player picks for what the game starts: their own copy, or the same file after it changed.
 export const importProgram = (gameId: string) => invoke('import_executable', {gameId});
