@@ -31,12 +31,14 @@ test('a search finds what players type, and nothing in the middle of words', () 
         project('2 Ship', {text: 'A port of Majora\'s Mask'}), project('RBDOOM', {text: 'Doom 3: BFG Edition'}),
         project('Widelands', {text: 'Lands and islands'}),
         project('DuckStation', {original: 'PlayStation'}), project('ares', {text: 'From the NES to the Mega Drive'}),
+        project('Yamagi Quake II'), project('Crispy', {text: 'Doom 2, Hexen'}), project('Vice'),
     ];
     const found: Record<string, string[]> = {
         'ps2': ['PCSX2'], 'gameboy': ['SameBoy'], 'rpg': ['OpenMW'], 'elder scrolls': ['OpenMW'],
         'majoras mask': ['2 Ship'], 'majora\'s': ['2 Ship'], 'doom3': ['RBDOOM'], 'nds': [], 'lands': ['Widelands'],
         'ps one': ['DuckStation'], 'playstation 1': ['DuckStation'], 'genesis': ['ares'],
-        '(': list.map(one => one.title),
+        'quake 2': ['Yamagi Quake II'], 'quake ii': ['Yamagi Quake II'], 'quake 3': [], 'doom ii': ['Crispy'],
+        'vi': ['Vice'], '(': list.map(one => one.title),
     };
     for (const [query, titles] of Object.entries(found))
         deepEqual(search(list, query).map(({title}) => title), titles, query);

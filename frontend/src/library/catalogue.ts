@@ -53,6 +53,11 @@ export async function loadProjects() {
 export const plain = (text: string) => text.normalize('NFD').replace(/[\p{M}'’]/gu, '').toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
 
+/// Titles count with Roman numerals, and players with digits.
+const numerals = ['ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix', 'x', 'xi', 'xii', 'xiii', 'xiv', 'xv', 'xvi'];
+const numbers = new Map(numerals.map((numeral, at) => [numeral, `${at + 2}`]));
+const withNumbers = (words: string) => words.split(' ').map(word => numbers.get(word) ?? word).join(' ');
+
 /// What players type for a system or a genre.
 const usualNames: Record<string, string> = {
     'PlayStation': 'ps1 psx ps one playstation 1', 'PlayStation 2': 'ps2', 'PlayStation 3': 'ps3',
@@ -87,9 +92,9 @@ function wordsOf(one: Findable): Words {
         const {id, original, kind, genre, developer, category, text, requirements}: Partial<Project> =
             one.project ?? one;
         words = {
-            title: plain(one.title),
-            all: plain(withUsualNames(
-                joined(' ', one.title, id, original, kind, genre, developer, category, text, requirements))),
+            title: withNumbers(plain(one.title)),
+            all: withNumbers(plain(withUsualNames(
+                joined(' ', one.title, id, original, kind, genre, developer, category, text, requirements)))),
         };
         prepared.set(one, words);
     }
@@ -97,8 +102,9 @@ function wordsOf(one: Findable): Words {
 }
 
 /// Finds a text at the start of a word. After its third letter it may run on into the next words: "gameboy", "doom3".
-const startOfWord = (part: string) =>
-    new RegExp(`(?:^| )${part.slice(0, 3)}${part.slice(3).replace(/./g, ' ?$&')}`);
+/// A numeral may be the start of a word as well.
+const startOfWord = (part: string) => new RegExp(
+    `(?:^| )(?:${part.slice(0, 3)}${part.slice(3).replace(/./g, ' ?$&')}|${numbers.get(part) ?? part})`);
 
 /// How well a title answers the query: its start counts most, then the start of one of its words.
 function rank(title: string, query: string, parts: RegExp[]): number {
@@ -111,11 +117,11 @@ function rank(title: string, query: string, parts: RegExp[]): number {
 export function search<Item extends Findable>(list: Item[], query: string): Item[] {
     const wanted = plain(query);
     if (!wanted) return list;
-    const parts = wanted.split(' ').map(startOfWord);
+    const parts = wanted.split(' ').map(startOfWord), counted = withNumbers(wanted);
     const ranked: Item[][] = [[], [], [], [], []];
     for (const one of list) {
         const {title, all} = wordsOf(one);
-        if (parts.every(part => part.test(all))) ranked[rank(title, wanted, parts)].push(one);
+        if (parts.every(part => part.test(all))) ranked[rank(title, counted, parts)].push(one);
     }
     return ranked.flat();
 }
