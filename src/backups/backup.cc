@@ -20,7 +20,7 @@ using archive::ZipWriter;
 using library::InstalledVersion;
 
 constexpr BackupWords words{
-    .prefix = "tolvu-backup-",
+    .name = "tolvu-backup-",
     .no_folder = "Choose a folder for the backup.",
     .in_game = "Choose a backup folder outside the game installation.",
     .unclear = "Could not check the backup destination.",
@@ -115,7 +115,7 @@ Result<std::string> restore_game_file_backup(const BackupWork& work, const Path&
     const auto operation = TRY(Operation::begin(work.store, game, work.ending));
     const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
     const auto staging = TRY(stage_restore(work.store, folder, backup.bytes(),
-                                           {.prefix = "tolvu-restore-",
+                                           {.name = "tolvu-restore-",
                                             .what = "the restored game",
                                             .unmade = "Could not create a staging folder for the restored game."}));
     const Path staged = staging.path / "game";

@@ -46,7 +46,7 @@ Result<std::string> add_installed_file(const ZipWriter& archive, ZipWriter::Memb
 
 Result<> write_backup(Store& store, const Path& folder, const Path& chosen, const BackupWords& words,
                       const FillBackup& fill, const ProveBackup& prove) {
-    const Scratch temporary = TRY(Scratch::reserve(store, folder, words.prefix));
+    const Scratch temporary = TRY(Scratch::reserve(store, folder, words.name));
     auto file = files::create(temporary.path, true);
     if (!file) return fail(words.uncreated);
     ZipWriter archive([&](std::uint64_t offset, std::string_view bytes) {

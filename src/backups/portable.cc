@@ -24,7 +24,7 @@ using files::InstalledFile, files::OwnedFile;
 using library::InstalledVersion;
 
 constexpr BackupWords words{
-    .prefix = "tolvu-portable-",
+    .name = "tolvu-portable-",
     .no_folder = "Choose a backup folder.",
     .in_game = "Choose a new backup file outside the game installation.",
     .unclear = "Could not check the backup destination.",
@@ -127,7 +127,7 @@ Result<std::string> restore_portable_backup(const BackupWork& work, const Path& 
     const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
     const std::uint64_t bytes = TRY(backup.bytes());
     const auto staging = TRY(stage_restore(work.store, folder, bytes,
-                                           {.prefix = "tolvu-portable-restore-",
+                                           {.name = "tolvu-portable-restore-",
                                             .what = "the portable restore",
                                             .unmade = "Could not open a portable staging folder."}));
 

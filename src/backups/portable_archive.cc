@@ -44,7 +44,8 @@ InstalledVersion without_computer(InstalledVersion version) {
     version.executable.clear();
     version.files.clear();
     version.bytes = 0;
-    version.data_prepared = version.restored = false;
+    version.data_prepared = false;
+    version.restored_at = 0;
     return version;
 }
 

@@ -1,4 +1,5 @@
 #include "backups/restore.h"
+#include "base/clock.h"
 #include "catalogue/games.h"
 #include "downloads/install_request.h"
 #include "library/document.h"
@@ -17,7 +18,7 @@ Result<Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t by
     if (files::make_folders(folder)) return fail("Could not open the destination library.");
     TRY(files::check_library_folder(folder));
     TRY(files::ensure_free_space(folder, bytes, words.what));
-    auto staging = Scratch::make(store, folder, words.prefix);
+    auto staging = Scratch::make(store, folder, words.name);
     if (!staging) return fail(words.unmade);
     return staging;
 }
@@ -25,9 +26,9 @@ Result<Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t by
 Result<std::string> activate_restored_installation(Store& store, const std::string& game, const Path& folder,
                                                    const Path& staged, InstalledVersion package) {
     const Path root = package.root = folder / fmt::format("release-{}-{}", package.asset_id, Uuid::random().text());
-    package.restored = true;
+    package.restored_at = now_unix_ms();
     const auto before = TRY(store.lock())->library->share(game);
-    const Unfinished listed = TRY(Unfinished::list(store, folders_of_activation(before.get(), package)));
+    Unfinished listed = TRY(Unfinished::list(store, folders_of_activation(before.get(), package)));
     auto core = TRY(store.lock());
     if (TRY(downloads::game_install_folder(*core, game)) != folder)
         return fail("The destination library changed. Choose Restore again.");
@@ -45,7 +46,10 @@ Result<std::string> activate_restored_installation(Store& store, const std::stri
     if (files::rename_without_replace(staged, root)) return fail("Could not activate the restored game folder.");
     (void)files::flush_folder(folder);
     auto recorded = library::record_managed_installation(*core->library, game, project->title, std::move(package));
-    if (recorded) return project->title;
+    if (recorded) {
+        listed.keep(*core, {root});
+        return project->title;
+    }
     if (files::rename_without_replace(root, staged))
         return fail("The original installation was kept. The unlinked restored files remain in the library folder.");
     return std::unexpected(std::move(recorded.error()));

@@ -8,7 +8,10 @@ namespace backups {
 using files::Path;
 
 // A new folder in the game's folder `folder`, for what is restored.
-struct StagingWords { const char *prefix, *what, *unmade; };
+struct StagingWords {
+    storage::ScratchName name;
+    const char *what, *unmade;
+};
 Result<storage::Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t bytes, const StagingWords& words);
 
 // Puts a restored copy, staged in the game's folder `folder`, in the place of the installed version, which is retained.

@@ -192,6 +192,13 @@ bool is_canonical_uuid(std::string_view text) {
     return text.size() == 36;
 }
 
+bool is_temporary_name(std::string_view text, std::string_view beginning) {
+    if (!text.starts_with(beginning)) return false;
+    text.remove_prefix(beginning.size());
+    return is_canonical_uuid(text) ||
+           (text.size() == 6 && std::ranges::all_of(text, [](char c) { return is_letter(c) || is_digit(c); }));
+}
+
 bool is_sha256_text(std::string_view text) { return text.size() == 64 && std::ranges::all_of(text, is_lower_hexadecimal); }
 bool is_account_key(std::string_view text) { return text.size() == 32 && std::ranges::all_of(text, is_lower_hexadecimal); }
 

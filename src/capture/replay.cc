@@ -115,8 +115,7 @@ Result<> join(State& state, const ReplaySource& replay, const Path& list, const 
 
 bool is_own_folder(const Path& folder) {
     const std::string name = folder.filename();
-    if (!name.starts_with(folder_start) || !is_canonical_uuid(name.substr(folder_start.size()))) return false;
-    if (files::kind_of(folder) != files::Kind::folder) return false;
+    if (!is_temporary_name(name, folder_start) || files::kind_of(folder) != files::Kind::folder) return false;
     const auto owner = store::read_state_file<json::Value>(folder / owner_file.name, owner_file.limit);
     return owner && owner->has("purpose", purpose) && owner->has("directory", name);
 }

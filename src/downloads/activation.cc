@@ -5,7 +5,6 @@
 #include "downloads/openttd_delta.h"
 #include "downloads/queue.h"
 #include "downloads/user_files.h"
-#include "files/installed_files.h"
 #include "library/document.h"
 #include "library/installation.h"
 #include "saves/slot_owner.h"
@@ -29,60 +28,61 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
     return TRY(run.store.lock())->library->share(run.job.game_id);
 }
 
-// The game as it left the library last, when its folder is there. What cannot be read there keeps nobody from the game:
-// it stays where it is.
+// The game as it left the library last, when its folder is there.
 Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& run) {
     auto core = TRY(run.store.lock());
     auto game = library::uninstalled_game(*core->library, run.job.game_id);
     const auto* last = game ? library::version_to_replace(*game) : nullptr;
-    const bool is_known = last && storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last);
-    core.release();
-    return is_known && files::scan_installed_files(last->root, files::until(run.stop)) ? game : nullptr;
+    const bool is_there = last && storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last) &&
+                          files::kind_of(last->root) == files::Kind::folder;
+    return is_there ? game : nullptr;
 }
 
 // Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back
-// from this very version before, also those of its retained copy. A restored one has exactly what he wanted back.
+// from this very version before, also those of its retained copy. Where a backup was restored since, that one has exactly
+// what he wanted back. Folders that he deleted have nothing.
 std::vector<GameFiles> replaced_copies(const library::Entry& entry, const InstalledVersion& next) {
-    const auto files_of = [](const InstalledVersion& version) {
-        return GameFiles{version.root, version.executable, version.files};
+    std::vector<GameFiles> copies;
+    const auto add = [&](const InstalledVersion& version) {
+        if (files::kind_of(version.root) != files::Kind::missing)
+            copies.push_back({version.root, version.executable, version.files});
     };
     const auto* replaced = library::version_to_replace(entry);
-    if (!replaced) return {};
-    std::vector<GameFiles> copies = {files_of(*replaced)};
+    if (replaced) add(*replaced);
     const auto* installed = library::installation(entry);
-    if (!installed || replaced->restored || is_same_version(*replaced, next)) return copies;
-    const auto again =
-        std::ranges::find_if(installed->previous, [&](auto& version) { return is_same_version(version, next); });
-    if (again != installed->previous.end() && files::kind_of(again->root) == files::Kind::folder)
-        copies.push_back(files_of(*again));
+    if (!installed || is_same_version(*replaced, next)) return copies;
+    const auto again = std::ranges::find_if(installed->previous, [&](auto& version) {
+        return is_same_version(version, next) && version.restored_at == replaced->restored_at;
+    });
+    if (again != installed->previous.end()) add(*again);
     return copies;
 }
 
 // What the player has in the game moves into the next version, which is still being staged: from the one that it
 // replaces, whose folder is told, and from where the game was before it left the library. Answers whether nothing from
 // there stayed back.
-Result<bool> carry_over(std::initializer_list<const library::Entry*> games, const GameFiles& staged,
+Result<bool> carry_over(const library::Entry* entry, const library::Entry* uninstalled, const GameFiles& staged,
                         InstalledVersion& next, std::optional<Path>& from, const archive::Progress& progress) {
+    const auto* replaced = entry ? library::version_to_replace(*entry) : nullptr;
     std::vector<GameFiles> copies;
-    const InstalledVersion* replaced = nullptr;
-    for (const library::Entry* game : games) {
-        if (!game) continue;
-        for (GameFiles& copy : replaced_copies(*game, next)) {
+    if (replaced) copies = replaced_copies(*entry, next);
+    if (uninstalled)
+        for (GameFiles& copy : replaced_copies(*uninstalled, next)) {
             copy.only_adds = replaced != nullptr;             // he has played since, or brought back a backup
+            copy.may_stay = true;                             // nothing there keeps him from the game
             copies.push_back(copy);
         }
-        if (!replaced) replaced = library::version_to_replace(*game);
+    if (!replaced && uninstalled) replaced = library::version_to_replace(*uninstalled);
+    if (replaced && files::kind_of(replaced->root) != files::Kind::missing) {
+        from = replaced->root;
+        next.data_prepared = replaced->data_prepared && replaced->digest == next.digest;
     }
-    if (!replaced) return true;
-    from = replaced->root;
-    const bool is_whole = TRY(carry_user_files(copies, staged, progress));
-    next.data_prepared = replaced->data_prepared && replaced->digest == next.digest;
-    return is_whole;
+    return carry_user_files(copies, staged, progress);
 }
 
 // Under the library lock, so that nobody sees the game between the rename and the record.
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
-                  bool has_all_from_before) {
+                  storage::Unfinished& listed, bool has_all_from_before) {
     auto core = TRY(run.store.lock());
     TRY(run.tell(*core, {Status::activating, run.done, 0, 100}));
     if (TRY(game_install_folder(*core, run.job.game_id)) != folder)
@@ -98,6 +98,7 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
             return fail("Could not restore the staged package after saving failed.");
         return recorded;
     }
+    listed.keep(*core, {root});
     if (has_all_from_before) library::forget_uninstalled_game(*core->library, run.job.game_id);
     core->downloads->stored.touch([&](Document& queue) {
         Job& job = *std::ranges::find(queue.jobs, run.job.id, &Job::id);
@@ -129,15 +130,17 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     StagedInstall staged = TRY(stage_install(run.job, paths, payload, tell(Status::extracting)));
     TRY(files::validate_windows_executable(staged.executable));
     InstalledVersion version = installed_version(run.job, root, payload, staged);
-    const GameFiles next{payload, staged.executable, staged.files};
+    const GameFiles next{.root = payload, .executable = staged.executable, .files = staged.files,
+                         .version_note = staged.version_note};
     const auto& adopted = run.job.adoption_source;
     const auto entry = TRY(library_entry(run));
     const auto uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
+    if (adopted) version.restored_at = now_unix_ms();
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     bool has_all_from_before = false;
     std::optional<Path> replaced;
     if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
-    else has_all_from_before = TRY(carry_over({entry.get(), uninstalled.get()}, next, version, replaced,
+    else has_all_from_before = TRY(carry_over(entry.get(), uninstalled.get(), next, version, replaced,
                                               tell(Status::activating)));
     if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
@@ -145,8 +148,8 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
     if (replaced) saves::take_saves_along(TRY(run.store.lock())->data_folder, *replaced, root);
 
-    const auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
-    TRY(activate(run, folder, payload, std::move(version), uninstalled && has_all_from_before));
+    auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
+    TRY(activate(run, folder, payload, std::move(version), listed, uninstalled && has_all_from_before));
     keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);
     return {};

@@ -115,13 +115,15 @@ Result<> unpack_nsis(const Path& installer, const Path& into, const char* folder
     return said.code == 0 ? Result<>() : fail(unreadable);
 }
 
+constexpr const char* version_note = "version.json";
+
 // The game reads from this file which release it is.
 Result<> add_version(const Path& folder, std::string_view version) {
     version.remove_prefix(std::min(version.find_first_not_of('v'), version.size()));
     const json::Object content = {{"gt4gs", nullptr}, {"gt4raradu", std::string(version)}, {"schema", std::uint64_t(1)},
                                   {"settings_schema", std::uint64_t(1)}};
     TRY(check(files::make_folders(folder)));
-    auto file = files::create(folder / "version.json", true);
+    auto file = files::create(folder / version_note, true);
     return check(file ? file->write(bytes_of(json::compact(json::Value(content)))) : file.error());
 }
 
@@ -168,7 +170,7 @@ Result<StagedInstall> extract_installer_payload(InstallerPayload kind, const Pat
         std::ranges::find_if(files, [&](auto& file) { return same_ignoring_ascii_case(file.path, executable); });
     if (launcher == files.end()) return fail("Reviewed game launcher missing from installer.");
     Path program = staging / launcher->path;
-    return StagedInstall{std::move(program), std::move(files)};
+    return StagedInstall{std::move(program), std::move(files), is_nsis ? version_note : ""};
 }
 
 }

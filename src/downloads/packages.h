@@ -10,6 +10,7 @@ using files::OwnedFile, files::Path;
 struct StagedInstall {
     Path executable;                                          // inside the staging folder
     std::vector<OwnedFile> files;                             // all that was written
+    Path version_note = {};                                   // the launcher wrote this one: which release it is
 };
 
 // Unpacks the job's package, and its companion where it has one, into the new folder, as the game's recipe tells. After

@@ -1,6 +1,7 @@
 #include "downloads/user_files.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "files/installed_files.h"
 #include "mods/native_files.h"
 #include "workshop/pack_slot.h"
 #include <algorithm>
@@ -36,39 +37,15 @@ private:
     std::map<std::string, std::string> known;
 };
 
-struct Found {
-    Path path;
-    std::uint64_t bytes = 0;
-    std::filesystem::file_time_type modified = {};
-    auto operator<=>(const Found&) const = default;
-};
+using files::InstalledFile, files::InstalledListing;
 
-// Every file below the folder, by path.
-Result<std::vector<Found>> list_files(const Path& root) {
-    std::vector<Found> found;
-    std::vector<Path> folders = {root};
-    while (!folders.empty()) {
-        const Path folder = std::move(folders.back());
-        folders.pop_back();
-        if (files::is_link(folder)) return fail("Linked user-data folders need manual migration.");
-        std::error_code failure;
-        for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
-             entry.increment(failure)) {
-            const files::Kind kind = files::kind_of(entry->path());
-            if (kind == files::Kind::link) return fail("Linked user files need manual migration.");
-            if (kind == files::Kind::folder) {
-                folders.push_back(entry->path());
-                continue;
-            }
-            Found& file = found.emplace_back(entry->path());
-            file.bytes = entry->file_size(failure);
-            if (!failure) file.modified = entry->last_write_time(failure);
-            if (failure) break;
-        }
-        if (failure) return fail("Could not read previous user files.");
-    }
-    std::ranges::sort(found);
-    return found;
+Result<InstalledListing> list_files(const GameFiles& old) {
+    auto found = TRY(files::scan_installed_files(old.root, files::always, files::Names::any));
+    if (found.others.empty() || old.may_stay) return found;
+    const std::string& other = found.others.front();
+    if (!files::is_link(other.empty() ? old.root : old.root / other)) return fail("Could not read previous user files.");
+    return fail(other.empty() ? "Linked user-data folders need manual migration."
+                              : "Linked user files need manual migration.");
 }
 
 auto still_in_use(const Path& file) {
@@ -90,11 +67,18 @@ bool is_settings_file(const Path& path) {
 
 namespace {
 
+struct Found {
+    Path path;
+    std::uint64_t bytes = 0;
+    std::filesystem::file_time_type modified = {};
+    bool may_stay = false;
+};
+
 // What will be copied, and what it must still look like afterwards.
 struct Selection {
     std::map<Path, Found> files;                              // by their places below the new version
-    std::vector<std::vector<Found>> seen;                     // in each old version
-    bool is_whole = true;                                     // nothing of those that only add stays behind
+    std::vector<InstalledListing> seen;                       // in each old version
+    bool is_whole = true;                                     // nothing stays behind that a later version could bring
 };
 
 // Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be mods
@@ -109,8 +93,11 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
     for (const OwnedFile& file : old.files) packaged[file.path] = &file;
     const Path old_folder = old.executable.parent_path(), new_folder = below(next.root, next.executable.parent_path());
     const bool is_first = selection.seen.empty();
-    for (const Found& file : selection.seen.emplace_back(TRY(list_files(old.root)))) {
-        std::string name = valid_utf8(below(old.root, file.path).native());
+    const InstalledListing& found = selection.seen.emplace_back(TRY(list_files(old)));
+    selection.is_whole = selection.is_whole && found.others.empty();
+    for (const InstalledFile& listed : found.files) {
+        const Found file{old.root / listed.path, listed.bytes, listed.modified, old.may_stay};
+        std::string name = valid_utf8(listed.path);
         std::ranges::replace(name, '\\', '/');
         if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
         const auto recorded = packaged.find(name);
@@ -120,14 +107,16 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
         if (is_packaged) {
             if (progress) TRY(progress(0, 0));
             auto digest = files::sha256_file(file.path);
-            if (!digest) return still_in_use(name);
-            if (*digest == recorded->second->sha256) continue;
+            if (!digest && !old.may_stay) return still_in_use(name);
+            if (!digest) selection.is_whole = false;
+            if (!digest || *digest == recorded->second->sha256) continue;
         }
 
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
-        const Path target = names.spelled(beside.empty() ? below(old.root, file.path)
+        const Path target = names.spelled(beside.empty() ? Path(listed.path)
                                                          : (new_folder / beside).lexically_normal());
+        if (target == next.version_note) continue;
         if (!is_packaged && files::kind_of(next.root / target) != files::Kind::missing) {
             if (old.only_adds) selection.is_whole = false;
             continue;                                         // the new version's file wins
@@ -161,14 +150,19 @@ Result<std::uint64_t> sum_up(const std::map<Path, Found>& files) {
     return bytes;
 }
 
-Result<> carry(const Found& file, const Path& target, const files::GoOn& go_on) {
+// Answers whether it came along.
+Result<bool> carry(const Found& file, const Path& target, const files::GoOn& go_on) {
     if (files::make_folders(target.parent_path())) return fail("Could not create the user-data folder.");
     if (files::kind_of(target) != files::Kind::missing && files::remove(target))
         return fail("Could not preserve a changed configuration.");
     constexpr const char* unkept = "Could not preserve a user file.";
-    if (auto copied = files::copy(file.path, target, go_on); !copied)
+    const auto copied = files::copy(file.path, target, go_on);
+    if (copied) return true;
+    const auto at = copied.error().at;
+    if (!file.may_stay || (at != files::CopyFailure::At::source && at != files::CopyFailure::At::reading))
         return std::unexpected(copied.error().worded({"Could not read a user file.", unkept, unkept, unkept}));
-    return {};
+    (void)files::remove(target);
+    return false;
 }
 
 }
@@ -184,18 +178,20 @@ Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles
     settle_collisions(selection.files);
     const std::uint64_t total = TRY(sum_up(selection.files));
     std::uint64_t done = 0;
-    for (auto& [target, file] : selection.files)
-        TRY(carry(file, next.root / target, [&](std::uint64_t more) {
+    for (auto& [target, file] : selection.files) {
+        const bool came = TRY(carry(file, next.root / target, [&](std::uint64_t more) {
             done += more;
             return progress ? progress(done, total) : Result<>();
         }));
+        selection.is_whole = selection.is_whole && came;
+    }
     if (!selection.files.empty() && files::flush_disk(next.root)) return fail("Could not flush preserved user data.");
     // A save that was written meanwhile would be torn, or missing.
     for (std::size_t i = 0; i < old.size(); ++i) {
-        std::vector<Found> changed;
-        std::ranges::set_symmetric_difference(selection.seen[i], TRY(list_files(old[i].root)),
-                                              std::back_inserter(changed));
-        if (!changed.empty()) return still_in_use(below(old[i].root, changed[0].path));
+        std::vector<InstalledFile> changed;
+        std::ranges::set_symmetric_difference(selection.seen[i].files, TRY(list_files(old[i])).files,
+                                              std::back_inserter(changed), std::less());
+        if (!changed.empty()) return still_in_use(changed[0].path);
     }
     return selection.is_whole;
 }

@@ -9,11 +9,14 @@ struct GameFiles {
     const Path &root, &executable;
     std::span<const OwnedFile> files;
     bool only_adds = false;                                   // what the versions before it have stays, older or not
+    bool may_stay = false;                                    // what cannot be copied is left there, and refuses nothing
+    Path version_note = {};                                   // tells the game its release: an old one never replaces it
 };
 
 // Copies into the new version, which is still being staged, the files that did not come with the old ones, and settings
 // that were changed. Of a file that several have, the newest counts; but mods that the launcher installed come from the
-// first version alone. Answers whether nothing of those that only add stayed behind; `progress` is told of the bytes.
+// first version alone. Answers whether nothing stayed behind that a later version could still bring: of those that only
+// add, and where it may stay. `progress` is told of the bytes.
 Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
                               const archive::Progress& progress = {});
 

@@ -6,6 +6,7 @@
 // The checks that stand between a name or a path that somebody gave and a file on disk.
 namespace files {
 
+using HashFile = std::function<Result<std::string>(const Path& path, const GoOn& go_on)>;
 Result<std::string> sha256_file(const Path& path, const GoOn& go_on = always);
 // As `sha256_file`, but reads no file twice that did not change in between.
 Result<std::string> sha256_of_program(const Path& path, const GoOn& go_on = always);

@@ -1,6 +1,5 @@
 #include "files/owned_file.h"
 #include "base/parallel.h"
-#include "files/guards.h"
 #include "json/table.h"
 #include <algorithm>
 
@@ -23,7 +22,7 @@ enum class State : std::uint8_t { missing, changed, unchanged };
 
 // What became of each file, in their order. Every unchanged one goes through `then`, if that is given, on many threads.
 Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> files, const GoOn& go_on,
-                                   Result<> (*then)(const Path&) = nullptr) {
+                                   const HashFile& hash = sha256_file, Result<> (*then)(const Path&) = nullptr) {
     std::vector<State> states(files.size());
     TRY(in_parallel(files.size(), [&](std::size_t i) -> Result<> {
         TRY(go_on(0));
@@ -32,7 +31,7 @@ Result<std::vector<State>> inspect(const Path& root, std::span<const OwnedFile> 
         const auto kind = std::filesystem::status(path, unreadable).type();
         if (kind == std::filesystem::file_type::none) return fail("The file cannot be read.");
         if (kind != std::filesystem::file_type::regular) return {};
-        const bool is_unchanged = !is_link(path) && TRY(sha256_file(path, go_on)) == files[i].sha256;
+        const bool is_unchanged = !is_link(path) && TRY(hash(path, go_on)) == files[i].sha256;
         states[i] = is_unchanged ? State::unchanged : State::changed;
         return is_unchanged && then ? then(path) : Result<>();
     }));
@@ -54,7 +53,7 @@ Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const Own
 }
 
 Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<const OwnedFile> files,
-                                             const Path& given_library, const GoOn& go_on) {
+                                             const Path& given_library, const GoOn& go_on, const HashFile& hash) {
     if (kind_of(given_root) == Kind::missing) return Removal{};
     Failure failure;
     const Path root = std::filesystem::canonical(given_root, failure);
@@ -65,7 +64,7 @@ Result<Removal> remove_unchanged_owned_files(const Path& given_root, std::span<c
     if (is_link(given_root) || !inside || inside->empty())
         return fail("This directory is outside the managed library.");
 
-    const auto states = TRY(inspect(root, files, go_on, [](const Path& path) -> Result<> {
+    const auto states = TRY(inspect(root, files, go_on, hash, [](const Path& path) -> Result<> {
         if (files::remove(path)) return fail("Could not remove an engine file. Close the game and try again.");
         return {};
     }));

@@ -1,5 +1,5 @@
 #pragma once
-#include "files/files.h"
+#include "files/guards.h"
 #include <vector>
 
 namespace json { struct Record; }
@@ -26,8 +26,9 @@ Result<IntegrityResult> verify_owned_files(const Path& root, std::span<const Own
 
 struct Removal { std::uint64_t removed = 0, kept = 0; };
 // Removes those that are; whatever the player changed or added stays, and so do the folders. When it fails half-way, it
-// can be done again. `root` must lie in the library folder `library`.
+// can be done again. `root` must lie in the library folder `library`. Whoever has read the files says by `hash` what
+// they hold.
 Result<Removal> remove_unchanged_owned_files(const Path& root, std::span<const OwnedFile> files, const Path& library,
-                                             const GoOn& go_on = always);
+                                             const GoOn& go_on = always, const HashFile& hash = sha256_file);
 
 }

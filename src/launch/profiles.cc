@@ -203,11 +203,12 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     return entry;
 }
 
-Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder) {
+Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder,
+                                  std::string_view leaving) {
     const Profiles profiles = TRY(read_launch_profiles(data_folder));
     return std::ranges::any_of(profiles, [&](auto& game) {
         const library::Entry* entry = library.find(game.first);
-        return entry && std::ranges::any_of(game.second.profiles, [&](auto& stored) {
+        return entry && game.first != leaving && std::ranges::any_of(game.second.profiles, [&](auto& stored) {
             const Profile& profile = stored.second;
             const auto works_in = rebase(profile.working_directory, *entry);
             return (works_in && files::path_inside(folder, *works_in)) ||

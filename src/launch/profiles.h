@@ -50,8 +50,9 @@ Result<ProfilesView> change_launch_profiles(const Path& data_folder, const libra
 // The entry as it is started: with what the selected profile says.
 Result<library::Entry> apply_launch_profile(const Path& data_folder, library::Entry entry);
 
-// Whether any of a game's profiles has its working folder there, or names something there in its arguments.
-Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder);
+// Whether a profile of any game but `leaving` has its working folder there, or names something there in its arguments.
+Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder,
+                                  std::string_view leaving = {});
 
 // The words in one line, for `parse_launch_arguments` to take apart again.
 Result<std::string> quote_arguments(const std::vector<std::string>& words);

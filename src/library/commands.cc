@@ -7,6 +7,7 @@
 #include "library/launch_target.h"
 #include "library/shortcuts.h"
 #include "storage/busy.h"
+#include "storage/needs.h"
 #include "storage/state.h"
 #include <fmt/format.h>
 
@@ -106,11 +107,14 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     if (!entry) return fail("Game not installed.");
     if (!entry->managed) return fail("Imported files are managed outside Tolvu. Remove the library shortcut instead.");
     const auto installed = TRY(installed_versions(*core, *entry));
+    std::vector<Installed> leaving;
+    for (const Installed& one : installed)
+        if (storage::who_needs(*core, one.version.root, game) != storage::Need::all_files) leaving.push_back(one);
     storage::Operation operation(store, *core, game);
     core.release();
 
     files::Removal total;
-    for (auto& [version, library] : installed) {
+    for (auto& [version, library] : leaving) {
         const auto own = engines::openttd::own_files(game, version);
         const auto done = TRY(remove_unchanged_owned_files(version.root, own, library, files::until(stop)));
         total.removed += done.removed;
@@ -122,8 +126,9 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     TRY(release_managed_installation(*again->library, game));
     drop_shortcuts(again->data_folder, game);
     return fmt::format("Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine files "
-                       "in the game folders.",
-                       total.removed, total.kept);
+                       "in the game folders.{}",
+                       total.removed, total.kept,
+                       leaving.size() < installed.size() ? " Files that another game uses stay too." : "");
 }
 
 // Its files stay, also those that the launcher installed: the next install needs them.
@@ -136,10 +141,18 @@ Result<> take_out(Core& core, string game) {
     return {};
 }
 
-Result<> roll_back(Core& core, string game) {
-    TRY(ensure_game_not_busy(core, game));
-    if (const Entry* entry = core.library->find(game)) TRY(installed_versions(core, *entry));
-    return rollback_game(*core.library, game);
+Result<> roll_back(Store& store, string game) {
+    auto core = TRY(store.lock());
+    TRY(ensure_game_not_busy(*core, game));
+    const auto entry = core->library->share(game);
+    const auto* earlier = entry && entry->managed ? version_to_go_back_to(*entry->managed) : nullptr;
+    core.release();
+    if (earlier) (void)files::validate_windows_executable(earlier->executable);  // large ones take a while to read
+
+    auto again = TRY(store.lock());
+    TRY(ensure_game_not_busy(*again, game));
+    if (const Entry* now = again->library->find(game)) TRY(installed_versions(*again, *now));
+    return rollback_game(*again->library, game);
 }
 
 Result<> open_folder(shell::Shell& shell, Store& store, optional<string> game) {
@@ -165,7 +178,7 @@ constexpr Command rows[] = {
     command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx").in_chat(),
     command<open_folder>("open_folder", Run::task, "gameId").in_chat(),
     command<take_out>("remove_game", Run::at_once, "gameId").in_chat(),
-    command<roll_back>("rollback_game", Run::at_once, "gameId").in_chat(),
+    command<roll_back>("rollback_game", Run::task, "gameId").in_chat(),
     command<when_idle<save_launch_options, string, string>>("save_launch_options", Run::at_once, "gameId", "arguments",
                                                             "version").in_chat(),
     command<when_idle<select_setup_target, bool>>("select_setup_target", Run::at_once, "gameId", "wizard")

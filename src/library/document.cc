@@ -24,6 +24,11 @@ bool is_valid(const std::string& game, const Entry& entry) {
             (entry.managed.has_value() != other->managed.has_value() && is_startable(other->sha256, other->arguments)));
 }
 
+bool has_version_in(const Entry& entry, const files::Path& folder) {
+    return std::ranges::any_of(recorded_versions(entry),
+                               [&](auto* version) { return files::path_inside(folder, version->root).has_value(); });
+}
+
 Result<> validate(const Document& document) {
     if (document.version != 1 || document.entries.size() > most_entries)
         return fail("Unsupported library version or size.");
@@ -54,7 +59,7 @@ const ManagedInstallation* State::installation(std::string_view game) const {
     return entry ? library::installation(*entry) : nullptr;
 }
 
-bool is_named(const State& state, const files::Path& folder) {
+bool is_named(const State& state, const files::Path& folder, std::string_view leaving) {
     const auto is_inside = [&](const files::Path& path) { return files::path_inside(folder, path).has_value(); };
     const auto starts_there = [&](const auto& target) {
         return is_inside(target.executable) || (target.working_directory && is_inside(*target.working_directory)) ||
@@ -62,8 +67,15 @@ bool is_named(const State& state, const files::Path& folder) {
     };
     return std::ranges::any_of(state.stored->entries, [&](auto& stored) {
         const Entry& entry = *stored.second;
-        return starts_there(entry) || (entry.other_setup_target && starts_there(*entry.other_setup_target)) ||
-               std::ranges::any_of(recorded_versions(entry), [&](auto* version) { return is_inside(version->root); });
+        return stored.first != leaving &&
+               (starts_there(entry) || (entry.other_setup_target && starts_there(*entry.other_setup_target)) ||
+                has_version_in(entry, folder));
+    });
+}
+
+bool is_remembered(const State& state, const files::Path& folder) {
+    return !state.uninstalled || std::ranges::any_of((*state.uninstalled)->entries, [&](auto& stored) {
+        return has_version_in(*stored.second, folder);
     });
 }
 
@@ -74,9 +86,11 @@ Result<Owned<State>> load_local_library(const files::Path& data_folder) {
     const auto& [uninstalled_name, uninstalled_limit] = store::uninstalled_games_file;
     auto uninstalled =
         store::load_or_begin_anew<Document>(data_folder / uninstalled_name, uninstalled_limit, validate);
-    return Owned<State>::make(store::Document<Document>(data_folder / name, limit, validate, std::move(document)),
-                              store::Document<Document>(data_folder / uninstalled_name, uninstalled_limit, validate,
-                                                        uninstalled.value_or(Document())));
+    auto state = Owned<State>::make(store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
+    if (uninstalled)
+        state->uninstalled.emplace(data_folder / uninstalled_name, uninstalled_limit, validate,
+                                   std::move(*uninstalled));
+    return state;
 }
 
 Result<> put_library_entry(State& state, Entry entry) {

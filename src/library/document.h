@@ -8,7 +8,8 @@ namespace library {
 // What the library lock guards of the player's games. An entry never changes: a new one takes its place.
 struct State {
     store::Document<Document> stored;
-    store::Document<Document> uninstalled;                    // as they were, with what stayed of their files
+    // As they were, with what stayed of their files. Nothing while their list is out of reach: it stays as it is then.
+    std::optional<store::Document<Document>> uninstalled;
 
     const Entry* find(std::string_view game) const;           // nothing when the game is not in the library
     // The same, for work that goes on without the lock.
@@ -16,9 +17,11 @@ struct State {
     const ManagedInstallation* installation(std::string_view game) const;        // that the launcher made, if any
 };
 
-// Whether any game of the library needs something in the folder: an installed version, a program, a working folder, or
-// what its launch arguments name.
-bool is_named(const State& state, const files::Path& folder);
+// Whether any game of the library but `leaving` needs something in the folder: an installed version, a program, a working
+// folder, or what its launch arguments name.
+bool is_named(const State& state, const files::Path& folder, std::string_view leaving = {});
+// Whether a game that left the library had a version there. What the player has in it comes back with the game.
+bool is_remembered(const State& state, const files::Path& folder);
 
 Result<Owned<State>> load_local_library(const files::Path& data_folder);
 

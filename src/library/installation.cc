@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "catalogue/recipes.h"
 #include "library/launch_target.h"
+#include "library/relocation.h"
 #include <algorithm>
 #include <ranges>
 
@@ -12,19 +13,32 @@ namespace {
 constexpr std::size_t most_retained = 3;
 
 // The current version and those before it, as they stand behind the next one. Those beyond `most_retained` are
-// forgotten. Copies of the next one come last, as it takes over what the player has in them. A restored version has his
-// files of its time alone: after one, other copies come first and keep theirs.
+// forgotten.
 std::vector<InstalledVersion> earlier_versions(const ManagedInstallation& installed, const InstalledVersion& next) {
     std::vector<InstalledVersion> earlier = {installed.current};
     earlier.insert(earlier.end(), installed.previous.begin(), installed.previous.end());
-    if (next.restored) return earlier;
-    const bool copies_differ = installed.current.restored;
-    const bool copies_first = copies_differ && !is_same_version(installed.current, next);
-    for (auto& version : earlier)
-        if (copies_differ && is_same_version(version, next)) version.restored = &version != &earlier.front();
-    std::ranges::stable_partition(
-        earlier, [&](auto& version) { return is_same_version(version, next) == copies_first; });
+    if (next.restored_at) return earlier;
+    // The next one takes over what the player has in copies of it, so they come last. Those from before a backup was
+    // restored keep theirs. After the first update they come first, or else nobody could go back to them.
+    const bool is_repair = is_same_version(installed.current, next);
+    std::ranges::stable_sort(earlier, {}, [&](const InstalledVersion& version) {
+        if (!is_same_version(version, next)) return 1;
+        if (version.restored_at == installed.current.restored_at) return 2;
+        return is_repair ? 1 : 0;
+    });
     return earlier;
+}
+
+// What profiles and arguments say of one copy of a release holds for the one that is played, wherever that lies.
+void point_copies_at_current(Entry& entry, std::span<const InstalledVersion> earlier) {
+    const InstalledVersion& current = installation(entry)->current;
+    files::RelocatedRoots copies;
+    for (auto& version : earlier)
+        if (is_same_version(version, current) && version.root != current.root) copies[version.root] = current.root;
+    entry.arguments = rebase_path_arguments(entry.arguments, copies);
+    for (auto& [old, present] : entry.relocated_roots) present = files::rebase_relocated_path(copies, present);
+    entry.relocated_roots.merge(copies);
+    entry.relocated_roots.erase(current.root);
 }
 
 }
@@ -82,9 +96,14 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     }
     entry.added_at = old ? old->added_at : now_unix_ms();
     std::vector<InstalledVersion> retained;
-    if (old && old->managed) retained = earlier_versions(*old->managed, installed);
+    if (old && old->managed) {
+        retained = earlier_versions(*old->managed, installed);
+        if (!installed.restored_at) installed.restored_at = old->managed->current.restored_at;
+    }
+    entry.managed = {std::move(installed), {}};
+    point_copies_at_current(entry, retained);
     if (retained.size() > most_retained) retained.resize(most_retained);
-    entry.managed = {std::move(installed), std::move(retained)};
+    entry.managed->previous = std::move(retained);
     if (plays_built_game) TRY(swap_setup_targets(entry));
     return put_library_entry(state, std::move(entry));
 }
@@ -92,7 +111,7 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
 const InstalledVersion* version_to_go_back_to(const ManagedInstallation& installed) {
     const auto& [current, previous] = installed;
     const auto found = std::ranges::find_if(previous, [&](auto& version) {
-        return !is_same_version(version, current) || version.restored || current.restored;
+        return !is_same_version(version, current) || version.restored_at != current.restored_at;
     });
     return found == previous.end() ? nullptr : &*found;
 }
@@ -124,24 +143,27 @@ Result<> rollback_game(State& state, std::string_view game) {
     entry.version_label = target.version;
     if (entry.testing) entry.testing->selected = false;
     previous.insert(previous.begin(), std::exchange(current, std::move(target)));
+    point_copies_at_current(entry, previous);
     return put_library_entry(state, std::move(entry));
 }
 
 void remember_uninstalled_game(State& state, Entry entry) {
     // The game can leave without this too: then its folders keep what the player has.
-    (void)state.uninstalled.change([&](Document& next) {
+    if (!state.uninstalled) return;
+    (void)state.uninstalled->change([&](Document& next) {
         std::string game = entry.game_id;
         next.entries[std::move(game)] = std::make_shared<const Entry>(std::move(entry));
     });
 }
 
 void forget_uninstalled_game(State& state, const std::string& game) {
-    if (state.uninstalled->entries.contains(game))
-        (void)state.uninstalled.change([&](Document& next) { next.entries.erase(game); });
+    if (state.uninstalled && (*state.uninstalled)->entries.contains(game))
+        (void)state.uninstalled->change([&](Document& next) { next.entries.erase(game); });
 }
 
 std::shared_ptr<const Entry> uninstalled_game(const State& state, std::string_view game) {
-    const auto& entries = state.uninstalled->entries;
+    if (!state.uninstalled) return nullptr;
+    const auto& entries = (*state.uninstalled)->entries;
     const auto found = entries.find(game);
     const auto* last = found == entries.end() ? nullptr : version_to_replace(*found->second);
     return last && !is_named(state, last->root) ? found->second : nullptr;

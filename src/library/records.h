@@ -35,7 +35,9 @@ struct InstalledVersion {
     std::string integrity_source;                             // who said so
     std::optional<catalogue::Dependency> dependency;
     bool data_prepared = false;                               // the player's original data has been set up in it
-    bool restored = false;                                    // has the player's files of its time, as from a backup
+    // When the player's files in it came from a backup or from a folder of his own, in Unix ms; 0 for never. Versions
+    // that follow one another hand them on, and this with them: copies with another date have other files.
+    std::uint64_t restored_at = 0;
     std::uint64_t archive_bytes = 0;
     std::uint64_t bytes = 0;                                  // installed
     std::vector<OwnedFile> files;

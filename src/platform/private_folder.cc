@@ -1,5 +1,6 @@
 #include "platform/private_folder.h"
 #include "base/clock.h"
+#include "base/text.h"
 #include "platform/processes.h"
 #include <algorithm>
 #include <cstdlib>
@@ -32,7 +33,7 @@ void remove_abandoned_private_folders() {
     const files::Path parent = std::filesystem::temp_directory_path(failure);
     for (std::filesystem::directory_iterator entry(parent, failure), end; entry != end; entry.increment(failure)) {
         const std::string name = entry->path().filename();
-        if (std::ranges::none_of(prefixes, [&](auto prefix) { return name.starts_with(prefix); })) continue;
+        if (std::ranges::none_of(prefixes, [&](auto prefix) { return is_temporary_name(name, prefix); })) continue;
         const files::File folder = open_folder(entry->path());
         if (folder && ::flock(folder.fd(), LOCK_EX | LOCK_NB) == 0) (void)files::remove_tree(entry->path());
     }

@@ -222,13 +222,14 @@ bool Process::limit_memory(std::uint64_t bytes) {
     return ::prlimit(pid_t(program.pid), RLIMIT_DATA, &most, nullptr) == 0;
 }
 
-std::optional<ProgramId> find_program_in(const files::Path& folder) {
+std::optional<ProgramId> find_program_in(const std::vector<files::Path>& folders) {
     files::Failure failure;
     for (std::filesystem::directory_iterator process("/proc", failure), end; process != end;
          process.increment(failure)) {
         files::Failure hidden;                                // ended, or somebody else's
         const files::Path place = std::filesystem::read_symlink(process->path() / "cwd", hidden);
-        if (hidden || !files::path_inside(folder, place)) continue;
+        const auto is_place = [&](auto& folder) { return files::path_inside(folder, place).has_value(); };
+        if (hidden || std::ranges::none_of(folders, is_place)) continue;
         const auto status = status_of(process->path().filename().native());
         if (status && !status->has_ended && !status->has_terminal) return status->program;
     }

@@ -74,8 +74,8 @@ bool descends_from(std::uint32_t pid, const ProgramId& program);
 // The file that it runs; of a Windows program its own, not that of the runner. Empty when the system does not tell.
 files::Path file_of(std::uint32_t pid);
 
-// A program that works in the folder or below it, whoever started it. What runs in a terminal does not count.
-std::optional<ProgramId> find_program_in(const files::Path& folder);
+// A program that works in one of the folders or below, whoever started it. What runs in a terminal does not count.
+std::optional<ProgramId> find_program_in(const std::vector<files::Path>& folders);
 
 // Whether a file of that name, of either case and in any folder, is among the words of a program that runs. A runner
 // starts Windows programs so. Nothing when the system does not tell.

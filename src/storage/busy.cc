@@ -13,10 +13,12 @@ using enum Busy;
 
 namespace {
 
-// Whoever started it.
+// Whoever started it, and in whichever of the game's versions.
 bool is_program_in_files(const Core& core, std::string_view game) {
-    const auto* installed = core.library->installation(game);
-    return installed && platform::find_program_in(installed->current.root);
+    const library::Entry* entry = core.library->find(game);
+    std::vector<files::Path> folders;
+    if (entry) for (auto* version : library::recorded_versions(*entry)) folders.push_back(version->root);
+    return !folders.empty() && platform::find_program_in(folders);
 }
 
 }

@@ -17,6 +17,7 @@ struct GameStorage {
     std::optional<MoveProgress> movement;
     bool portable_backup = false;
     std::optional<string> earlier_files;                      // of the player's, which the next install takes over
+    bool are_earlier_files_away = false;                      // their disk is
     static const json::Record table;
 };
 
@@ -25,7 +26,8 @@ constinit const json::Record GameStorage::table = {"GameStorage", json::strict, 
     json::required("locations", &GameStorage::locations),
     json::required("movement", &GameStorage::movement),
     json::required("portableBackup", &GameStorage::portable_backup),
-    json::defaulted("earlierFiles", &GameStorage::earlier_files).unless_empty()}};
+    json::defaulted("earlierFiles", &GameStorage::earlier_files).unless_empty(),
+    json::defaulted("areEarlierFilesAway", &GameStorage::are_earlier_files_away).unless_empty()}};
 
 Result<Overview> library_storage(Core& core) { return storage_overview(core); }
 Result<> set_default_library_storage(Core& core, string id) {
@@ -52,14 +54,14 @@ std::optional<MoveProgress> movement(const State& state, std::string_view game) 
     return ended == state.ended_moves.end() ? std::nullopt : std::optional(ended->second);
 }
 
-// A game that was installed again while the disk with its old folder was away.
-std::optional<string> earlier_files(const Core& core, const string& game) {
+// What did not come along when the game was installed again: its disk was away, or it could not be copied.
+void add_earlier_files(const Core& core, const string& game, GameStorage& storage) {
     const auto left = library::uninstalled_game(*core.library, game);
-    if (!left) return std::nullopt;
+    if (!left) return;
     const auto& last = *library::version_to_replace(*left);
-    const bool is_away = !resolve_installation_root(core.storage->locations, game, last);
-    if (!is_away && files::kind_of(last.root) != files::Kind::folder) return std::nullopt;
-    return last.root.native();
+    storage.are_earlier_files_away = !resolve_installation_root(core.storage->locations, game, last);
+    if (storage.are_earlier_files_away || files::kind_of(last.root) == files::Kind::folder)
+        storage.earlier_files = last.root.native();
 }
 
 Result<GameStorage> game_library_storage(Core& core, string game) {
@@ -71,7 +73,7 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     storage.locations = TRY(library_views(core));
     storage.movement = movement(*core.storage, game);
     storage.portable_backup = downloads::portable_reference_job(game, installed->current).has_value();
-    storage.earlier_files = earlier_files(core, game);
+    add_earlier_files(core, game, storage);
     return storage;
 }
 

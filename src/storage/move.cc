@@ -168,7 +168,7 @@ Result<> activate_all(Core& core, const std::vector<Copy>& copies, const Path& g
 }
 
 Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, const std::vector<Copy>& copies,
-                     Move& move) {
+                     Unfinished& listed, Move& move) {
     const std::string& game = plan.entry->game_id;
     auto core = TRY(store.lock());
     TRY(go_on(move));
@@ -192,21 +192,28 @@ Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, co
     for (auto& [old, moved] : new_folders) saves::take_saves_along(core->data_folder, old, moved);
     Entry moved = *entry;
     TRY(library::relocate(moved, new_folders));
-    return activate_all(*core, copies, game_folder, std::move(moved));
+    TRY(activate_all(*core, copies, game_folder, std::move(moved)));
+    const auto versions = std::views::values(new_folders);
+    listed.keep(*core, {versions.begin(), versions.end()});
+    return {};
 }
 
 // ---- the original
 
 // The copy has shown what each file holds: one that nobody changed since need not be read again.
-void remove_engine_files(const InstalledVersion& version, const Copy& copy) {
-    std::unordered_map<std::string_view, std::string_view> installed;
-    for (auto& file : version.files) installed[file.path] = file.sha256;
-    for (std::size_t i = 0; i < copy.digests.size(); ++i) {
-        const files::InstalledFile& file = copy.found.files[i];
-        if (installed[file.path] != copy.digests[i]) continue;
-        const auto path = files::join_archive_entry(version.root, file.path);
-        if (path && is_unchanged(*path, file) && files::remove(*path)) return;
-    }
+files::HashFile known_digests(const std::vector<Copy>& copies) {
+    struct Known { const files::InstalledFile& file; const std::string& digest; };
+    std::unordered_map<std::string, Known> known;
+    for (const Copy& copy : copies)
+        for (std::size_t i = 0; i < copy.digests.size(); ++i) {
+            const files::InstalledFile& file = copy.found.files[i];
+            known.insert({copy.source / file.path, {file, copy.digests[i]}});
+        }
+    return [known = std::move(known)](const Path& path, const files::GoOn& go_on) -> Result<std::string> {
+        const auto found = known.find(path.native());
+        if (found != known.end() && is_unchanged(path, found->second.file)) return found->second.digest;
+        return files::sha256_file(path, go_on);
+    };
 }
 
 // Until the library has all copies they may go; from then on, what the package brought may go from the originals.
@@ -251,11 +258,8 @@ Result<std::string> move_game(Store& store, const MovePlan& plan, Move& move) {
     if (!staging) return fail("Could not prepare the destination library.");
     const auto copies = TRY(copy_game(plan, staging->path, move));
     Unfinished folders = TRY(list_folders(store, plan, copies));
-    TRY(switch_over(store, plan, staging->path, copies, move));
-
-    for (auto* version : library::recorded_versions(*plan.entry))
-        remove_engine_files(*version, *std::ranges::find(copies, version->root, &Copy::source));
-    folders.finish();
+    TRY(switch_over(store, plan, staging->path, copies, folders, move));
+    folders.finish(known_digests(copies));
     const bool is_cleared = std::ranges::all_of(
         copies, [](auto& copy) { return files::kind_of(copy.source) == files::Kind::missing; });
     const std::string complete = "Move complete. Tolvu switched to the verified copy.";

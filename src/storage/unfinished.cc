@@ -1,13 +1,14 @@
 #include "storage/unfinished.h"
 #include "base/clock.h"
 #include "base/digest.h"
+#include "base/text.h"
 #include "files/guards.h"
 #include "files/installed_files.h"
 #include "files/look.h"
-#include "launch/profiles.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/installation.h"
+#include "storage/needs.h"
 #include "storage/state.h"
 #include "store/state_files.h"
 #include <sys/stat.h>
@@ -37,8 +38,7 @@ std::shared_ptr<Guarded<LeftoverList>> list_of(Store& store) {
     return core ? (*core)->storage->leftovers : nullptr;
 }
 
-void strike_off(Store& store, const Leftovers& items) {
-    const auto list = list_of(store);
+void strike_off(const std::shared_ptr<Guarded<LeftoverList>>& list, const Leftovers& items) {
     if (!list || items.empty()) return;
     if (auto listed = list->lock())
         (void)(*listed)->stored.change([&](LeftoverDocument& next) {
@@ -48,25 +48,38 @@ void strike_off(Store& store, const Leftovers& items) {
 
 // ---- whether something may go
 
-// The library folder that the path lies in, or else the one that holds it, when its disk is there.
-Result<Path> disk_of(const Locations& locations, const Path& path) {
-    if (files::path_inside(locations.main_root, path)) return resolve_location(locations, main_library);
-    if (!locations.stored) return std::unexpected(locations.stored.error());
-    for (auto& [id, root] : (*locations.stored)->folders)
-        if (files::path_inside(root, path)) return resolve_location(locations, id);
+// Where it lies: in a library folder, or else in a folder of the player's.
+struct Place { Path root; bool is_library; };
+
+// Nothing while its disk is away.
+std::optional<Place> place_of(const Locations& locations, const Path& path) {
+    const auto in_library = [&](std::string_view id) -> std::optional<Place> {
+        auto root = resolve_location(locations, id);
+        return root ? std::optional(Place{std::move(*root), true}) : std::nullopt;
+    };
+    if (files::path_inside(locations.main_root, path)) return in_library(main_library);
+    if (!locations.stored) return std::nullopt;
+    for (auto& [id, root] : (*locations.stored)->folders) if (files::path_inside(root, path)) return in_library(id);
     files::Failure away;
     Path folder = std::filesystem::canonical(path.parent_path(), away);
-    if (away) return fail("The folder is not there.");
-    return folder;
+    return away ? std::nullopt : std::optional(Place{std::move(folder), false});
 }
 
-bool is_needed(const Core& core, const Path& version) {
-    return library::is_named(*core.library, version) ||
-           launch::is_named_in_profiles(core.data_folder, *core.library, version).value_or(true);
+// Whether the launcher gives such things such names there.
+bool is_ours(const Path& path, Kind kind, const Place& place) {
+    const std::string name = path.filename();
+    if (kind == Kind::scratch) {
+        const std::string_view stem = std::string_view(name).substr(0, name.size() - (name.ends_with(".tmp") ? 4 : 0));
+        return std::ranges::any_of(scratch_names, [&](auto given) { return is_temporary_name(stem, given); });
+    }
+    if (!place.is_library) return false;
+    if (kind == Kind::original && is_temporary_name(name, removed_addon_name)) return true;
+    return path.parent_path().parent_path() == place.root &&
+           (name.starts_with("release-") || name.starts_with("testing-"));
 }
 
 bool is_played_in(const Core& core, const Path& version) {
-    return launch::running_game(core, version.parent_path().filename().native()) || platform::find_program_in(version);
+    return launch::running_game(core, version.parent_path().filename().native()) || platform::find_program_in({version});
 }
 
 // A whole copy looks like a game, and somebody may have played it since.
@@ -118,59 +131,93 @@ std::optional<Path> successor_of(const Core& core, const Path& version) {
 // What moved with the player into today's version and is the same there needs no second copy: mods may be gigabytes.
 // False when it was stopped.
 bool remove_second_copies(const Path& root, const Path& today, const files::GoOn& go_on) {
-    const auto own = files::scan_installed_files(root, go_on);
-    for (const files::InstalledFile& file : own ? own->files : std::vector<files::InstalledFile>()) {
-        const auto mine = files::join_archive_entry(root, file.path), his = files::join_archive_entry(today, file.path);
-        if (!mine || !his || files::kind_of(*his) != files::Kind::file) continue;
-        const auto look = [&] { return std::pair(files::look_of(*mine), files::look_of(*his)); };
+    const auto left = files::scan_installed_files(root, go_on, files::Names::any),
+               moved = files::scan_installed_files(today, go_on, files::Names::any);
+    if (!left || !moved) return false;
+    std::vector<files::InstalledFile> twice;                  // by name, size and date
+    std::ranges::set_intersection(left->files, moved->files, std::back_inserter(twice), std::less());
+    for (const files::InstalledFile& file : twice) {
+        const Path mine = root / file.path, his = today / file.path;
+        const auto look = [&] { return std::pair(files::look_of(mine), files::look_of(his)); };
         const auto before = look();
-        if (!before.first || !before.second || before.first->size != before.second->size ||
-            before.first->written != before.second->written)
-            continue;
-        const auto digest = files::sha256_file(*mine, go_on);
-        const bool is_same = digest && digest == files::sha256_file(*his, go_on);
-        if (is_same && look() == before) (void)files::remove(*mine);
+        const auto digest = files::sha256_file(mine, go_on);
+        const bool is_same = digest && digest == files::sha256_file(his, go_on);
+        if (is_same && look() == before) (void)files::remove(mine);
     }
     return go_on(0).has_value();
 }
 
-bool clear_original(const Path& root, const Leftover& item, const Path& library, const std::optional<Path>& today,
-                    const files::GoOn& go_on) {
-    if (files::kind_of(root) == files::Kind::missing) return true;
-    if (!files::remove_unchanged_owned_files(root, item.files, library, go_on)) return false;
-    if (today && !remove_second_copies(root, *today, go_on)) return false;
-    remove_own_files(root);
-    remove_empty_folders(root);
+// ---- each kind in its way: whether nothing is left to do
+
+struct Work {
+    const Path& path;
+    const Leftover& item;
+    const Path& disk;
+    const files::GoOn& go_on;
+    const files::HashFile& hash;
+};
+
+// The game's folder, if it is empty.
+void remove_parent(const Work& work) {
+    if (work.path.parent_path() != work.disk) (void)files::remove(work.path.parent_path());
+}
+
+bool finish_scratch(const Work& work) {
+    // A single file may lie anywhere; every folder that is listed lies in its game's, or in the library.
+    const bool is_folder = files::kind_of(work.path) == files::Kind::folder;
+    if (files::remove_tree(work.path)) return false;
+    if (is_folder) remove_parent(work);
     return true;
 }
 
-// Whether nothing is left to do for it.
-bool finish(Store& store, const Path& path, const Leftover& item, const files::GoOn& go_on) {
+bool finish_version(const Work& work, Store::Locked core) {
+    if (who_needs(*core, work.path) != Need::none) return true;
+    if (is_played_in(*core, work.path)) return false;
+    core.release();
+    if (is_used_since(work.path, work.item.listed_at)) return true;
+    if (files::remove_tree(work.path)) return false;
+    remove_parent(work);
+    return true;
+}
+
+// The one way in which a version's files go that the library gave up: what its package brought, and what the player has
+// in today's version too.
+bool finish_original(const Work& work, Store::Locked core) {
+    const Path& root = work.path;
+    if (who_needs(*core, root) == Need::all_files) return true;
+    if (is_played_in(*core, root)) return false;
+    const auto today = successor_of(*core, root);
+    core.release();
+    if (files::kind_of(root) != files::Kind::missing) {
+        if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
+        if (today && !remove_second_copies(root, *today, work.go_on)) return false;
+        remove_own_files(root);
+        remove_empty_folders(root);
+    }
+    remove_parent(work);
+    return true;
+}
+
+bool finish(Store& store, const Path& path, const Leftover& item, const files::GoOn& go_on,
+            const files::HashFile& hash) {
     auto core = store.lock();
     if (!core) return false;
-    const auto disk = disk_of((*core)->storage->locations, path);
-    if (!disk) return false;
-    if (item.kind != Kind::scratch && is_needed(**core, path)) return true;
-    if (item.kind == Kind::original && is_played_in(**core, path)) return false;
-    const auto today = successor_of(**core, path);
+    const auto place = place_of((*core)->storage->locations, path);
+    if (!place) return false;
+    if (!is_ours(path, item.kind, *place) || !files::check_library_folder(path)) return true;            // nor links
+    const Work work{path, item, place->root, go_on, hash};
+    if (item.kind == Kind::version) return finish_version(work, std::move(*core));
+    if (item.kind == Kind::original) return finish_original(work, std::move(*core));
     core->release();
-
-    if (!files::check_library_folder(path)) return true;      // a link: not what was listed
-    // A single file may lie anywhere; every folder that is listed lies in its game's.
-    const bool is_in_game_folder = item.kind != Kind::scratch || files::kind_of(path) == files::Kind::folder;
-    if (item.kind == Kind::original && !clear_original(path, item, *disk, today, go_on)) return false;
-    if (item.kind == Kind::version && is_used_since(path, item.listed_at)) return true;
-    if (item.kind != Kind::original && files::remove_tree(path)) return false;
-    const Path folder = path.parent_path();
-    if (is_in_game_folder && folder != *disk) (void)files::remove(folder);       // if it is empty
-    return true;
+    return finish_scratch(work);
 }
 
 // Answers those for which nothing is left to do.
-Leftovers finish(Store& store, const Leftovers& items, const files::GoOn& go_on) {
+Leftovers finish(Store& store, const Leftovers& items, const files::GoOn& go_on,
+                 const files::HashFile& hash = files::sha256_file) {
     Leftovers finished;
     for (auto& item : items)
-        if (go_on(0) && finish(store, item.first, item.second, go_on)) finished.insert(item);
+        if (go_on(0) && finish(store, item.first, item.second, go_on, hash)) finished.insert(item);
     return finished;
 }
 
@@ -207,21 +254,27 @@ Result<Unfinished> Unfinished::list(Store& store, Leftovers items, std::stop_tok
     return Unfinished(store, std::move(items), std::move(stop));
 }
 
-void Unfinished::finish() {
-    if (!items.empty()) strike_off(*store, storage::finish(*store, items, files::until(stop)));
+void Unfinished::keep(Core& core, const std::vector<Path>& versions) {
+    Leftovers kept;
+    for (const Path& version : versions) kept.insert(items.extract(version));
+    strike_off(core.storage->leftovers, kept);
+}
+
+void Unfinished::finish(const files::HashFile& hash) {
+    if (!items.empty()) strike_off(list_of(*store), storage::finish(*store, items, files::until(stop), hash));
     items.clear();
 }
 
-Result<Scratch> Scratch::reserve(Store& store, const Path& parent, std::string_view prefix) {
+Result<Scratch> Scratch::reserve(Store& store, const Path& parent, ScratchName name) {
     Path path;
-    do path = parent / (std::string(prefix) + random_hex_token().substr(0, 6));
+    do path = parent / (std::string(name.text) + random_hex_token().substr(0, 6));
     while (files::kind_of(path) != files::Kind::missing);
     Unfinished listed = TRY(Unfinished::list(store, {{path, {}}}));
     return Scratch(std::move(path), std::move(listed));
 }
 
-Result<Scratch> Scratch::make(Store& store, const Path& parent, std::string_view prefix) {
-    Scratch folder = TRY(reserve(store, parent, prefix));
+Result<Scratch> Scratch::make(Store& store, const Path& parent, ScratchName name) {
+    Scratch folder = TRY(reserve(store, parent, name));
     if (files::make_folders(folder.path)) return fail("Could not create a folder for unfinished work.");
     return folder;
 }
@@ -233,7 +286,7 @@ void finish_leftovers(Store& store, std::stop_token stop) {
     if (!listed) return;
     const Leftovers items = std::exchange((*listed)->earlier, {});
     listed->release();
-    strike_off(store, finish(store, items, files::until(stop)));
+    strike_off(list, finish(store, items, files::until(stop)));
 }
 
 }

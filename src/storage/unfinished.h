@@ -3,6 +3,7 @@
 #include "files/owned_file.h"
 #include "library/records.h"
 #include "store/document.h"
+#include <algorithm>
 #include <map>
 
 // What a killed program would leave on the disks. Whoever makes something that does not count yet, or is about to leave
@@ -12,10 +13,25 @@ namespace storage {
 
 using files::Path;
 
+// What the names of unfinished things begin with; random characters follow. Nothing else is cleared, for the list may
+// have been written by anybody.
+inline constexpr std::string_view scratch_names[] = {
+    "stage-", "stage-testing-", "tolvu-move-", "tolvu-backup-", "tolvu-restore-", "tolvu-portable-",
+    "tolvu-portable-restore-", "openttd-delta-", ".tolvu-initial-", ".tolvu-export-", ".tmp"};
+// One of them. Others do not compile.
+struct ScratchName {
+    consteval ScratchName(const char* text) : text(text) {
+        if (std::ranges::find(scratch_names, this->text) == std::end(scratch_names)) throw "It must stand in the list.";
+    }
+    std::string_view text;
+};
+// The same for an add-on on its way out of a game.
+inline constexpr std::string_view removed_addon_name = "removed-openmsx-";
+
 struct Leftover {
     enum class Kind : std::uint8_t {
         scratch,                                              // a file or folder whose name is its own: it goes
-        version,                                              // a whole copy of a game: goes unless the library has it
+        version,                                              // a whole copy of a game: goes unless somebody needs it
         original,                                             // one that the library gives up: the player's files stay
     };
     Kind kind = Kind::scratch;
@@ -51,7 +67,10 @@ public:
         : store(other.store), items(std::exchange(other.items, {})), stop(std::move(other.stop)) {}
     Unfinished& operator=(Unfinished&&) = delete;
     ~Unfinished() { finish(); }
-    void finish();                                            // at once, rather than at the end
+    // The library has these versions now: they are no leftovers any more, whatever the player does with the game next.
+    void keep(Core& core, const std::vector<Path>& versions);
+    // At once, rather than at the end. `hash` may know what files hold that were read already.
+    void finish(const files::HashFile& hash = files::sha256_file);
 
 private:
     Unfinished(Store& store, Leftovers items, std::stop_token stop)
@@ -64,10 +83,10 @@ private:
 // A place for what is not finished, free again when the value goes.
 class Scratch {
 public:
-    // For a file, which the caller makes there. Its name is the prefix and six random characters.
-    static Result<Scratch> reserve(Store& store, const Path& parent, std::string_view prefix);
+    // For a file, which the caller makes there. Its name ends in six random characters.
+    static Result<Scratch> reserve(Store& store, const Path& parent, ScratchName name);
     // A new folder. The parent is made where it is missing.
-    static Result<Scratch> make(Store& store, const Path& parent, std::string_view prefix);
+    static Result<Scratch> make(Store& store, const Path& parent, ScratchName name);
     const Path path;
 
 private:

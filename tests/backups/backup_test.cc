@@ -6,6 +6,7 @@
 #include "support/keeper.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
+#include <thread>
 
 using namespace backups;
 
@@ -18,6 +19,12 @@ void update(Keeper& player) {
     player.wait_for([](const json::Value& now) {
         return *now.find<json::Array>("entries")->at(0).find<std::string>("versionLabel") == "v1.1.0";
     });
+}
+
+void repair(Keeper& player) {
+    const fs::path before = player.current();
+    REQUIRE_FALSE(player("repair_game", R"({"gameId":"paper-boats"})").starts_with("!"));
+    while (player.current() == before) std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
 }
@@ -58,6 +65,8 @@ TEST_CASE("an update after a restore keeps the save that was brought back, and o
     update(player);
     write_text(player.current() / "boats.sav", "broken");
     CHECK(player.restore(player.backup).starts_with("\"Restored"));
+    SUBCASE("at once") {}
+    SUBCASE("after a repair") { repair(player); }
     update(player);
     CHECK(save_in(player.current()) == "good");
     CHECK(player("rollback_game", R"({"gameId":"paper-boats"})") == "null");

@@ -81,6 +81,17 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     CHECK(carry_user_files({old.files()}, next.files()).error().text == "Linked user files need manual migration.");
 }
 
+TEST_CASE("a note that tells the game its release is never an old one") {
+    TemporaryFolder folder;
+    Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}, {"version.json", "1"}}),
+        next(folder / "new", "Game.exe", {{"Game.exe", "2"}, {"version.json", "2"}});
+    old.write("version.json", "1, and what the game added");
+    GameFiles files = next.files();
+    files.version_note = "version.json";
+    CHECK(carry_user_files({old.files()}, files) == true);
+    CHECK(next.read("version.json") == "2");
+}
+
 TEST_CASE("of several earlier versions the newest of each file moves on, with its date") {
     TemporaryFolder folder;
     Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}, {"game.ini", "1"}}),

@@ -11,6 +11,7 @@
 #include "storage/state.h"
 #include "storage/unfinished.h"
 #include "store/state_files.h"
+#include "support/killed.h"
 #include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -45,8 +46,8 @@ struct Updating : Profile {
         (*store.lock())->storage->leftovers = storage::load_leftovers(folder.path);
         storage::finish_leftovers(store);
     }
-    // Or why it is not installed.
-    std::string install_error(const std::string& version) {
+    // Or why it is not installed. The program ends once that is `known`.
+    std::string install_error(const std::string& version, const std::function<bool()>& known = [] { return true; }) {
         project.publish(version, make_zip({{"ares.exe", windows_program(version)}, {"data", version},
                                             {"ares.ini", "plain"}}));
         const auto release = catalogue::fetch_latest_release(client, game).value();
@@ -55,7 +56,7 @@ struct Updating : Profile {
         const std::string id = queue_game_install(**store.lock(), game, release.assets.at(0).id).value();
         Downloader downloader{store, client};
         downloader.start();
-        REQUIRE(soon([&] { return !is_active((*store.lock())->downloads->find(id)->status); }));
+        REQUIRE(soon([&] { return !is_active((*store.lock())->downloads->find(id)->status) && known(); }));
         downloader.stop();
         return (*store.lock())->downloads->find(id)->error;
     }
@@ -212,14 +213,47 @@ TEST_CASE("a game that left the library with all its files comes back with the p
     CHECK_FALSE(std::filesystem::exists(root));
 }
 
-TEST_CASE("files that cannot come back with their game stay where they are, and keep nobody from installing it") {
+TEST_CASE("what cannot come back with its game stays where it is, and the rest comes") {
     Updating player;
     const Path root = player.install("v1");
     std::filesystem::create_symlink("/", root / "link");
+    for (auto name : {"1.sav", "Autosave 12:30.sav", "aux.txt"}) write_text(root / name, "deep");
     player.uninstall();
-    CHECK(player.install_error("v1") == "");
+    const Path again = player.install("v1");
+    for (auto name : {"1.sav", "Autosave 12:30.sav", "aux.txt"}) {
+        CHECK(text_in(again / name) == "deep");
+        CHECK_FALSE(std::filesystem::exists(root / name));    // one copy is enough
+    }
     CHECK(files::is_link(root / "link"));
-    CHECK(library::uninstalled_game(*(*player.store.lock())->library, player.game));
+    const std::string told = player("game_library_storage", R"({"gameId":")" + player.game + R"("})");
+    CHECK(told.contains(R"("earlierFiles":")" + root.native()));
+    CHECK_FALSE(told.contains("areEarlierFilesAway"));
+}
+
+TEST_CASE("a game that is uninstalled while its install still tidies up keeps the player's files") {
+    Updating player;
+    const Path first = player.install("v1");
+    write_text(first / "1.sav", "deep");
+    player.uninstall();
+    Path second;
+    std::atomic<bool> is_gone = false;
+    {
+        const At at(files::Step::remove, 1, first, [&] {
+            second = (*player.store.lock())->library->find(player.game)->managed->current.root;
+            player.uninstall();
+            is_gone = true;
+            return files::Failure();
+        });
+        CHECK(player.install_error("v1", [&] { return is_gone.load(); }) == "");
+    }
+    CHECK(text_in(second / "1.sav") == "deep");
+    CHECK(text_in(player.install("v1") / "1.sav") == "deep");
+}
+
+TEST_CASE("a game whose folder the player deleted can be installed anew") {
+    Updating player;
+    std::filesystem::remove_all(player.install("v1"));
+    for (const std::string version : {"v1", "v2"}) CHECK(player.install_error(version) == "");
 }
 
 TEST_CASE("pausing an update stops the copy of the player's files") {

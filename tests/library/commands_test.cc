@@ -100,6 +100,21 @@ TEST_CASE("a game goes back to the version before, and is uninstalled with every
     CHECK(text_in(player.second / "game.ini") == "mine");
 }
 
+TEST_CASE("an uninstalled game leaves what another game uses") {
+    Profile player;
+    const Path games = player.folder / "games" / game;
+    {
+        State& library = *(*player.store.lock())->library;
+        for (int release : {1, 2}) install(library, games / std::to_string(release), release);
+        const auto port = files::validate_windows_executable(write_program(player.folder / "port/Port.exe"));
+        REQUIRE(import_executable(library, "custom-1", "Port", port.value()));
+        REQUIRE(save_launch_options(library, "custom-1", "-iwad " + (games / "2/levels.wad").native(), ""));
+    }
+    CHECK(player("uninstall_game", named).ends_with(R"( Files that another game uses stay too.")"));
+    CHECK(std::filesystem::exists(games / "2/levels.wad"));
+    CHECK_FALSE(std::filesystem::exists(games / "1/levels.wad"));
+}
+
 TEST_CASE("an uninstall that was killed is told by verifying, and can be done again") {
     Collector player;
     player.launcher.reset();

@@ -28,7 +28,7 @@ struct Installed : TemporaryFolder {
     }
     std::string install(std::uint64_t release, bool from_backup = false) {
         InstalledVersion next = version(release);
-        next.restored = from_backup;
+        next.restored_at = from_backup;
         return told(record_managed_installation(*state, game, "Doom", std::move(next)));
     }
     std::string roll_back() { return told(rollback_game(*state, game)); }
@@ -126,6 +126,35 @@ TEST_CASE("a repair of what a backup brought back leaves no copy to go back to")
     CHECK(library.install(1, true) == "");
     CHECK(library.install(1) == "");
     CHECK(library.roll_back() == "There is no different retained version to roll back to.");
+}
+
+TEST_CASE("what names a copy of a release holds for the copy that is played") {
+    Installed library;
+    const auto copy = [&](std::string name) {
+        InstalledVersion next = library.version(1);
+        const Path root = library.path / "games" / game / name;
+        std::filesystem::rename(next.root, root);
+        next.executable = root / next.executable.lexically_relative(std::exchange(next.root, root));
+        return next;
+    };
+    std::vector<InstalledVersion> copies = {copy("a"), copy("b"), copy("c")};
+    const auto played = [&](const InstalledVersion& named) {
+        return files::rebase_relocated_path(library.entry().relocated_roots, named.executable);
+    };
+    const auto record = [&](InstalledVersion next) {
+        CHECK(record_managed_installation(*library.state, game, "Doom", std::move(next)));
+    };
+    record(copies[0]);
+    CHECK(save_launch_options(*library.state, game, "-file " + (copies[0].root / "my.wad").native(), ""));
+    record(copies[1]);                                        // repaired
+    copies[2].restored_at = 1;
+    record(copies[2]);                                        // from a backup
+    for (auto& named : copies) CHECK(played(named) == copies[2].executable);
+    CHECK(library.entry().arguments[1] == copies[2].root / "my.wad");
+    CHECK(library.roll_back() == "");
+    for (auto& named : copies) CHECK(played(named) == copies[1].executable);
+    CHECK(library.install(2) == "");
+    CHECK(played(copies[1]) == copies[1].executable);         // another release is another program
 }
 
 TEST_CASE("a game that its wizard builds keeps both, and Play starts what the player chose") {

@@ -195,9 +195,9 @@ TEST_CASE("a folder is in use while any program works below it") {
     TemporaryFolder folder;
     std::filesystem::create_directories(folder / "game) 1/bin");
     auto game = Process::start({"sleep", {"60"}, folder / "game) 1/bin"}).value();
-    CHECK(find_program_in(folder / "game) 1") == game.id());
-    CHECK_FALSE(find_program_in(folder / "game"));
+    CHECK(find_program_in({folder / "game) 1"}) == game.id());
+    CHECK_FALSE(find_program_in({folder / "game"}));
     CHECK(game.stop());
     REQUIRE(soon([&] { return game.exit_code(); }));
-    CHECK_FALSE(find_program_in(folder / "game) 1"));
+    CHECK_FALSE(find_program_in({folder / "game) 1"}));
 }

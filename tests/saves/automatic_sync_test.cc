@@ -124,7 +124,7 @@ TEST_CASE("an earlier copy of the game comes back with older saves, and none tak
     library::InstalledVersion& earlier = entry.managed->previous.emplace_back(entry.managed->current);
     earlier.root.replace_filename("release-0");
     earlier.executable = earlier.root / "crispy-doom/crispy-doom.exe";
-    earlier.restored = true;
+    earlier.restored_at = 1;
     copy_folder(entry.managed->current.root, earlier.root);
     write_text(slot_file_path(earlier.executable.parent_path(), 0), one);
     REQUIRE(put_library_entry(*library, std::move(entry)));

@@ -2,7 +2,9 @@
 #include "launch/state.h"
 #include "storage/busy.h"
 #include "storage/state.h"
+#include "support/installation.h"
 #include "support/profile.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 
 TEST_CASE("whoever has a game's files is named, and the lasting activities come first") {
@@ -12,6 +14,19 @@ TEST_CASE("whoever has a game's files is named, and the lasting activities come 
         auto free = storage::ensure_game_not_busy(*core, game);
         return free ? "" : free.error().text;
     };
+    CHECK(answer("openttd") == "");
+    {   // started by hand, in another version than the one that is played
+        const auto stable = install(profile.folder / "games/openttd/release-1", "1"),
+                   testing = install(profile.folder / "games/openttd/testing-1", "2");
+        REQUIRE(put_game(*core->library, "openttd", {{stable, {}}}));
+        library::Entry entry = *core->library->find("openttd");
+        entry.testing = {testing};
+        REQUIRE(library::put_library_entry(*core->library, std::move(entry)));
+        auto program = platform::Process::start({.program = "sleep", .arguments = {"60"}, .folder = testing.root});
+        CHECK(answer("openttd") == "Close the tracked game before changing its files.");
+        CHECK(program->stop());
+        REQUIRE(soon([&] { return program->has_ended(); }));
+    }
     CHECK(answer("openttd") == "");
     const auto download = [&](downloads::Status status) {
         REQUIRE(core->downloads->stored.change(

@@ -90,6 +90,21 @@ TEST_CASE("a game moves with all its versions, and what the player added is in b
     CHECK_FALSE(std::filesystem::exists(game.library / "openttd"));
 }
 
+TEST_CASE("an original stays whole while another game uses a file of it") {
+    Moving game;
+    {
+        auto core = *game.store.lock();
+        const auto port = install(game.folder / "port", "1");
+        library::Entry entry{.game_id = "custom-port", .executable = port.executable, .sha256 = std::string(64, 'a')};
+        entry.arguments = {"-iwad", (game.old / "release-2-a/data/level.dat").native()};
+        REQUIRE(library::put_library_entry(*core->library, std::move(entry)));
+    }
+    CHECK(game.run().ends_with("kept in the original folder too."));
+    CHECK(is_whole(game.entry()));
+    CHECK(std::filesystem::exists(game.old / "release-2-a/data/level.dat"));
+    CHECK_FALSE(std::filesystem::exists(game.old / "release-1-a"));
+}
+
 TEST_CASE("an engine file that the player changed is kept in the original too, whenever that was") {
     Moving game;
     const Path first = game.old / "release-2-a/data/level.dat", second = game.old / "release-1-a/data/level.dat";

@@ -1,6 +1,7 @@
 #include "storage/unfinished.h"
 #include "base/clock.h"
 #include "launch/profiles.h"
+#include "library/installation.h"
 #include "storage/state.h"
 #include "support/installation.h"
 #include "support/profile.h"
@@ -47,8 +48,8 @@ TEST_CASE("what was not finished goes, but nothing that the library has or the p
     player.remember(install(player.game / "release-2", "1"));
     player.listed.items[player.game / "release-3"].listed_at -= 10'000;          // and then it was played
     std::filesystem::create_directories(player / "elsewhere/saves");
-    std::filesystem::create_directory_symlink(player / "elsewhere", player.game / "stage-linked");
-    player.list(player.game / "stage-linked", Kind::scratch);
+    std::filesystem::create_directory_symlink(player / "elsewhere", player.game / "stage-fedcba");
+    player.list(player.game / "stage-fedcba", Kind::scratch);
 
     CHECK(player.start() == 0);
     CHECK_FALSE(std::filesystem::exists(player.game / "stage-abcdef"));
@@ -145,6 +146,42 @@ TEST_CASE("what a player's own folder was to receive goes, and the folder stays"
     player.list(own / "tolvu-backup-abcdef", Kind::scratch);
     CHECK(player.start() == 0);
     CHECK(std::filesystem::is_empty(own));
+}
+
+TEST_CASE("nothing goes that bears another name than the launcher gives, whoever wrote the list") {
+    Killed player;
+    const Path documents = player / "Documents";
+    const auto version = install(documents / "release-1", "1");
+    write_file(player.game / "saves/1.sav", "mine");
+    for (auto& path : {documents, documents / "release-1", documents / "release-1/game.exe", player.game,
+                       player.game / "saves", player / "library-v1.json"}) {
+        for (Kind kind : {Kind::scratch, Kind::version, Kind::original}) {
+            player.list(path, kind, version.files);
+            player.listed.items[path].listed_at *= 2;         // nothing changed since
+            CHECK(player.start() == 0);
+        }
+    }
+    CHECK(std::filesystem::exists(version.executable));
+    CHECK(text_in(player.game / "saves/1.sav") == "mine");
+}
+
+TEST_CASE("a version stays whose game left the library, or may have") {
+    Killed player;
+    const auto version = install(player.game / "release-1", "1");
+    player.list(version.root, Kind::version);
+    SUBCASE("remembered") {
+        auto library = library::load_local_library(player.path).value();
+        library::remember_uninstalled_game(*library, {.game_id = "openttd",
+                                                      .executable = version.executable,
+                                                      .sha256 = std::string(64, 'a'),
+                                                      .managed = library::ManagedInstallation{version, {}}});
+    }
+    SUBCASE("in a list that is out of reach, which stays") {
+        std::filesystem::create_directory(player / "uninstalled-games-v1.json");
+    }
+    CHECK(player.start() == 0);
+    CHECK(std::filesystem::exists(version.executable));
+    CHECK(std::filesystem::exists(player / "uninstalled-games-v1.json"));
 }
 
 TEST_CASE("a damaged list is set aside, and a new one begins") {

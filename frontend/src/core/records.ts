@@ -417,8 +417,10 @@ export interface GameStorage {
     locations: StorageLocation[];
     movement: {state: string; bytesCopied: number; totalBytes: number; message: string; canCancel: boolean} | null;
     portableBackup: boolean;
-    /// Where the player's files from an earlier installation lie, whose disk was away when the game was installed.
+    /// Where player's files from an earlier installation lie that did not come along.
     earlierFiles?: string;
+    /// Their disk is not connected.
+    areEarlierFilesAway?: true;
 }
 
 export interface MeasuredVersion {

@@ -119,7 +119,7 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
         if (last && last.state !== 'moving') readEnds.add(gameId);
     }, [gameId]);
     if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
-    const {location, locations, movement, earlierFiles} = storage.value;
+    const {location, locations, movement, earlierFiles, areEarlierFilesAway} = storage.value;
     const {bytesCopied, totalBytes} = movement ?? {bytesCopied: 0, totalBytes: 0};
     const nameOf = ({id, path, available}: StorageLocation) =>
         id === location ? 'Move to…' : available ? path : `${path} (not connected)`;
@@ -142,9 +142,10 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
                 </Row>
             )}
             {earlierFiles && (
-                <Row label="Your saves from before"
-                    hint={`In ${path(earlierFiles)}. Once that disk is connected, “Repair” brings them back. `
-                        + 'Files whose names the game uses again stay there.'} />
+                <Row label="Your files from before"
+                    hint={`In ${path(earlierFiles)}. `
+                        + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings them back. `
+                        + 'Links, and files whose names the game uses again, stay there: copy those yourself.'} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && locations.length > 1 && (

@@ -114,7 +114,8 @@ Result<PackageStaging> PackageStaging::begin(const Path& storage) {
     files::Failure failure;
     std::filesystem::directory_iterator entry(packages, failure), end;
     for (; !failure && entry != end; entry.increment(failure))
-        if (entry->path().filename().native().starts_with(staging_prefix)) (void)files::remove_tree(entry->path());
+        if (is_temporary_name(entry->path().filename().native(), staging_prefix))
+            (void)files::remove_tree(entry->path());
     PackageStaging staging(storage, packages / (std::string(staging_prefix) + Uuid::random().text()));
     TRY(ensure_mod_storage_folder(staging.folder()));
     return staging;

@@ -9,6 +9,7 @@
 #include "launch/state.h"
 #include "library/document.h"
 #include "storage/busy.h"
+#include "storage/needs.h"
 #include "storage/unfinished.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -124,7 +125,10 @@ Result<std::string> remove_testing(Store& store) {
     // The library forgets it first: what a killed program leaves of its files goes beside the next start. Only on a
     // full disk the files have to make room for that.
     const auto forgotten = forget();
-    const auto removed = files::remove_unchanged_owned_files(version.root, version.files, change.game_folder);
+    const bool is_shared =
+        storage::who_needs(*TRY(store.lock()), version.root, game_id) == storage::Need::all_files;
+    const auto removed = is_shared ? files::Removal()
+                                   : files::remove_unchanged_owned_files(version.root, version.files, change.game_folder);
     if (!removed) {
         if (forgotten) TRY(record(store, [&](auto& testing) { testing = change.entry->testing; }));
         return std::unexpected(removed.error());

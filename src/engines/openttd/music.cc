@@ -123,7 +123,7 @@ Result<MusicState> remove_music(Store& store, const MusicRelease& release) {
     if (state == modified) return fail(not_ours);
 
     const std::string id = Uuid::random().text();
-    const Path aside = installation_of(folder) / ("removed-openmsx-" + id);
+    const Path aside = installation_of(folder) / (std::string(storage::removed_addon_name) + id);
     const auto listed = TRY(storage::Unfinished::list(
         store, {{aside, {storage::Leftover::Kind::original, files_of(release)}}}));
     if (files::rename_without_replace(folder, aside))

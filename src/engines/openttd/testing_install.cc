@@ -125,9 +125,10 @@ Result<std::string> install_testing(Store& store, net::Client& client, std::stop
     TRY(files::validate_windows_executable(staged.executable));
 
     const Path root = testing_root(before.game_folder, job.asset.id);
-    const auto listed = TRY(storage::Unfinished::list(store, {{root, {storage::Leftover::Kind::version}}}));
+    auto listed = TRY(storage::Unfinished::list(store, {{root, {storage::Leftover::Kind::version}}}));
     auto core = TRY(lock_when_not_played(store, stop, go_on));
     TRY(activate(*core, before, payload, downloads::installed_version(job, root, payload, staged)));
+    listed.keep(*core, {root});
     return installed;
 }
 
