@@ -12,7 +12,7 @@ using files::Path;
 
 // Each kind of backup says in its own words what went wrong.
 struct BackupWords {
-    storage::ScratchName name;                                         // until then
+    storage::ScratchName name;                                // until it is finished
     const char *no_folder, *in_game, *unclear, *taken;        // of the place that the player chose
     const char *unopened, *changed;                           // of a file of the game
     const char *uncreated, *unfinished, *unflushed, *unnamed; // of the archive

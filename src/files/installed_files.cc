@@ -3,6 +3,7 @@
 #include "files/guards.h"
 #include <algorithm>
 #include <sys/stat.h>
+#include <tuple>
 
 namespace files {
 namespace {
@@ -44,6 +45,13 @@ Result<> check_name(const std::string& name, const InstalledListing& found) {
     return {};
 }
 
+// Refuses what could not be carried, or only lists it.
+Result<> set_apart(std::string name, Error why, Names names, InstalledListing& into) {
+    if (names == Names::windows) return std::unexpected(std::move(why));
+    into.others.push_back(std::move(name));
+    return {};
+}
+
 Result<> list_folder(const Path& root, const std::string& folder, Names names, InstalledListing& into) {
     const Path path = folder.empty() ? root : root / folder;
     TRY(check_library_folder(path));
@@ -55,10 +63,8 @@ Result<> list_folder(const Path& root, const std::string& folder, Names names, I
         if (names == Names::windows && name.starts_with(own_file_prefix)) continue;
         if (!folder.empty()) name.insert(0, folder + "/");
         if (names == Names::windows) TRY(check_name(name, into));
-        if (auto taken = take_entry(entry->path(), name, into); !taken) {
-            if (names == Names::windows) return taken;
-            into.others.push_back(std::move(name));
-        }
+        if (auto taken = take_entry(entry->path(), name, into); !taken)
+            TRY(set_apart(std::move(name), std::move(taken.error()), names, into));
     }
     if (failure) return fail("An installed file could not be read.");
     return {};
@@ -76,10 +82,8 @@ Result<InstalledListing> scan_installed_files(const Path& root, const GoOn& go_o
     for (std::size_t next = 0; next < found.folders.size(); ++next) {
         TRY(go_on(0));
         const std::string folder = found.folders[next];
-        if (auto listed = list_folder(root, folder, names, found); !listed) {
-            if (names == Names::windows) return std::unexpected(std::move(listed.error()));
-            found.others.push_back(folder);
-        }
+        if (auto listed = list_folder(root, folder, names, found); !listed)
+            TRY(set_apart(folder, std::move(listed.error()), names, found));
     }
     std::ranges::sort(found.folders, comes_first);
     std::sort(found.files.begin(), found.files.end());

@@ -46,9 +46,9 @@ void point_copies_at_current(Entry& entry, std::span<const InstalledVersion> ear
 Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root,
                                                      const Path& new_root) {
     if (!folder || !old_root) return folder;
-    files::Failure no_root, no_folder;
-    const Path root = std::filesystem::canonical(*old_root, no_root);
-    const auto inside = files::path_inside(root, std::filesystem::canonical(*folder, no_folder));
+    files::Failure no_root, no_folder;                        // but the player may have deleted both
+    const Path root = std::filesystem::weakly_canonical(*old_root, no_root);
+    const auto inside = files::path_inside(root, std::filesystem::weakly_canonical(*folder, no_folder));
     if (no_root || no_folder || !inside) return folder;
     const Path retained = inside->empty() ? new_root : new_root / *inside;
     if (files::make_folders(retained)) return fail("Could not retain the custom working folder in the new version.");
