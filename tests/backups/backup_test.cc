@@ -4,9 +4,9 @@
 #include "backups/backup_archive.h"
 #include "support/installation.h"
 #include "support/keeper.h"
+#include "support/soon.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
-#include <thread>
 
 using namespace backups;
 
@@ -24,7 +24,7 @@ void update(Keeper& player) {
 void repair(Keeper& player) {
     const fs::path before = player.current();
     REQUIRE_FALSE(player("repair_game", R"({"gameId":"paper-boats"})").starts_with("!"));
-    while (player.current() == before) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    REQUIRE(soon([&] { return player.current() != before; }));
 }
 
 }
