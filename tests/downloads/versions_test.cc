@@ -220,6 +220,7 @@ TEST_CASE("what cannot come back with its game stays where it is, and the rest c
     for (auto name : {"1.sav", "Autosave 12:30.sav", "aux.txt"}) write_text(root / name, "deep");
     player.uninstall();
     const Path again = player.install("v1");
+    player.finish_leftovers();
     for (auto name : {"1.sav", "Autosave 12:30.sav", "aux.txt"}) {
         CHECK(text_in(again / name) == "deep");
         CHECK_FALSE(std::filesystem::exists(root / name));    // one copy is enough
