@@ -4,6 +4,7 @@
 #include "catalogue/releases.h"
 #include "community/session.h"
 #include "downloads/queue.h"
+#include "enhancer/settings.h"
 #include "launch/left_running.h"
 #include "launch/state.h"
 #include "library/document.h"
@@ -44,6 +45,8 @@ Result<Core> load(const files::Path& data_folder) {
     core.launch = Owned<launch::State>::make();
     core.web_gaming =
         TRY(from(data_folder / store::web_gaming_file.name, web_gaming::load_web_gaming_settings(data_folder)));
+    core.enhancer =
+        TRY(from(data_folder / store::exe_rtx_file.name, enhancer::load_enhancer_settings(data_folder)));
     core.progress = TRY(from(data_folder / store::automatic_progress_file.name, achievements::load_progress(data_folder)));
     core.notifications = notifications::load_notification_history(data_folder);
     core.saves = Owned<saves::State>::make();

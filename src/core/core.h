@@ -8,6 +8,7 @@ namespace achievements { struct State; }
 namespace catalogue { struct ReleaseCache; }
 namespace community { struct Sessions; }
 namespace downloads { struct State; }
+namespace enhancer { struct State; }
 namespace launch { struct State; }
 namespace library { struct State; }
 namespace media { class RunningCopies; }
@@ -29,6 +30,7 @@ struct Core {
     Owned<storage::State> storage;
     Owned<launch::State> launch;
     Owned<web_gaming::State> web_gaming;
+    Owned<enhancer::State> enhancer;
     Owned<achievements::State> progress;
     Owned<notifications::State> notifications;
     Owned<saves::State> saves;

@@ -1,6 +1,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/games.h"
+#include "enhancer/settings.h"
 #include "engines/openttd/music.h"
 #include "library/entry_view.h"
 #include "library/installation.h"
@@ -35,7 +36,7 @@ Result<Known> known_game(const Core& core, const string& id) {
 
 Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optional<string> id,
                                         optional<string> given_title,
-                                        optional<bool> /*the upscaler's switch for the game*/) {
+                                        optional<bool> with_sharper_picture) {
     const auto [title, folder] = id ? TRY(known_game(*TRY(store.lock()), *id))
                                     : Known{TRY(check_text(given_title.value_or(""), 120)), {}};
     if (title.empty()) return fail("Give your game a title.");
@@ -49,6 +50,7 @@ Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optio
     if (!id) id = fresh_custom_id(*core->library);
     TRY(ensure_game_not_busy(*core, *id));
     TRY(import_executable(*core->library, *id, title, std::move(checked)));
+    if (with_sharper_picture.value_or(false)) (void)enhancer::set_auto_upscale(*core, *id, true);
     return library_entry_view(*core->library->find(*id));
 }
 

@@ -9,9 +9,21 @@ using files::Path;
 
 namespace {
 
+// Whether a folder on a drive of Windows programs belongs to their system, or holds more than one program.
+bool is_protected_by_windows(const Path& folder) {
+    const std::string name = ascii_lower((folder / "").native());
+    constexpr std::string_view drive = "/drive_c/";
+    const auto start = name.rfind(drive);
+    if (start == name.npos) return false;
+    const auto on_drive = std::string_view(name).substr(start + drive.size());
+    return on_drive.starts_with("windows") ||
+           is_one_of(on_drive, {"", "users/", "programdata/", "program files/", "program files (x86)/"});
+}
+
 // Not one that holds other things than a single game, like the player's home.
 bool is_allowed_game_folder(const Path& folder) {
     if (files::kind_of(folder) != files::Kind::folder || !folder.has_relative_path()) return false;
+    if (is_protected_by_windows(folder)) return false;
     const std::string name = (folder / "").parent_path().native();
     if (name == platform::folder(platform::Folder::home).native()) return false;
     const std::string_view first = std::string_view(name).substr(0, name.find('/', 1));

@@ -154,4 +154,10 @@ TEST_CASE("a game's folder is that of its program, or the one with the engine ar
     std::filesystem::create_symlink(program, folder / "linked.exe");
     CHECK_FALSE(library::executable_scan_root(folder / "linked.exe"));
     CHECK_FALSE(library::executable_scan_root("/usr/bin/env"));
+
+    const auto drive = folder / "prefix/drive_c";
+    for (const char* own : {"", "windows/system32", "WindowsApps/Boats", "users", "ProgramData", "Program Files"})
+        CHECK_FALSE(library::executable_scan_root(write_program(drive / own / "Game.exe")));
+    for (const char* games : {"Program Files/Boats", "users/ann", "Games"})
+        CHECK(library::executable_scan_root(write_program(drive / games / "Game.exe")));
 }

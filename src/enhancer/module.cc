@@ -1,0 +1,117 @@
+#include "enhancer/module.h"
+#include "base/cursor.h"
+#include "base/digest.h"
+#include "files/guards.h"
+
+namespace enhancer {
+namespace {
+
+constexpr std::uint16_t x64 = 0x8664, pe32_plus = 0x20b;
+constexpr std::size_t most_sections = 96, most_names = 4'096, longest_name = 128;
+
+std::string_view from(std::string_view bytes, std::uint64_t offset) {
+    return bytes.substr(std::min<std::uint64_t>(offset, bytes.size()));
+}
+
+// What follows the signature of a module for this kind of computer; empty for everything else.
+std::string_view x64_header(std::string_view module) {
+    if (module.size() < 64 || !module.starts_with("MZ")) return {};
+    const auto header = from(module, Cursor(module.substr(60)).number<std::uint32_t>());
+    if (!header.starts_with(std::string_view("PE\0\0", 4))) return {};
+    Cursor fields(header.substr(4));
+    return fields.number<std::uint16_t>() == x64 ? header.substr(4) : std::string_view();
+}
+
+struct Section { std::uint32_t loaded_size, address, size, offset; };
+
+// Of a module whose header is known, the bytes that lie at an address once it is loaded.
+class Image {
+public:
+    Image(std::string_view module, std::string_view sections, std::size_t count) : module(module) {
+        Cursor headers(sections);
+        for (std::size_t i = 0; i < std::min(count, most_sections); ++i) {
+            headers.take(8);                                  // its name
+            Section section{headers.number<std::uint32_t>(), headers.number<std::uint32_t>(),
+                            headers.number<std::uint32_t>(), headers.number<std::uint32_t>()};
+            headers.take(16);
+            if (!headers) break;
+            list.push_back(section);
+        }
+    }
+    std::string_view at(std::uint32_t address) const {
+        for (const Section& section : list) {
+            const std::uint64_t inside = std::uint64_t(address) - section.address;
+            if (address >= section.address && inside < section.size) return from(module, section.offset + inside);
+        }
+        return {};
+    }
+
+private:
+    std::string_view module;
+    std::vector<Section> list;
+};
+
+constexpr HashWording library_wording = {
+    .link = "Refusing to hash a symbolic link or reparse point.",
+    .missing = "Could not open DLL file for verification.",
+    .unknown_size = "Could not inspect DLL metadata.",
+    .size = "DLL size is outside safe bounds.",
+    .unreadable = "Could not read DLL bytes for hashing."};
+
+}
+
+bool is_x64_module(std::string_view front) { return !x64_header(front).empty(); }
+
+bool is_x64_module(const files::Path& path) {
+    auto file = files::open(path);
+    std::string front(1'024, '\0');
+    const auto count = file ? file->read(std::as_writable_bytes(std::span(front))) : std::unexpected(file.error());
+    return count && is_x64_module(std::string_view(front).substr(0, *count));
+}
+
+std::vector<std::string> exported_names(std::string_view module) {
+    Cursor header(x64_header(module));
+    header.take(2);
+    const auto sections = header.number<std::uint16_t>();
+    header.take(12);
+    const auto optional_size = header.number<std::uint16_t>();
+    header.take(2);
+    const auto optional = header.take(optional_size);
+    if (optional.size() < 120 || Cursor(optional).number<std::uint16_t>() != pe32_plus) return {};
+    Cursor directory(optional.substr(112));
+    const auto exports = directory.number<std::uint32_t>();
+    if (!exports || directory.number<std::uint32_t>() < 40) return {};
+
+    const Image image(module, header.rest(), sections);
+    Cursor table(image.at(exports));
+    table.take(24);
+    const std::size_t count = std::min<std::size_t>(table.number<std::uint32_t>(), most_names);
+    table.take(4);
+    Cursor addresses(image.at(table.number<std::uint32_t>()));
+    std::vector<std::string> names;
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto name = image.at(addresses.number<std::uint32_t>()).substr(0, longest_name);
+        if (!addresses) break;
+        if (const auto end = name.find('\0'); end != name.npos) names.emplace_back(name.substr(0, end));
+    }
+    return names;
+}
+
+Result<Digest> hash_module(const files::Path& path, const HashWording& wording, const files::GoOn& go_on) {
+    if (files::is_link(path)) return fail(wording.link);
+    const auto file = files::open(path);
+    if (!file) return fail(wording.missing);
+    const auto size = file->size();
+    if (!size) return fail(wording.unknown_size);
+    if (*size < 1 || *size > largest_module) return fail(wording.size);
+    auto sha256 = files::sha256_of_program(path, go_on);
+    TRY(go_on(0));
+    if (!sha256) return fail(wording.unreadable);
+    return Digest{std::move(*sha256), *size};
+}
+
+Result<Digest> hash_module(const files::Path& path, const files::GoOn& go_on) {
+    return hash_module(path, library_wording, go_on);
+}
+
+}
