@@ -67,6 +67,18 @@ test('shortcuts and links that came before the player was known are taken each t
     }
 });
 
+test('a link to a game’s picture leads to that section of its launch options', async () => {
+    const {receive} = await import('../src/frame/arrivals');
+    const target = {screen: 'game-rtx', value: 'boats'};
+    const fetch = async (address: string) =>
+        new Response(JSON.stringify(address.endsWith('take_social_library_target') ? target : null));
+    Object.assign(globalThis, {fetch});
+    receive();
+    window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
+    await new Promise(done => setTimeout(done, 20));
+    deepEqual(window.location.hash, '/game/boats/launch/picture');
+});
+
 /// The locks of all windows.
 const held: {name: string}[] = [];
 const locks = {

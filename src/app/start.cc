@@ -16,6 +16,8 @@
 #include "downloads/update_checks.h"
 #include "downloads/worker.h"
 #include "engines/openmw/registry.h"
+#include "enhancer/sdk.h"
+#include "enhancer/work.h"
 #include "launch/original_data.h"
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
@@ -58,6 +60,7 @@ public:
           store(Rank::core, "Library busy.", std::move(core)),
           client(endpoints),
           vault(folders.configuration / "sealing.key"),
+          streamline(folders.data, folders.configuration, client),
           charts(folders.data, endpoints),
           uploads(store, client, folders.data),
           account(store, connection, endpoints, {folders.data, vault},
@@ -72,8 +75,9 @@ public:
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
-                   pack_reports, mod_changes, mod_operations, player);
+                   pack_reports, mod_changes, mod_operations, player, enhancer_work);
         states.add<commands::Account>(account);
+        states.add<enhancer::Sdk>(streamline);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
         });
@@ -169,6 +173,8 @@ private:
     Store store;
     net::Client client;
     platform::Vault vault;
+    enhancer::OwnSdk streamline;
+    enhancer::WorkLock enhancer_work{Rank::feature, "Library busy."};
     charts::Cache charts;
     media::State media{store, client};
     media::Schemes media_schemes{shell, media, store, client};

@@ -21,15 +21,6 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 
 constexpr Command rows[] = {
     // upscaler
-    upcoming<Text>("exe_rtx_apply_dlss_upgrade", task, "gameId"),
-    upcoming<Text>("exe_rtx_apply_experimental_pack", task, "gameId"),
-    upcoming<Text, Maybe<bool>>("exe_rtx_import_experimental_pack", task, "gameId", "pickFolder"),
-    upcoming<Text>("exe_rtx_inspect", task, "gameId"),
-    upcoming<Text>("exe_rtx_remove_experimental_pack", task, "gameId"),
-    upcoming<Text>("exe_rtx_restore_original_dlls", task, "gameId"),
-    upcoming<Text, Value>("exe_rtx_save_experimental_tuning", task, "gameId", "tuning"),
-    upcoming<Text, bool, Maybe<Text>, Maybe<Byte>>(
-        "exe_rtx_set_auto_upscale", task, "gameId", "enabled", "qualityPreset", "sharpness"),
     upcoming<>("overlay_install_streamline", task)
         .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
     upcoming<>("overlay_upscaler_status", at_once)

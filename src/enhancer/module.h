@@ -16,7 +16,8 @@ std::vector<std::string> exported_names(std::string_view module);
 struct Digest { std::string sha256; std::uint64_t bytes = 0; };
 // Each way in which a file can fail to be hashed, for the player.
 struct HashWording { const char *link, *missing, *unknown_size, *size, *unreadable; };
-Result<Digest> hash_module(const files::Path& file, const HashWording& wording, const files::GoOn& go_on = files::always);
+Result<Digest> hash_module(const files::Path& file, const HashWording& wording,
+                           const files::GoOn& go_on = files::always);
 Result<Digest> hash_module(const files::Path& file, const files::GoOn& go_on = files::always);
 
 }

@@ -33,4 +33,57 @@ struct Settings {                                             // `exe-rtx-v1.jso
     static const json::Record table;
 };
 
+// What the player brought along to be put into games: one pack for all of them.
+enum class PackRole : std::uint8_t { dlss5_core, optiscaler_proxy, renodx_addon, companion_upscaler, config_ini };
+
+struct PackFile {
+    std::string file_name;
+    PackRole role = PackRole::config_ini;
+    std::string label;
+    std::uint64_t bytes = 0;
+    std::string sha256;
+    static const json::Record table;
+};
+
+struct PackStatus {                                           // `pack-manifest.json`; the empty one is no pack
+    bool installed = false;
+    std::string source_name;
+    std::uint64_t imported_at = 0;
+    bool has_dlss5_binary = false, has_optiscaler_proxy = false, has_renodx_addon = false;
+    std::vector<PackFile> files;
+    static const json::Record table;
+};
+
+// A library of a game that a newer one can replace.
+struct DlssTarget {
+    std::string relative_path, file_name, feature_label;
+    std::uint64_t bytes = 0;
+    std::string current_sha256;
+    bool is_x64 = false, sdk_replacement_available = false, already_latest = false;
+    static const json::Record table;
+};
+
+// All that a page learns of a game.
+struct ScanReport {
+    std::string game_id, executable, scan_root;
+    GameEnhancerSettings settings;
+    std::string recommended_mode, recommended_summary;
+    std::set<std::string> anti_cheat_detected;
+    bool dll_upgrade_allowed = false;
+    std::vector<DlssTarget> dlss_targets;
+    std::uint64_t upgradable_count = 0, already_latest_count = 0;              // of 64-bit ones
+    std::set<std::string> other_upscalers;
+    bool backup_present = false;
+    std::uint64_t backed_up_files = 0;
+    bool streamline_sdk_ready = false;
+    std::string streamline_pinned_version;
+    PackStatus experimental_pack;
+    bool experimental_allowed = false, experimental_active = false;
+    std::uint64_t experimental_deployed_files = 0;
+    static const json::Record table;
+};
+
 }
+
+template <> inline constexpr json::Spelling json::names<enhancer::PackRole>[] = {
+    "dlss5-core", "optiscaler-proxy", "renodx-addon", "companion-upscaler", "config-ini"};

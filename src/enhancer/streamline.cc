@@ -20,6 +20,8 @@ constexpr std::size_t piece_size = 65'536;
 constexpr const char* download_name = "streamline-download.zip";
 constexpr std::string_view pending = ".pending";
 constexpr auto& receipt_file = store::streamline_receipt;
+constexpr const char* no_download =
+    "Could not download NVIDIA Streamline SDK from GitHub Releases. Check your connection and try again.";
 
 // The archive that somebody looked at.
 struct ReviewedArchive {                                      // `streamline.json`
@@ -130,7 +132,8 @@ Result<> unpack(const Path& folder, const Path& archive, const ReviewedArchive& 
             return fail(fmt::format("Could not activate Streamline binary {}.", name));
     const std::string notice =
         fmt::format("NVIDIA Streamline SDK v{0} (MIT / NVIDIA NGX Redistributable)\n"
-                    "Source & Release Tag: {1}/tag/v{0}\nArchive SHA-256: {2}\n", streamline_version, releases, *sha256);
+                    "Source & Release Tag: {1}/tag/v{0}\nArchive SHA-256: {2}\n",
+                    streamline_version, releases, *sha256);
     const Path source = folder / "SOURCE-Streamline.txt";
     if (files::replace(source, notice, Path(source) += pending))
         return fail("Could not retain Streamline SDK source notice.");
@@ -147,7 +150,7 @@ Result<> fetch_and_unpack(const Path& folder, net::Client& client, const Reviewe
     if (!stream && stream.error() == net::Failure::too_large)
         return fail("Streamline SDK download exceeded its 310 MiB limit.");
     if (!stream || !stream->head().good())
-        return fail("Could not download NVIDIA Streamline SDK from GitHub Releases. Check your connection and try again.");
+        return fail(no_download);
     const Path archive = folder / download_name;
     auto file = files::create(archive, true);
     if (!file) return fail("A previous Streamline SDK download is still cleaning up. Retry shortly.");
@@ -187,9 +190,7 @@ Result<> install_streamline_sdk(const Path& folder, net::Client& client, const P
     clean_streamline_download(folder);
     if (files::is_link(folder / download_name)) return fail("Streamline download staging path is unsafe.");
     const auto reviewed = reviewed_archive(configuration_folder);
-    if (!reviewed)
-        return fail("Could not download NVIDIA Streamline SDK from GitHub Releases. Check your connection and try again.",
-                    "not_reviewed");
+    if (!reviewed) return fail(no_download, "not_reviewed");
     auto installed = fetch_and_unpack(folder, client, *reviewed, std::move(stop));
     clean_streamline_download(folder);
     return installed;

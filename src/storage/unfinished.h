@@ -17,7 +17,8 @@ using files::Path;
 // have been written by anybody.
 inline constexpr std::string_view scratch_names[] = {
     "stage-", "stage-testing-", "tolvu-move-", "tolvu-backup-", "tolvu-restore-", "tolvu-portable-",
-    "tolvu-portable-restore-", "openttd-delta-", ".tolvu-initial-", ".tolvu-export-", ".tmp"};
+    "tolvu-portable-restore-", "openttd-delta-", "experimental-pack-", ".tolvu-initial-", ".tolvu-export-",
+    ".tmp"};
 // One of them. Others do not compile.
 struct ScratchName {
     consteval ScratchName(const char* text) : text(text) {

@@ -4,10 +4,10 @@ import type {
     CollectionRules, Discovery, Entry, ExecutableBinding, FilmOptions, GameLanguages, GamePreferences, GameStorage,
     GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget,
     LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles,
-    ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription, Panel,
-    ProfileChange, RecordStatus, Release, RemoteInstalls, Settings, SharedCollection, ShortcutLocation,
-    ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, TrayMenu,
-    UpdatePolicy, UploadSelection, UploadStatus, VideoDetails, WebGame, WebGaming,
+    ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
+    PackTuning, Panel, PictureReport, ProfileChange, RecordStatus, Release, RemoteInstalls, Settings,
+    SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction,
+    SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, VideoDetails, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -70,6 +70,19 @@ export type Commands = {
     lacks_free_episode: (args: OneGame) => boolean;
     open_project: (args: OneGame & ProjectPage) => null;
     open_folder: (args: {gameId?: string}) => null;
+
+    exe_rtx_inspect: (args: OneGame) => PictureReport;
+    /// What is not given stays as it is.
+    exe_rtx_set_auto_upscale: (
+        args: OneGame & {enabled: boolean; qualityPreset?: GpuProfile['qualityPreset']; sharpness?: number},
+    ) => PictureReport;
+    exe_rtx_apply_dlss_upgrade: (args: OneGame) => PictureReport;
+    exe_rtx_restore_original_dlls: (args: OneGame) => PictureReport;
+    /// Nothing when the player cancels.
+    exe_rtx_import_experimental_pack: (args: OneGame & {pickFolder: boolean}) => PictureReport | null;
+    exe_rtx_apply_experimental_pack: (args: OneGame) => PictureReport;
+    exe_rtx_remove_experimental_pack: (args: OneGame) => PictureReport;
+    exe_rtx_save_experimental_tuning: (args: OneGame & {tuning: PackTuning}) => PictureReport;
 
     set_game_preferences: (args: OneGame & {value: GamePreferences}) => null;
     bulk_library_edit: (args: {ids: string[]; action: string; value: string}) => number;

@@ -312,6 +312,43 @@ export interface GpuProfile {
     autoAttachUpscaler: boolean;
 }
 
+/// How a pack draws a game. The numbers are per cent.
+export interface PackTuning {
+    preset: 'anti-slop-balanced' | 'natural' | 'cinematic' | 'custom';
+    preSrPass: boolean;
+    temporalStabilize: boolean;
+    modelScalePercent: number;
+    neuralIntensity: number;
+    localTone: number;
+    structureIntensity: number;
+    skinUiProtection: number;
+    frameGenMode: 'off' | '2x' | '3x' | '4x';
+    toggleKey: 'F6' | 'F7' | 'F8';
+}
+
+/// What a game's own files can do for its picture, and what was done to them.
+export interface PictureReport {
+    settings: {
+        autoAttachUpscaler: boolean;
+        /// As for every game until the player chooses.
+        qualityPreset: GpuProfile['qualityPreset'] | null;
+        sharpness: number | null;
+        dlssUpgradedVersion: string | null;
+        experimentalPackSource: string | null;
+        experimentalTuning: PackTuning;
+    };
+    antiCheatDetected: string[];
+    dllUpgradeAllowed: boolean;
+    dlssTargets: {relativePath: string; featureLabel: string; isX64: boolean; alreadyLatest: boolean}[];
+    upgradableCount: number;
+    otherUpscalers: string[];
+    backupPresent: boolean;
+    streamlineSdkReady: boolean;
+    experimentalPack: {installed: boolean; sourceName: string; files: {fileName: string; label: string}[]};
+    experimentalAllowed: boolean;
+    experimentalActive: boolean;
+}
+
 export type WebGameCategory = 'WebGPU / 3D' | 'Cloud Gaming' | 'Emulator / Retro' | 'Indie Web';
 
 /// A web game that the player pinned.
@@ -526,7 +563,7 @@ export type ShortcutLocation = 'desktop' | 'start-menu';
 export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';
 
 export type LibraryTarget =
-    | {screen: 'game' | 'section' | 'people' | 'inbox'; value: string}
+    | {screen: 'game' | 'game-rtx' | 'section' | 'people' | 'inbox'; value: string}
     | {screen: 'library-collection'; value: SharedCollection}
     | {screen: 'workshop-pack'; value: {listingId: string}}
     | {screen: 'other'; value: unknown};

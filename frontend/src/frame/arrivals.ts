@@ -42,6 +42,7 @@ const isAboutFriends = ({screen, value}: LibraryTarget) =>
 async function open(target: LibraryTarget | null) {
     if (!target) return;
     if (target.screen === 'game') go(`/game/${target.value}`);
+    else if (target.screen === 'game-rtx') go(`/game/${target.value}/launch/picture`);
     else if (target.screen === 'library-collection') await openShared(target.value);
     else if (target.screen === 'workshop-pack') go(`/game/${gameWithPacks}/mods/${target.value.listingId}`);
     else if (target.screen === 'section' && target.value in sections) sections[target.value]();

@@ -104,6 +104,21 @@ export function Time({value, change, label}: TimeProps) {
     );
 }
 
+interface SliderProps {
+    value: number;
+    change: (value: number) => Promise<unknown>;
+    label: string;
+    least?: number;
+}
+
+/// A share in per cent. It is saved when the player lets go.
+export function Slider({value, change, label, least = 0}: SliderProps) {
+    const newest = useNewest(value);
+    const keep = ({currentTarget: slider}: TargetedEvent<HTMLInputElement>) =>
+        save(slider, () => change(slider.valueAsNumber), () => (slider.value = String(newest.current)));
+    return <input type="range" aria-label={label} min={least} max={100} value={value} onChange={keep} />;
+}
+
 interface SelectProps<Value extends string> {
     value: Value;
     options: readonly (readonly [Value, string])[];

@@ -9,6 +9,7 @@ import {play, saveLaunchOptions, type LaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
 import {Field, Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
+import {GamePicture} from './game-picture';
 import {GameLanguage} from './openttd-language';
 import './game-launch.css';
 
@@ -115,6 +116,7 @@ export function GameLaunch({game}: {game: Game}) {
                 )}
             </section>
             <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
+            <GamePicture game={game} />
         </div>
     );
 }

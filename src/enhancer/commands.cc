@@ -1,0 +1,127 @@
+#include "enhancer/deployment.h"
+#include "enhancer/pack.h"
+#include "enhancer/sdk.h"
+#include "enhancer/settings.h"
+#include "enhancer/streamline.h"
+#include "enhancer/upgrade.h"
+#include "enhancer/work.h"
+#include "core/online.h"
+#include "library/document.h"
+#include "storage/busy.h"
+
+namespace enhancer {
+namespace {
+
+using std::optional, std::string;
+using storage::Operation;
+
+constexpr const char* add_first = "Add this game executable first.";
+constexpr const char* add_or_install_first = "Add or install this game first.";
+
+Result<Subject> find_subject(const Core& core, const Sdk& sdk, const string& game, const char* otherwise = add_first) {
+    const auto* entry = core.library->find(game);
+    if (!entry) return fail(otherwise);
+    return Subject{game, entry->executable, entry->managed.has_value(), core.data_folder, sdk.folder()};
+}
+
+Result<ScanReport> report_on(Store& store, const Subject& game, std::stop_token stop) {
+    auto report = TRY(scan_executable(game, files::until(std::move(stop))));
+    report.settings = TRY(store.read([&](const Core& core) { return game_settings_or_default(core, game.id); }));
+    return report;
+}
+
+Result<ScanReport> inspect(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, string game) {
+    const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game, add_or_install_first));
+    const auto working = TRY(work.lock());
+    return report_on(store, subject, std::move(stop));
+}
+
+Result<ScanReport> save_auto_upscale(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, string game,
+                                     bool enabled, optional<QualityPreset> preset, optional<std::uint8_t> sharpness) {
+    auto core = TRY(store.lock());
+    const Subject subject = TRY(find_subject(*core, sdk, game, add_or_install_first));
+    TRY(set_auto_upscale(*core, game, enabled, preset, sharpness));
+    core.release();
+    const auto working = TRY(work.lock());
+    return report_on(store, subject, std::move(stop));
+}
+
+Result<ScanReport> save_tuning(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, string game,
+                               Tuning tuning) {
+    const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game));
+    const auto working = TRY(work.lock());
+    TRY(save_experimental_tuning(store, subject, std::move(tuning), files::until(stop)));
+    return report_on(store, subject, std::move(stop));
+}
+
+// For what changes a game's files: nobody plays or moves it meanwhile.
+template <auto change>
+Result<ScanReport> when_idle(Store& store, WorkLock& work, Sdk& sdk, std::stop_token ending, string game) {
+    const auto operation = TRY(Operation::begin(store, game, std::move(ending)));
+    const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game));
+    const auto working = TRY(work.lock());
+    TRY(change(store, subject, files::until(operation->stop)));
+    return report_on(store, subject, operation->stop);
+}
+
+// The libraries may have to be fetched first, which takes its time.
+Result<ScanReport> upgrade(Store& store, WorkLock& work, Sdk& sdk, std::stop_token ending, string game) {
+    const auto operation = TRY(Operation::begin(store, game, std::move(ending)));
+    TRY(find_subject(*TRY(store.lock()), sdk, game));
+    if (!read_streamline_receipt(sdk.folder())) {
+        TRY(ensure_online(store, "Enable online features in Settings once so Tolvu can download and SHA-256-verify "
+                                 "NVIDIA Streamline SDK v2.14.16."));
+        TRY(sdk.ensure(operation->stop));
+    }
+    auto core = TRY(store.lock());
+    TRY(storage::ensure_game_not_played(*core, game));
+    const Subject subject = TRY(find_subject(*core, sdk, game));
+    core.release();
+    const auto working = TRY(work.lock());
+    TRY(apply_dlss_upgrade(store, subject, files::until(operation->stop)));
+    return report_on(store, subject, operation->stop);
+}
+
+Result<optional<ScanReport>> bring_pack(shell::Shell& shell, Store& store, WorkLock& work, Sdk& sdk,
+                                        std::stop_token stop, string game, optional<bool> pick_folder) {
+    using enum shell::FileDialog::Kind;
+    const auto chosen = shell.pick(
+        pick_folder.value_or(false)
+            ? shell::FileDialog{.kind = open_folder,
+                                .title = "Choose local Experimental DLSS 5 / OptiScaler pack folder"}
+            : shell::FileDialog{.title = "Choose local Experimental DLSS 5 / OptiScaler pack (.zip or .dll)",
+                                .filters = {{"Experimental Neural Pack", {"zip", "dll", "addon64", "addon"}}}});
+    if (!chosen) return std::nullopt;
+    const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game));
+    const auto working = TRY(work.lock());
+    TRY(import_pack(store, subject.pack(), *chosen, files::until(stop)));
+    return report_on(store, subject, std::move(stop));
+}
+
+using namespace commands;
+using enum Run;
+
+constexpr Command rows[] = {
+    command<upgrade>("exe_rtx_apply_dlss_upgrade", task, "gameId")
+        .when_interrupted("1-click NVIDIA DLSS upgrade was interrupted."),
+    command<when_idle<deploy_experimental_pack>>("exe_rtx_apply_experimental_pack", task, "gameId")
+        .when_interrupted("Applying experimental neural pack was interrupted."),
+    command<bring_pack>("exe_rtx_import_experimental_pack", task, "gameId", "pickFolder")
+        .when_interrupted("Importing experimental neural pack was interrupted."),
+    command<inspect>("exe_rtx_inspect", task, "gameId")
+        .when_interrupted("Executable RTX folder scan was interrupted."),
+    command<when_idle<rollback_experimental_pack>>("exe_rtx_remove_experimental_pack", task, "gameId")
+        .when_interrupted("Removing experimental neural pack was interrupted."),
+    command<when_idle<restore_factory_dlls>>("exe_rtx_restore_original_dlls", task, "gameId")
+        .when_interrupted("Restoring original game DLLs was interrupted."),
+    command<save_tuning>("exe_rtx_save_experimental_tuning", task, "gameId", "tuning")
+        .when_interrupted("Saving experimental DLSS 5 tuning was interrupted."),
+    command<save_auto_upscale>("exe_rtx_set_auto_upscale", task, "gameId", "enabled", "qualityPreset", "sharpness")
+        .when_interrupted("Saving executable RTX preference was interrupted."),
+};
+
+}
+}
+
+extern const std::span<const commands::Command> enhancer_commands;
+constinit const std::span<const commands::Command> enhancer_commands = enhancer::rows;

@@ -1,0 +1,123 @@
+#include "enhancer/deployment.h"
+#include "base/clock.h"
+#include "base/text.h"
+#include "enhancer/originals.h"
+#include "enhancer/pack.h"
+#include "enhancer/settings.h"
+#include "enhancer/tuning.h"
+#include "files/guards.h"
+#include "library/game_folder.h"
+#include "platform/processes.h"
+#include <fmt/format.h>
+
+namespace enhancer {
+namespace {
+
+constexpr const char* in_use =
+    "A game DLL is locked by another process. Close the game before applying the experimental pack.";
+constexpr CopyWording deploying = {
+    .link = "Staging path in game folder is an unsafe symbolic link.",
+    .source = "Could not read cached experimental pack file.",
+    .create = "Could not write to game folder. Close the game or check folder permissions.",
+    .write = "Could not stage experimental pack file in game folder.",
+    .changed = "Cached experimental pack checksum changed; re-import your pack.",
+    .rename = in_use};
+
+using Targets = std::map<std::string, const PackFile*>;       // by path below the game's folder
+
+// All files go beside the program, and the core ones also beside each library that the game has elsewhere.
+Result<Targets> find_targets(const ScanReport& report, const PackStatus& pack, const Path& root, const Path& program) {
+    const auto folder = files::path_inside(root, program.parent_path());
+    if (!folder) return fail("Executable directory is outside resolved game root.");
+    Targets targets;
+    for (const PackFile& file : pack.files) targets[*folder / file.file_name] = &file;
+    for (const DlssTarget& library : report.dlss_targets) {
+        if (!library.is_x64 || !library.relative_path.contains('/')) continue;
+        for (const PackFile& file : pack.files)
+            if (file.role == PackRole::dlss5_core)
+                targets.try_emplace(Path(library.relative_path).replace_filename(file.file_name), &file);
+    }
+    return targets;
+}
+
+struct Placement { const PackFile* file; std::string relative_path; Path place; std::size_t position; };
+
+Result<std::vector<Placement>> plan(const Targets& targets, const Path& root) {
+    std::vector<Placement> placements;
+    std::size_t position = 0;
+    for (auto& [relative, file] : targets) {
+        const auto safe = safe_relative_path(relative);
+        if (!safe) return fail("Unsafe relative target path in game folder.");
+        const auto place = find_place(root, *safe);
+        if (place && files::is_link(*place)) return fail("Target file in game folder is an unsafe symbolic link.");
+        if (place) placements.push_back({file, relative, *place, position});
+        ++position;
+    }
+    return placements;
+}
+
+}
+
+// Everything is looked at first, then every original is backed up, and only then the first file changes.
+Result<> deploy_experimental_pack(Store& store, const Subject& game, const GoOn& go_on) {
+    if (game.is_managed)
+        return fail("Managed Tolvu packages keep their verified upstream files unmodified. Use Live Overlay Neural "
+                    "Lighting instead.");
+    const PackStatus pack = load_pack_status(game.pack());
+    if (!pack.installed)
+        return fail("Import your local Experimental DLSS 5 / OptiScaler pack (.zip or folder) first.");
+    const ScanReport report = TRY(scan_executable(game, go_on));
+    if (!report.anti_cheat_detected.empty())
+        return fail(fmt::format("Experimental DLL/proxy injection is hard-locked because anti-cheat ({}) was detected. "
+                                "Use Tolvu's zero-injection Live Neural Lighting overlay instead.",
+                                joined(report.anti_cheat_detected)));
+    const Path root = TRY(library::executable_scan_root(game.executable));
+    const auto placements = TRY(plan(TRY(find_targets(report, pack, root, game.executable)), root));
+    auto originals = TRY(Originals::begin(game.backups(), Originals::of_pack));
+    TRY(originals.check_backups(root, go_on));
+    if (platform::find_program_in({root})) return fail(in_use);
+
+    originals.game = game.id;
+    originals.scan_root = report.scan_root;
+    originals.source = pack.source_name;
+    for (auto& [file, relative, place, position] : placements)
+        TRY(originals.keep({relative, place, position, file->sha256}, go_on));
+    for (auto& [file, relative, place, position] : placements) {
+        TRY(copy_to_place({game.pack() / file->file_name, place, pack_suffix}, file->sha256, deploying, go_on));
+        originals.find(relative)->installed_sha256 = file->sha256;
+    }
+    TRY(originals.save());
+
+    Tuning tuning;
+    TRY(change_game_settings(*TRY(store.lock()), game.id, [&](GameEnhancerSettings& settings) {
+        settings.experimental_pack_source = pack.source_name;
+        settings.experimental_applied_at = now_unix_ms();
+        settings.experimental_tuning = tuning = normalize_tuning(settings.experimental_tuning);
+    }));
+    (void)write_tuning(game, tuning, go_on);                  // the pack draws without it too
+    return {};
+}
+
+Result<> rollback_experimental_pack(Store& store, const Subject& game, const GoOn& go_on) {
+    auto originals = Originals::read(game.backups(), Originals::of_pack);
+    if (!originals || !originals->is_there())
+        return fail("No experimental DLSS 5 / OptiScaler pack is active for this game.");
+    TRY(originals->give_back(TRY(library::executable_scan_root(game.executable)), go_on));
+    TRY(change_game_settings(*TRY(store.lock()), game.id, [](GameEnhancerSettings& settings) {
+        settings.experimental_pack_source.reset();
+        settings.experimental_applied_at.reset();
+    }));
+    originals->forget();
+    return {};
+}
+
+Result<> save_experimental_tuning(Store& store, const Subject& game, Tuning tuning, const GoOn& go_on) {
+    if (!is_game_id(game.id)) return fail("Invalid game identifier.");
+    tuning = normalize_tuning(std::move(tuning));
+    TRY(change_game_settings(*TRY(store.lock()), game.id, [&](GameEnhancerSettings& settings) {
+        settings.experimental_tuning = tuning;
+    }));
+    return game.is_managed ? Result<>() : write_tuning(game, tuning, go_on);
+}
+
+}
