@@ -25,13 +25,18 @@ bool add_content(Sha256& digest, const files::Path& path) {
 
 struct PackageStream::State {
     files::HashedFile file;
+    const files::Path path;
+    std::uint64_t began = 0;                                  // what an earlier try had brought
     std::size_t filled = 0;                                   // of the piece that is being received
     files::Failure flush_failure = {};
     Worker flushing = {};
 
+    // A full disk gets back what this try wrote: the launcher has to save that it failed.
     ~State() {
         pass();
-        file.finish();
+        flushing.stop();
+        files::Failure kept;
+        if (!file.finish() || flush_failure) std::filesystem::resize_file(path, began, kept);
     }
     void pass() { if (filled > 0) file.pass(std::exchange(filled, 0)); }
 };
@@ -45,7 +50,9 @@ Result<PackageStream> PackageStream::open(const files::Path& path, From from) {
     Sha256 before;
     auto file = from == From::end ? files::append(path) : files::create(path, false);
     if (!file || (from == From::end && !add_content(before, path))) return fail("Could not write the download cache.");
-    return PackageStream(std::unique_ptr<State>(new State{{std::move(*file), pieces, piece_size, std::move(before)}}));
+    const std::uint64_t began = file->size().value_or(0);
+    return PackageStream(
+        std::unique_ptr<State>(new State{{std::move(*file), pieces, piece_size, std::move(before)}, path, began}));
 }
 
 std::span<std::byte> PackageStream::room() {

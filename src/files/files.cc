@@ -275,18 +275,34 @@ std::optional<std::string> read_whole(const Path& path, std::uint64_t most) {
     return std::move(*content);
 }
 
-std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode) {
-    return replace(path, [&](File& file) { return !file.write(bytes_of(content)); }, temporary, mode);
+namespace {
+
+using Write = std::function<bool(File&)>;
+
+Write all_of(std::string_view content) {
+    return [content](File& file) { return !file.write(bytes_of(content)); };
 }
 
-std::optional<Step> replace(const Path& path, const std::function<bool(File&)>& write, const Path& temporary,
-                            unsigned mode) {
-    {
-        auto file = create(temporary, false, mode);
-        if (!file) return Step::create;
-        if (!write(*file)) return Step::write;
-        if (file->flush()) return Step::flush;
-    }
+// Fills a file and brings it to the disk. A full disk gets the bytes of a failed write back: the next thing that is
+// saved needs them.
+std::optional<Step> fill(const Path& path, const Write& write, bool fresh, unsigned mode) {
+    auto file = create(path, fresh, mode);
+    if (!file) return Step::create;
+    std::optional<Step> failed;
+    if (!write(*file)) failed = Step::write;
+    else if (file->flush()) failed = Step::flush;
+    if (failed) (void)files::remove(path);
+    return failed;
+}
+
+}
+
+std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode) {
+    return replace(path, all_of(content), temporary, mode);
+}
+
+std::optional<Step> replace(const Path& path, const Write& write, const Path& temporary, unsigned mode) {
+    if (const auto failed = fill(temporary, write, false, mode)) return failed;
     if (files::rename(temporary, path)) return Step::rename;
     // From here on the new content stands. Should this fail, a power cut may bring the old one back, but nothing else.
     (void)flush_folder(path.parent_path());
@@ -294,15 +310,10 @@ std::optional<Step> replace(const Path& path, const std::function<bool(File&)>& 
 }
 
 std::optional<Step> place(const Path& path, std::string_view content, const Path& temporary, unsigned mode) {
-    auto file = create(temporary, true, mode);
-    if (!file) return Step::create;
-    std::optional<Step> failed;
-    if (file->write(bytes_of(content))) failed = Step::write;
-    else if (file->flush()) failed = Step::flush;
-    else if (rename_without_replace(temporary, path)) failed = Step::rename;
-    if (failed) (void)files::remove(temporary);
-    else (void)flush_folder(path.parent_path());
-    return failed;
+    if (const auto failed = fill(temporary, all_of(content), true, mode)) return failed;
+    if (rename_without_replace(temporary, path)) return (void)files::remove(temporary), Step::rename;
+    (void)flush_folder(path.parent_path());
+    return std::nullopt;
 }
 
 GoOn until(std::stop_token stop) {
@@ -317,39 +328,57 @@ Error CopyFailure::worded(const Wording& wording) const {
     return std::array{wording.source, wording.target, wording.reading, wording.writing}[std::size_t(at)];
 }
 
+namespace {
+
+std::unexpected<CopyFailure> failed(CopyFailure::At at, Failure failure) {
+    return std::unexpected(CopyFailure{at, failure});
+}
+
+std::expected<std::uint64_t, CopyFailure> copy(File& from, File& to, const struct stat& status, const GoOn& go_on,
+                                               Sha256* digest) {
+    using enum CopyFailure::At;
+    constexpr std::uint64_t large = 32 * 1'048'576;
+    if (std::uint64_t(status.st_size) >= large) to.avoid_cache();
+
+    std::vector<Page> pages(std::min<std::uint64_t>(status.st_size / sizeof(Page) + 1, 256));
+    const auto room = std::as_writable_bytes(std::span(pages));
+    std::uint64_t copied = 0;
+    for (std::size_t count = room.size(); count == room.size(); copied += count) {
+        const auto got = from.read(room);
+        if (!got) return failed(reading, got.error());
+        count = *got;
+        const auto piece = room.first(count);
+        if (auto may = go_on(count); !may) return std::unexpected(CopyFailure{stopped, {}, std::move(may.error())});
+        if (digest) digest->add(piece);
+        if (auto failure = to.write(piece)) return failed(writing, failure);
+    }
+    to.start_flush();
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, status.st_mtim};
+    if (auto failure = result_of(::futimens(to.fd(), times))) return failed(writing, failure);
+    return copied;
+}
+
+}
+
 std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to, const GoOn& go_on, Sha256* digest) {
     using enum CopyFailure::At;
-    const auto failed = [](CopyFailure::At at, Failure failure) { return std::unexpected(CopyFailure{at, failure}); };
     auto old_file = open(from);
     struct stat status;
     if (!old_file) return failed(source, old_file.error());
     if (::fstat(old_file->fd(), &status) < 0) return failed(source, last_failure());
     auto new_file = create(to, true, status.st_mode & 0777);
     if (!new_file) return failed(target, new_file.error());
-    constexpr std::uint64_t large = 32 * 1'048'576;
-    if (std::uint64_t(status.st_size) >= large) new_file->avoid_cache();
-
-    std::vector<Page> pages(std::min<std::uint64_t>(status.st_size / sizeof(Page) + 1, 256));
-    const auto room = std::as_writable_bytes(std::span(pages));
-    std::uint64_t copied = 0;
-    for (std::size_t count = room.size(); count == room.size(); copied += count) {
-        const auto got = old_file->read(room);
-        if (!got) return failed(reading, got.error());
-        count = *got;
-        const auto piece = room.first(count);
-        if (auto may = go_on(count); !may) return std::unexpected(CopyFailure{stopped, {}, std::move(may.error())});
-        if (digest) digest->add(piece);
-        if (auto failure = new_file->write(piece)) return failed(writing, failure);
-    }
-    new_file->start_flush();
-    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, status.st_mtim};
-    if (auto failure = result_of(::futimens(new_file->fd(), times))) return failed(writing, failure);
+    const std::uint64_t size = status.st_size;
+    auto copied = disk_space(to).free.value_or(size) < size
+        ? failed(writing, std::make_error_code(std::errc::no_space_on_device))
+        : copy(*old_file, *new_file, status, go_on, digest);
+    if (!copied) (void)files::remove(to);
     return copied;
 }
 
 Space disk_space(const Path& path) {
     struct statvfs disk;
-    if (::statvfs(path.c_str(), &disk) < 0) return {};
+    if (::statvfs(path.c_str(), &disk) < 0 || disk.f_blocks == 0) return {};    // some disks have no bounds
     return {std::uint64_t(disk.f_bavail) * disk.f_frsize, std::uint64_t(disk.f_blocks) * disk.f_frsize};
 }
 

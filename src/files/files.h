@@ -93,7 +93,7 @@ bool leads_through_link(const Path& path);                    // the same for it
 std::optional<std::string> read_whole(const Path& path, std::uint64_t most);
 
 // Writes to a temporary sibling, flushes it, renames it over `path` and flushes the folder. Answers the step that
-// failed: the old content stands then, and what was written stays in the temporary file.
+// failed: the old content stands then. In the temporary file stays only what is whole and could not get its name.
 std::optional<Step> replace(const Path& path, std::string_view content, const Path& temporary, unsigned mode = 0644);
 // The same for what `write` puts into the file; its refusal counts as a failed write.
 std::optional<Step> replace(const Path& path, const std::function<bool(File&)>& write, const Path& temporary,
@@ -108,7 +108,7 @@ inline Result<> always(std::uint64_t) { return {}; }
 GoOn until(std::stop_token stop);                             // "The action was interrupted. Please try again."
 
 // Copies a regular file to a free name, with its time and permissions, and answers its size. What is copied is added to
-// `digest` too. Many copies are flushed quickest by `flush_disk`. After a failure a part may stay.
+// `digest` too. Many copies are flushed quickest by `flush_disk`. It looks for room first; a failure leaves nothing.
 struct CopyFailure {
     enum class At : std::uint8_t { source, target, reading, writing, stopped } at;
     Failure failure = {};

@@ -40,7 +40,6 @@ Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, co
         return written.value_or(false);
     }, temporary, 0600);
     if (!failed) return {};
-    if (!written || size > limit) (void)files::remove(temporary);
     if (!written) return fail("Could not encode local data.");
     if (size > limit) return fail("The local data file exceeds its size limit.");
     if (*failed == files::Step::create) return fail("Could not save local data.");

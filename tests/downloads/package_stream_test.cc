@@ -59,3 +59,19 @@ TEST_CASE("a full disk ends the receiving") {
     CHECK(package->flushed().error().text == "Could not save the download.");
     files::interfere({});
 }
+
+TEST_CASE("a full disk gets back what did not fit, and an earlier try's bytes stay") {
+    TemporaryFolder folder;
+    write_text(folder / "package", "earlier");
+    {
+        auto package = PackageStream::open(folder / "package", end);
+        files::interfere([written = std::make_shared<std::atomic<int>>()](auto step, auto&) {
+            const bool is_full = step == files::Step::write && ++*written > 2;
+            return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+        });
+        receive(*package, std::string(2'000'000, 'x'));
+        CHECK_FALSE(package->digest());
+    }
+    files::interfere({});
+    CHECK(text_in(folder / "package") == "earlier");
+}

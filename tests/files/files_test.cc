@@ -87,7 +87,7 @@ TEST_CASE("a copy keeps the file's time and permissions, and stops when it is to
     const auto stopped = files::copy(folder / "save", folder / "half", refuse_at(3'000'000));
     REQUIRE_FALSE(stopped);
     CHECK(stopped.error().worded({"source", "target", "reading", "writing"}) == Error("Enough."));
-    CHECK(std::filesystem::file_size(folder / "half") < 3'000'001);
+    CHECK_FALSE(std::filesystem::exists(folder / "half"));
     CHECK(files::copy(folder / "none", folder / "x").error().worded({"source", "target"}) == Error("source"));
     CHECK(files::copy(folder / "save", folder / "copy").error().worded({"source", "target"}) == Error("target"));
 }

@@ -72,6 +72,7 @@ TEST_CASE("a write that fails at any step leaves the old document") {
         REQUIRE_FALSE(written);
         CHECK(written.error().text == expected);
         CHECK(text_in(path) == one_line);
+        CHECK(std::filesystem::exists(temporary) == (step == Step::rename));    // a full disk gets its bytes back
     }
     CHECK(text_in(temporary).contains("new"));
     REQUIRE(write_state_file(path, Note{{"new"}}, 100));
