@@ -29,6 +29,8 @@ bool is_plain(const SevenZipEntry& entry, const SevenZip& archive) {
     return unix_kind == 0 || unix_kind == (entry.is_folder ? folder : file);
 }
 
+constexpr const char* too_complex = "The 7z package exceeds its entry or decoder complexity limit.";
+
 Result<Reviewed> review(const SevenZip& archive, std::uint64_t package_size) {
     constexpr std::uint64_t largest_entry = 1024 * mebibyte, largest = 4 * largest_entry;
     const std::uint64_t most = std::min(largest, std::max(1000 * package_size, mebibyte));
@@ -42,6 +44,7 @@ Result<Reviewed> review(const SevenZip& archive, std::uint64_t package_size) {
         if (reviewed.bytes > most || entry.size > largest_entry)
             return fail("The expanded 7z package exceeds its size or compression limit.");
         const auto clash = reviewed.layout.add(path, entry.is_folder ? Layout::Kind::folder : Layout::Kind::file);
+        if (clash == Layout::Clash::too_many_folders) return fail(too_complex);
         if (clash == Layout::Clash::same_name) return fail("The package contains colliding Windows paths.");
         have_clashed |= clash != Layout::Clash::none;
         reviewed.paths.push_back(std::move(path));
@@ -228,7 +231,7 @@ Result<std::vector<OwnedFile>> extract_7z_package(const Path& package, const Pat
         return fail("The 7z package exceeds its compressed size limit.");
     const auto archive = SevenZip::open(*input, reader_limits(limits));
     if (!archive) return fail("The 7z package is damaged, encrypted or exceeds the metadata/decoder limit.");
-    if (is_too_complex(*archive)) return fail("The 7z package exceeds its entry or decoder complexity limit.");
+    if (is_too_complex(*archive)) return fail(too_complex);
     const auto reviewed = TRY(review(*archive, input->size()));
 
     if (!folder.has_relative_path()) return fail("Missing staging folder parent.");

@@ -10,6 +10,7 @@ namespace archive {
 namespace {
 
 constexpr std::uint64_t large = 32 * 1'048'576;
+constexpr std::size_t most_unlisted = 50'000;                 // as many as a package may have entries
 
 // Reads to the end, or one byte more than announced, which is enough to see that there is more.
 template <class Room, class Take>
@@ -63,13 +64,16 @@ Layout::Clash Layout::add(std::string& path, Kind kind) {
         path = place.path;
         if (kind == Kind::unlisted_folder) return place.kind == Kind::file ? Clash::below_a_file : Clash::none;
         if (place.kind != Kind::unlisted_folder) return Clash::same_name;
+        --unlisted;
         place.kind = kind;
         return kind == Kind::file ? Clash::above_others : Clash::none;
     }
+    if (kind == Kind::unlisted_folder && ++unlisted > most_unlisted) return Clash::too_many_folders;
     Clash clash = Clash::none;
     if (const std::size_t slash = path.rfind('/'); slash != path.npos) {
         std::string parent = path.substr(0, slash);
         clash = add(parent, Kind::unlisted_folder);
+        if (clash == Clash::too_many_folders) return clash;
         path.replace(0, slash, parent);
     }
     if (kind != Kind::file) folder_list.push_back(path);
@@ -77,10 +81,12 @@ Layout::Clash Layout::add(std::string& path, Kind kind) {
     return clash;
 }
 
-Result<> Staging::make_folders(const Layout& layout) const {
-    for (auto& path : layout.folders())
+Result<> Staging::make_folders(const Layout& layout) {
+    for (auto& path : layout.folders()) {
+        TRY(go_on());
         if (files::make_folders(TRY(files::join_archive_entry(folder, path))))
             return fail("Could not create a package folder.");
+    }
     return {};
 }
 

@@ -8,11 +8,12 @@
 namespace archive {
 
 // Where the entries of a package will lie. Names are compared as Windows does, without regard to case; a folder that is
-// spelled in several ways gets its first spelling everywhere.
+// spelled in several ways gets its first spelling everywhere. Folders that only stand in other names are limited: each
+// name may hold hundreds of them.
 class Layout {
 public:
     enum class Kind : std::uint8_t { file, folder, unlisted_folder };
-    enum class Clash : std::uint8_t { none, same_name, below_a_file, above_others };
+    enum class Clash : std::uint8_t { none, same_name, below_a_file, above_others, too_many_folders };
     // Takes in an entry; `path` is relative, with "/" between folders, and becomes what it will be on the disk.
     Clash add(std::string& path, Kind kind);
     const std::vector<std::string>& folders() const { return folder_list; }     // parents first
@@ -21,6 +22,7 @@ private:
     struct Place { std::string path; Kind kind; };
     std::unordered_map<std::string, Place> places;            // by path in lower case
     std::vector<std::string> folder_list;
+    std::size_t unlisted = 0;
 };
 
 // Writes what an entry holds to a new file, and answers its SHA-256. It must be exactly as much as was announced.
@@ -38,7 +40,7 @@ public:
     Staging(const Path& folder, const Wording& wording, const Progress& progress, std::uint64_t entries)
         : folder(folder), wording(wording), progress(progress), entries(entries) {}
 
-    Result<> make_folders(const Layout& layout) const;
+    Result<> make_folders(const Layout& layout);
     Result<> begin();                                         // the next entry: tells the progress
     Result<> go_on();                                         // with a long one
     Result<files::File> create(const std::string& path) const;                  // its place must be free

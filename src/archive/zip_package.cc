@@ -33,6 +33,7 @@ Result<> add_size(const ZipEntry& entry, std::uint64_t& total, std::uint64_t mos
 Result<> place(std::string& path, Layout::Kind kind, Reviewed& reviewed) {
     using enum Layout::Clash;
     const auto clash = reviewed.layout.add(path, kind);
+    if (clash == too_many_folders) return fail("The package contains too many files.");
     if (clash == same_name) return fail("The package contains colliding Windows paths.");
     if (clash == none || !reviewed.clash) return {};
     reviewed.clash = fail(clash == below_a_file ? "Could not create a package folder."

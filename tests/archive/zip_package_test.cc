@@ -137,6 +137,20 @@ TEST_CASE("the staging folder must be new and the package there") {
     CHECK(unpacking.refusal() == "Downloaded archive is unavailable.");
 }
 
+TEST_CASE("names may not hold more folders than a package may have entries") {
+    const auto members = [](int count) {
+        std::string folders;
+        for (int i = 0; i < 200; ++i) folders += "a/";
+        std::vector<ZipMember> all;
+        for (int i = 0; i < count; ++i) all.push_back({fmt::format("{}/{}b", i, folders), ""});
+        return all;
+    };
+    CHECK(Unpacking(make_zip(members(250))).refusal() == "The package contains too many files.");
+    Unpacking unpacking(make_zip(members(100)));
+    CHECK(unpacking.run([](auto, auto) { return fail("Cancelled."); }).error().text == "Cancelled.");
+    CHECK(std::filesystem::is_empty(unpacking.staging));      // the folders are made only while it may go on
+}
+
 TEST_CASE("a refused progress stops the extraction with its sentence") {
     std::vector<ZipMember> members;
     for (int i = 0; i < 1000; ++i) members.push_back({fmt::format("{}", i), "x"});
