@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <set>
+#include <sys/mman.h>
 #include <thread>
 
 namespace downloads {
@@ -59,10 +60,11 @@ std::string content(const files::File& file) {
 using Ask = std::function<Result<>()>;                        // whether the program may go on
 
 Result<Said> run(platform::Command command, std::string_view package, const Path& folder, const Ask& go_on) {
-    const auto output = files::unnamed(folder), errors = files::unnamed(folder);
-    if (!output || !errors) return fail(files::describe((output ? errors : output).error()));
+    const auto output = files::unnamed(folder);
+    if (!output) return fail(files::describe(output.error()));
+    const files::File errors(::memfd_create("installer", MFD_CLOEXEC));         // a full disk would not take them
     command.output = output->fd();
-    command.errors = errors->fd();
+    command.errors = errors.fd();
     command.environment["LC_ALL"] = "C.UTF-8";
     auto process = platform::Process::start(command);
     if (!process) return fail(fmt::format("Install the package {} to unpack this installer.", package));
@@ -72,10 +74,17 @@ Result<Said> run(platform::Command command, std::string_view package, const Path
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
     TRY(answer);
-    return Said{*process->exit_code(), content(*output), content(*errors)};
+    return Said{*process->exit_code(), content(*output), content(errors)};
 }
 
 constexpr const char* unreadable = "The installer could not be unpacked.";
+
+std::unexpected<Error> disk_is_full() {
+    return fail(files::describe(std::make_error_code(std::errc::no_space_on_device)));
+}
+
+// "app/data/a" [en de] - encrypted
+bool is_encrypted(std::string_view line) { return line.ends_with(" - encrypted"); }
 
 // It warns of a wrong checksum, and of versions that it may misread, and goes on: so nothing may be said at all.
 Result<> unpack_inno(const Path& installer, const Path& into, const char* folder, const Ask& go_on) {
@@ -83,8 +92,11 @@ Result<> unpack_inno(const Path& installer, const Path& into, const char* folder
         "innoextract", {"-q", "--collisions", "error", "-I", fmt::format("/{}", folder), "-d", into, installer}};
     const Said said = TRY(run(command, "innoextract", into.parent_path(), go_on));
     const std::string_view errors = said.errors, slice = "could not open slice ";
-    if (said.output.contains("\" - encrypted")) return fail("Encrypted installers are not supported for extraction");
+    if (std::ranges::any_of(split(said.output, '\n'), is_encrypted))
+        return fail("Encrypted installers are not supported for extraction");
     if (said.code == 0 && errors.empty()) return {};
+    if (errors.contains("Unexpected setup data version"))
+        return fail("This installer is newer than the installed innoextract reads.");
     if (errors.contains("Not a supported Inno Setup installer")) return fail("File is not an Inno installer");
     if (errors.starts_with("Collision: ")) return refuse_same_name();
     if (const std::size_t at = errors.find(slice); at != errors.npos) {
@@ -92,14 +104,20 @@ Result<> unpack_inno(const Path& installer, const Path& into, const char* folder
         return fail(fmt::format("this installer keeps its data in slices beside it, and slice {} was not supplied",
                                 rest.substr(0, rest.find(':'))));
     }
-    return fail(unreadable);
+    constexpr std::uint64_t nearly_nothing = 1'048'576;       // it writes in pieces, and does not say what failed
+    const bool is_full = files::disk_space(into).free.value_or(nearly_nothing) < nearly_nothing;
+    return errors.contains("Error writing file") && is_full ? disk_is_full() : fail(unreadable);
 }
 
-// Of two files with one name it would keep the last.
+// Of two files with one name it would keep the last, also where one of them leaves its folder and comes back.
 Result<> check_names(std::string_view listing) {
+    constexpr std::string_view staged = "Path = .update-staging/";
     std::set<std::string_view> names;
-    for (std::string_view line : split(listing, '\n'))
-        if (line.starts_with("Path = .update-staging/") && !names.insert(line).second) return refuse_same_name();
+    for (std::string_view line : split(listing, '\n')) {
+        if (!line.starts_with(staged)) continue;
+        TRY(files::archive_entry_path(line.substr(staged.size())));
+        if (!names.insert(line).second) return refuse_same_name();
+    }
     return {};
 }
 
@@ -112,7 +130,8 @@ Result<> unpack_nsis(const Path& installer, const Path& into, const char* folder
     TRY(check_names(listing.output));
     const Said said = TRY(run_7zip({"x", "-tnsis", "-y", "-ssc", "-o" + into.native(), installer,
                                     fmt::format("{}/*", folder)}));
-    return said.code == 0 ? Result<>() : fail(unreadable);
+    if (said.code == 0) return {};
+    return said.errors.contains("errno=28") ? disk_is_full() : fail(unreadable);
 }
 
 constexpr const char* version_note = "version.json";

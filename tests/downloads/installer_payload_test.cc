@@ -53,8 +53,9 @@ TEST_CASE("an Inno Setup program that cannot be read whole and for certain is re
     const Installer installer;
     const std::vector<InnoFile> game = {{"{app}\\Game.exe", "1"}};
     CHECK(installer.extract(inno, "MZ") == "! File is not an Inno installer");
-    CHECK(installer.extract(inno, InnoSetup{.files = game, .encrypted = true}.make()) ==
-          "! Encrypted installers are not supported for extraction");
+    for (const char* languages : {"", "en de"})
+        CHECK(installer.extract(inno, InnoSetup{{{"{app}\\Game.exe", "1", languages}}, true}.make()) ==
+              "! Encrypted installers are not supported for extraction");
     CHECK(installer.extract(inno, InnoSetup{.files = game, .in_slices = true}.make()) ==
           "! this installer keeps its data in slices beside it, and slice 0 was not supplied");
     CHECK(installer.extract(inno, InnoSetup{{game[0], {"{app}\\GAME.EXE", "2"}}}.make()) == exists);
@@ -62,8 +63,9 @@ TEST_CASE("an Inno Setup program that cannot be read whole and for certain is re
           "! Archive contains an unsafe Windows path.");
     std::string damaged = InnoSetup{game}.make();
     damaged.back() = '2';
-    for (auto& odd : {damaged, InnoSetup{.files = game, .version = "6.3.0"}.make()})
-        CHECK(installer.extract(inno, odd) == "! The installer could not be unpacked.");
+    CHECK(installer.extract(inno, damaged) == "! The installer could not be unpacked.");
+    CHECK(installer.extract(inno, InnoSetup{.files = game, .version = "6.3.0"}.make()) ==
+          "! This installer is newer than the installed innoextract reads.");
 
     std::filesystem::create_directories(installer.staging);
     const auto staged = extract_installer_payload(inno, installer / "setup.exe", installer.staging, "Game.exe", "");
@@ -80,6 +82,8 @@ TEST_CASE("of an NSIS program the update's files are taken, and it gets its vers
           R"({"gt4gs":null,"gt4raradu":"0.9.3","schema":1,"settings_schema":1})");
     for (auto same : {"game.exe", "Game.exe", "version.json", "Version.json"})
         CHECK(installer.extract(gt4nsis, make_nsis({{update, "Game.exe", "1"}, {update, same, "2"}})) == exists);
+    CHECK(installer.extract(gt4nsis, make_nsis({{update, "Game.exe", "1"}, {update + "\\..", "Game.exe", "2"}})) ==
+          "! Archive contains an unsafe Windows path.");
     CHECK(installer.extract(gt4nsis, make_nsis({{"", "Game.exe", "1"}})) ==
           "! Reviewed game launcher missing from installer.");
     CHECK(installer.extract(gt4nsis, "MZ") == "! no usable NSIS signature found in the PE overlay");

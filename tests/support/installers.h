@@ -22,7 +22,7 @@ inline std::string zeros(std::size_t count) { return std::string(count, '\0'); }
 
 }
 
-struct InnoFile { std::string destination, content; };
+struct InnoFile { std::string destination, content, languages = {}; };
 struct InnoSetup {
     std::vector<InnoFile> files;                              // "{app}\\Bin\\Game.exe"
     bool encrypted = false;
@@ -59,9 +59,9 @@ inline std::string InnoSetup::make() const {
                          numbers({0, 0, 0, 0, 0, 0, 0, count, count, 0, 0, 0, 0, 0, 0, 0}) + zeros(28) + '\0' +
                          numbers({100, 100}) + zeros(1 + 28 + 8) + numbers({1}) + zeros(11 + 8) + flags;
     std::string places, data;
-    for (std::uint32_t i = 0; const auto& [destination, content] : files) {
-        header += wide("") + wide(destination) + repeated(wide(""), 8) + zeros(20) + numbers({i++, 0}) + zeros(8) +
-                  "\xff\xff" + zeros(5);
+    for (std::uint32_t i = 0; const auto& [destination, content, languages] : files) {
+        header += wide("") + wide(destination) + repeated(wide(""), 4) + wide(languages) + repeated(wide(""), 3) +
+                  zeros(20) + numbers({i++, 0}) + zeros(8) + "\xff\xff" + zeros(5);
         places += numbers({0, 0, std::uint32_t(data.size()), 0, 0, std::uint32_t(content.size()), 0,
                            std::uint32_t(content.size()), 0});
         const std::string sha1 = sha1_hex(content);
