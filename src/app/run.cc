@@ -2,6 +2,7 @@
 #include "app/folders.h"
 #include "app/instance.h"
 #include "app/start.h"
+#include "platform/runner.h"
 #include "web_gaming/player.h"
 #include <csignal>
 #include <fmt/format.h>
@@ -17,6 +18,7 @@ Result<int> launch(const Arguments& arguments, const std::function<std::unique_p
     std::optional<Instance> instance(std::in_place);
     if (TRY(instance->claim(folders.data, arguments)) == Instance::Role::handed_over) return 0;
 
+    platform::Runner::find(folders.configuration).adopt_prefix();
     const auto shell = make_shell();
     if (!shell) return fail("there is no screen to open a window on.");
     const auto program = start(*shell, folders, arguments);

@@ -65,6 +65,12 @@ Runner Runner::find(const files::Path& configuration_folder) {
     return (text ? json::read<Runner>(*text) : fail("")).value_or(Runner{{}});
 }
 
+void Runner::adopt_prefix() const {
+    constexpr std::string_view variable = "WINEPREFIX=";
+    for (const std::string& word : command)
+        if (word.starts_with(variable)) ::setenv("WINEPREFIX", word.c_str() + variable.size(), 1);
+}
+
 files::Path Runner::wine() const {
     const auto word = std::ranges::find_if(command, [](const files::Path& word) {
         return word.filename().native().starts_with("wine");

@@ -14,6 +14,9 @@ struct Runner {
     std::optional<Paths> paths = {};                          // how its programs read them, unless its name tells
 
     static Runner find(const files::Path& configuration_folder);
+    // Where its command sets a prefix for Wine, as in {"command": ["env", "WINEPREFIX=/games", "wine"]}, the launcher
+    // looks for the games' own folders there too. For the program's start: it changes the environment.
+    void adopt_prefix() const;
     // "Could not start the game.", with the code "no_runner", or "no_wine32" for a 32-bit program when Wine lacks what
     // those need.
     Result<Process> start(const Command& program) const;

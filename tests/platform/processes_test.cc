@@ -191,6 +191,13 @@ TEST_CASE("a path is spelled as the runner's programs read it") {
     }
 }
 
+TEST_CASE("the games' own folders lie in the prefix that the runner names") {
+    Runner{{"env", "WINEPREFIX=/games/prefix", "wine"}}.adopt_prefix();
+    const files::Path folder = windows_folder();
+    unsetenv("WINEPREFIX");
+    CHECK(folder == "/games/prefix/drive_c/windows");
+}
+
 TEST_CASE("a folder is in use while any program works below it") {
     TemporaryFolder folder;
     std::filesystem::create_directories(folder / "game) 1/bin");
