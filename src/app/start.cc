@@ -86,20 +86,20 @@ public:
         });
         account.start_watching();
         downloader.start();
-        watcher.start("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
+        watcher.keep("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
         tray_menu.show_icon();
         update_checks.start();
         remote_installs.start();
-        progress.start("tolvu-progress", [this](std::stop_token stop) {
+        progress.keep("tolvu-progress", [this](std::stop_token stop) {
             achievements::watch_progress(store, client, stop);
         });
-        saves_sync.start("tolvu-saves", [this](std::stop_token stop) {
+        saves_sync.keep("tolvu-saves", [this](std::stop_token stop) {
             saves::automatic_sync_loop(store, client, cloud_saves, stop);
         });
-        packs.start("tolvu-workshop", [this](std::stop_token stop) {
+        packs.keep("tolvu-workshop", [this](std::stop_token stop) {
             workshop::keep_packs_current(store, client, pack_reports, stop);
         });
-        mod_updates.start("tolvu-mods", [this](std::stop_token stop) {
+        mod_updates.keep("tolvu-mods", [this](std::stop_token stop) {
             for (Bell bell; bell.wait(stop, std::chrono::seconds(10));)          // soon after an install
                 mods::update_due_mods(store, client, mod_changes, stop);
         });

@@ -1,4 +1,5 @@
 #include "base/workers.h"
+#include <fmt/format.h>
 #include <pthread.h>
 #include <system_error>
 
@@ -13,11 +14,14 @@ template <class F> std::jthread start_thread(F&& body) {
     }
 }
 
-template <class F, class... A> void shielded(const F& job, A... arguments) {
+// Whether the job came to its end. Whoever waits for an answer gets it from the job's own guard.
+template <class F, class... A> bool shielded(const char* name, const F& job, A... arguments) {
     try {
         job(arguments...);
-    } catch (...) {
-        // Whoever waits for an answer gets it from the job's own guard; the thread has nobody to tell.
+        return true;
+    } catch (const std::exception& broken) {
+        fmt::print(stderr, "{} ended early: {}\n", name, broken.what());
+        return false;
     }
 }
 
@@ -28,11 +32,18 @@ bool Worker::start(std::string name, std::function<void(std::stop_token)> body) 
     is_running = true;
     thread = start_thread([this, name = name.substr(0, 15), body = std::move(body)](std::stop_token stop) {
         pthread_setname_np(pthread_self(), name.c_str());
-        shielded(body, stop);
+        shielded(name.c_str(), body, stop);
         is_running = false;
     });
     if (!thread.joinable()) is_running = false;
     return thread.joinable();
+}
+
+bool Worker::keep(std::string name, std::function<void(std::stop_token)> body, std::chrono::milliseconds pause) {
+    return start(name, [=, body = std::move(body)](std::stop_token stop) {
+        for (Bell nobody; !shielded(name.c_str(), body, stop);)
+            if (!nobody.wait(stop, pause)) return;
+    });
 }
 
 void Worker::stop() { thread = {}; }
@@ -69,7 +80,8 @@ void Workers::run(std::function<void()> job) {
             threads.push_back(std::move(thread));
     if (threads.empty()) {
         lock.unlock();
-        return shielded(job);
+        shielded("a job", job);
+        return;
     }
     jobs.push_back(std::move(job));
     waiting.notify_one();
@@ -85,7 +97,7 @@ void Workers::work(std::stop_token stop) {
         auto job = std::move(jobs.front());
         jobs.pop_front();
         lock.unlock();
-        shielded(job);
+        shielded("a job", job);
         job = {};
         lock.lock();
     }

@@ -14,8 +14,11 @@
 class Worker {
 public:
     // False when the system refuses a thread. Ends the job before it, if any. An exception that leaves the body ends
-    // only the thread.
+    // only the thread; why is written to standard error.
     bool start(std::string name, std::function<void(std::stop_token)> body);
+    // The same for what goes on for as long as the program: after an exception and a pause it begins anew.
+    bool keep(std::string name, std::function<void(std::stop_token)> body,
+              std::chrono::milliseconds pause = std::chrono::seconds(10));
     void stop();                                              // asks, and waits for the end
     bool running() const { return is_running; }
 

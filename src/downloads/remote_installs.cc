@@ -204,7 +204,7 @@ std::optional<std::string> computer_name() {
 }
 
 void RemoteInstalls::start() {
-    thread.start("tolvu-remote-install", [this](std::stop_token stop) {
+    thread.keep("tolvu-remote-install", [this](std::stop_token stop) {
         do (void)look();                                      // what fails is tried again with the next look
         while (bell.wait(stop, pause()));
     });

@@ -21,7 +21,7 @@ bool wants_checks(const library::Entry& entry) {
 }
 
 void UpdateChecks::start() {
-    thread.start("tolvu-updates", [this](std::stop_token stop) {
+    thread.keep("tolvu-updates", [this](std::stop_token stop) {
         Bell never;
         while (never.wait(stop, between_checks) && check_next()) {}
     });

@@ -11,6 +11,7 @@
 #include "preferences/download_window.h"
 #include "storage/busy.h"
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace downloads {
 namespace {
@@ -82,6 +83,16 @@ Result<> process_download_job(JobRun& run) {
     return activate_download(run, std::move(packages));
 }
 
+// Whatever goes wrong is this job's failure, and the others go on.
+Result<> guarded(JobRun& run) {
+    try {
+        return process_download_job(run);
+    } catch (const std::exception& broken) {
+        fmt::print(stderr, "The download of {} ended early: {}\n", run.job.game_id, broken.what());
+        return fail("Download interrupted. Retry to resume.");
+    }
+}
+
 }
 
 void record_transfer_failure(Job& job, std::string sentence, std::optional<net::Seconds> retry_after) {
@@ -100,7 +111,7 @@ void record_transfer_failure(Job& job, std::string sentence, std::optional<net::
 }
 
 void Downloader::start() {
-    thread.start("tolvu-downloads", [this](std::stop_token stop) { work(stop); });
+    thread.keep("tolvu-downloads", [this](std::stop_token stop) { work(stop); });
 }
 
 void Downloader::stop() { thread.stop(); }
@@ -125,7 +136,7 @@ void Downloader::carry_out(Job job, std::stop_token stop) {
     const std::stop_callback ending(stop, [&] { running.request_stop(); });
     if (auto core = store.lock()) (*core)->downloads->running = running;
     JobRun run{store, client, std::move(job), running.get_token()};
-    auto outcome = process_download_job(run);
+    auto outcome = guarded(run);
     auto core = store.lock();
     if (outcome || !core || stop.stop_requested()) return;
     (*core)->downloads->stored.touch([&](Document& now) {

@@ -29,6 +29,17 @@ TEST_CASE("the pool runs jobs side by side and outlives those that throw") {
     last.wait();
 }
 
+TEST_CASE("what goes on for as long as the program outlives an exception") {
+    int rounds = 0;
+    std::latch again(1);
+    Worker worker;
+    worker.keep("kept", [&](std::stop_token) {
+        if (++rounds == 1) throw std::runtime_error("odd");
+        again.count_down();
+    }, std::chrono::milliseconds(1));
+    again.wait();
+}
+
 TEST_CASE("a pool that ends drops what waits") {
     std::atomic<int> done = 0;
     {

@@ -256,6 +256,23 @@ TEST_CASE("a full disk is told, and the game can be installed once there is room
     CHECK(player.install().status == Status::complete);
 }
 
+TEST_CASE("an exception is the failure of one download, and the next one runs") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Sample sample;
+    Installer player(sample.service);
+    files::interfere([](files::Step step, const files::Path& path) {
+        if (step == files::Step::create && path.filename() == "PaperBoats.exe") throw std::bad_alloc();
+        return files::Failure();
+    });
+    const Job job = player.install();
+    files::interfere({});
+    CHECK(job.status == Status::failed);
+    CHECK(job.error == "Download interrupted. Retry to resume.");
+    CHECK(player.is_clean());
+    REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
+    CHECK(player.install().status == Status::complete);
+}
+
 TEST_CASE("transfers are tried again after 2, 5 and 15 seconds, or when the server says so") {
     const std::uint64_t begin = now_unix_ms();
     auto waits = [&](const Job& job, std::uint64_t ms) {
