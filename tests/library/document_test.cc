@@ -1,4 +1,5 @@
 #include "library/document.h"
+#include "library/installation.h"
 #include "support/folder.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -88,4 +89,13 @@ TEST_CASE("a change that cannot be stored did not happen") {
     files::interfere({});
     CHECK(state->find("a")->sha256 == sha256);
     CHECK(text_in(folder / "library-v1.json") == before);
+}
+
+TEST_CASE("a list of uninstalled games on a disk that is away stays as it is") {
+    TemporaryFolder folder;
+    const auto list = folder / "uninstalled-games-v1.json";
+    std::filesystem::create_symlink("/a disk that is away/list", list);
+    auto state = load_local_library(folder.path).value();
+    remember_uninstalled_game(*state, {.game_id = "a", .title = "A"});
+    CHECK(files::is_link(list));
 }
