@@ -14,7 +14,7 @@
 #include "storage/state.h"
 #include "web_gaming/view.h"
 #include <algorithm>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 using namespace commands;
 using json::required;
@@ -73,6 +73,14 @@ std::shared_ptr<const preferences::PreferencesDocument> preferences_of(
     return std::make_shared<const preferences::PreferencesDocument>(preferences_for_account(*stored, owner));
 }
 
+// What went wrong in the background and still is so. Several features may have failed for one reason.
+std::optional<std::string> warning_of(const Core& core) {
+    auto all = launch::failures(core);
+    for (auto* failure : {&core.notifications->failure, &core.progress->failure})
+        if (*failure) all.insert(**failure);
+    return all.empty() ? std::nullopt : std::optional(fmt::format("{}", fmt::join(all, " ")));
+}
+
 // `known`: the revision of the preferences that the page has, or an empty text.
 Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, std::optional<std::string> known) {
     notifications::refresh_notification_history(store);
@@ -88,7 +96,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, st
     now.automatic_progress = achievements::progress_snapshot(*core->progress);
     now.running = launch::running_games(*core);
     now.preparations = launch::preparations(*core);
-    now.warning = core->warning ? core->warning : core->progress->failure;
+    now.warning = warning_of(*core);
     now.web_gaming = web_gaming::build_web_gaming_snapshot(*core);
     now.storage = core->storage->locations.main_root;
     now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};

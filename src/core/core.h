@@ -35,7 +35,6 @@ struct Core {
     Owned<notifications::State> notifications;
     Owned<saves::State> saves;
     Owned<media::RunningCopies> media_copies;
-    std::optional<std::string> warning;                       // what last went wrong in the background
 };
 
 // The library lock. A command that takes `Core&` runs while it is held; one that takes `Store&` locks it by itself.

@@ -13,6 +13,7 @@ public:
     // How long it has been played by now: about once a second, and for the last time when the game or the launcher ends.
     virtual void played(Core&, std::uint64_t /*seconds*/, bool /*is_last*/) {}
     virtual void ended(Core&, std::optional<int> /*exit_code*/) {}
+    virtual std::optional<std::string> failure() const { return std::nullopt; }  // that the player has to know
 };
 
 // One start of a game. Each step of Play adds to it, and the game keeps it while it runs.

@@ -149,8 +149,11 @@ void collect_finished_preparations(Core& core) {
         auto& [game, preparation] = *one;
         if (!preparation.process.has_ended() || !preparation.log->is_complete()) continue;
         auto status = preparation.process.exit_code() == 0 ? complete : failed;
-        if (status == complete)
-            if (auto marked = mark_prepared(core, game); !marked) core.warning = marked.error().text, status = failed;
+        if (status == complete) {
+            state.preparation_failure.reset();
+            if (auto marked = mark_prepared(core, game); !marked)
+                state.preparation_failure = std::move(marked.error().text), status = failed;
+        }
         state.ended_preparations[game] = status_of(game, preparation, status);
         state.preparations.erase(one);
     }

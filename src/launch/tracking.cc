@@ -37,7 +37,7 @@ PlayReport last_report_of(const std::string& game, const TrackedGame& tracked, s
 
 bool write(Core& core, std::span<const PlayReport> reports) {
     const auto recorded = record_play(*core.preferences, reports);
-    if (!recorded) return core.warning = recorded.error().text, false;
+    if (!recorded) return core.launch->time_failure = recorded.error().text, false;
     for (auto& report : reports)
         if (!report.finished) running_game(core, report.game)->counted_seconds = report.session_seconds;
     return true;
@@ -47,7 +47,7 @@ bool write(Core& core, std::span<const PlayReport> reports) {
 // reports again; what tells of an end is kept until it is written.
 void record(Core& core, std::span<PlayReport> reports) {
     if (reports.empty()) return;
-    core.warning.reset();
+    core.launch->time_failure.reset();
     if (write(core, reports)) return;
     for (auto& report : reports)
         if (!write(core, {&report, 1}) && report.finished) core.launch->unwritten.push_back(std::move(report));
@@ -125,6 +125,16 @@ std::vector<RunningGame> running_games(const Core& core) {
     for (auto& [game, tracked] : core.launch->games)
         running.push_back({tracked.launch.counts_time, game, tracked.process.id().pid, tracked.started_at, tracked.seconds()});
     return running;
+}
+
+std::set<std::string> failures(const Core& core) {
+    std::set<std::string> all;
+    const auto add = [&](const std::optional<std::string>& failure) { if (failure) all.insert(*failure); };
+    add(core.launch->time_failure);
+    add(core.launch->preparation_failure);
+    for (auto& [game, tracked] : core.launch->games)
+        for (auto& follower : tracked.launch.followers) add(follower->failure());
+    return all;
 }
 
 }

@@ -2,6 +2,7 @@
 #include "core/core.h"
 #include "json/table.h"
 #include "launch/state.h"
+#include <set>
 
 // The games that run: how long they are played, and how they end. They go on when the launcher ends.
 namespace launch {
@@ -27,5 +28,8 @@ struct RunningGame {
     static const json::Record table;
 };
 std::vector<RunningGame> running_games(const Core& core);
+
+// What could not be kept of the games that run, or of what was made for them.
+std::set<std::string> failures(const Core& core);
 
 }

@@ -24,7 +24,7 @@ void refresh_notification_history(Store& store) {
     State& state = *(*again)->notifications;
     state.told = std::move(events);
     if (auto merged = merge_notification_candidates(state, candidates); !merged)
-        (*again)->warning = state.failure =
+        state.failure =
             "Notification history could not be saved. Existing records were kept. " + merged.error().text;
 }
 

@@ -72,10 +72,8 @@ Result<std::set<std::string>> packs_in_use(Store& store) {
 }
 
 void PlaytimeSession::played(Core& core, std::uint64_t seconds, bool is_last) {
-    if (refusal && core.warning == refusal) core.warning.reset();
     const auto recorded = record_playtime(*this, core.data_folder, seconds, is_last);
     refusal = recorded || is_last ? std::nullopt : std::optional(recorded.error().text);
-    if (refusal) core.warning = refusal;
 }
 
 std::shared_ptr<PlaytimeSession> begin_playtime(Store& store, std::string_view game) {

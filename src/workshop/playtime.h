@@ -11,6 +11,7 @@ namespace workshop {
 struct PlaytimeSession : launch::Follower {
     explicit PlaytimeSession(std::set<std::string> publications) : publications(std::move(publications)) {}
     void played(Core& core, std::uint64_t seconds, bool is_last) override;
+    std::optional<std::string> failure() const override { return refusal; }
 
     const std::set<std::string> publications;
     std::uint64_t counted_seconds = 0;                        // that are in the file already

@@ -46,7 +46,8 @@ export const alerts = part(
 /// Why there are no new notices.
 export const noticesWarning = part(
     from => from.notificationWarning && `${from.notificationWarning} (notifications-v1.json)`, null);
-export const warning = part(from => from.warning || noticesWarning.value || '', '');
+export const warning = part(from =>
+    (from.warning !== from.notificationWarning && from.warning) || noticesWarning.value || '', '');
 /// The newest download of a game that is not over: it goes on, or waits for the player.
 export const jobOf = computed(() =>
     byGame<Job>(downloads.value.filter(job => !isFinished(job)).sort((a, b) => a.createdAt - b.createdAt)));
