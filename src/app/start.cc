@@ -22,7 +22,7 @@
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
-#include "mods/actions.h"
+#include "mods/schedule.h"
 #include "media/schemes.h"
 #include "net/client.h"
 #include "notifications/refresh.h"

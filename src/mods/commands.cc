@@ -40,9 +40,9 @@ Result<> ensure_can_come(Store& store, const Reviewed& reviewed, std::string_vie
     return ensure_game_fits(reviewed, TRY(find_managed_install(*core, mod.game_id)), mod);
 }
 
-Result<Registry> source_mod_snapshot(Store& store) {
+Result<Registry> source_mod_snapshot(Store& store, ChangeLock& lock) {
     const Reviewed reviewed;
-    Registry registry = TRY(load_present_registry(store, reviewed));
+    Registry registry = TRY(load_present_registry(store, reviewed, lock.subscriptions));
     for (auto& [id, entry] : registry.entries) {
         if (!entry.subscribed || entry.version || entry.error) continue;
         if (auto comes = ensure_can_come(store, reviewed, id); !comes) entry.error = std::move(comes.error().text);
@@ -58,8 +58,8 @@ Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, 
     if (!alone) return fail(ChangeLock::busy);
     const auto turn = TRY(take_turn(lock));
     const files::Path folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
-    Registry registry = TRY(load_present_registry(store, reviewed));
-    ModChange change{store, client, reviewed, std::move(stop), folder, std::move(registry)};
+    Registry registry = TRY(load_present_registry(store, reviewed, lock.subscriptions));
+    ModChange change{store, client, reviewed, lock.subscriptions, std::move(stop), folder, std::move(registry)};
     const auto done = run_source_mod_action(change, mod, action);
     if (!done) return fail(workshop::held_message(done.error()));
     return {};

@@ -51,7 +51,7 @@ bool is_catalogue_id(std::string_view text) { return text.starts_with("ce-") && 
 Result<json::Value> fetch_catalogue_page(net::Client& client, const Query& query, std::stop_token stop) {
     if (!is_valid(query)) return fail("Choose valid catalogue filters.");
     const net::Profile profile{.connect = net::Seconds(10), .head = {}, .read = {}, .whole = net::Seconds(20),
-                               .largest_answer = largest_answer};
+                               .largest_answer = largest_answer, .agent = {}};
     auto stream = client.open(profile, {.address = address_of(client, query), .stop = std::move(stop)});
     if (!stream) return fail("The mod catalogue is unavailable. Try again shortly.");
     const net::Head& head = stream->head();

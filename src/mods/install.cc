@@ -28,7 +28,7 @@ Pack pack_of(const Mod& mod) {
 }
 
 Result<VerifiedInstall> look_at_game(Store& store, const Mod& mod) {
-    const auto core = TRY(store.lock());
+    const auto core = TRY(storage::lock_after_brief_work(store, mod.game_id));
     if (!mod_downloads_allowed_now(*core))
         return fail("Enable online features and check your download schedule first.");
     return verify_managed_install(*core, mod.game_id, true);
@@ -44,7 +44,7 @@ Result<> ensure_same_program(const VerifiedInstall& install, const char* otherwi
 Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Mod& mod, const VerifiedInstall& expected) {
     const auto changed =
         fail("The game or download settings changed. Installation is staged and will be retried when it is safe.");
-    const auto core = TRY(store.lock());
+    const auto core = TRY(storage::lock_after_brief_work(store, mod.game_id));
     if (!mod_downloads_allowed_now(*core)) return changed;
     if (TRY(verify_managed_install(*core, mod.game_id)) != expected) return changed;
     return std::make_unique<storage::Operation>(store, *core, mod.game_id, std::stop_token(),
@@ -72,7 +72,7 @@ Result<> activate(Store& store, const PackSlot& slot, const Mod& mod, const Veri
 }
 
 // Answers the version that is installed then.
-Result<std::string> install_package(const ModChange& change, const Mod& mod) {
+Result<std::string> install_package(const ModChange& change, const Mod& mod, std::stop_token stop) {
     if (!mod.managed) return fail("This mod has no managed package.");
     const Package& package = *mod.managed;
     if (TRY(catalogue::adapter_for_kind(package.kind))->game_id != mod.game_id)
@@ -88,7 +88,8 @@ Result<std::string> install_package(const ModChange& change, const Mod& mod) {
     const PackState state = TRY(slot.inspect(pack_of(mod)));
     if (state == PackState::installed) return package.version;
     if (state == PackState::missing) {
-        const Download download{change.store, change.client, change.reviewed.hosts, change.stop};
+        TRY(slot.ensure_room(package.payload_bytes));         // before anything is fetched
+        const Download download{change.store, change.client, change.reviewed.hosts, std::move(stop)};
         TRY(workshop::stage_pack_from_bytes(slot, pack_of(mod), TRY(download_single_nrm_package(download, package))));
     }
     TRY(activate(change.store, slot, mod, install));
@@ -108,26 +109,25 @@ Result<PackSlot> open_mod_slot(const files::Path& mods, std::string_view mod_id)
     return PackSlot::open(mods, uuid_of(mod_id), "nrm");
 }
 
-Result<std::string> install_source_mod(ModChange& change, std::string_view id, bool repair) {
-    change.installing = id;
-    const auto mods = TRY(fetch_mod_updates(change.client, change.reviewed, change.stop));
+std::expected<std::string, InstallFailure> install_source_mod(ModChange& change, std::string_view id, bool repair,
+                                                              std::stop_token stop) {
+    const auto mods = TRY(fetch_mod_updates(change.client, change.reviewed, stop));
     std::optional<std::string> installed;
     for (const std::string& next : TRY(plan_source_mod_install(change.reviewed, id, mods))) {
-        change.installing = next;
         const auto mod = std::ranges::find(mods, next, &Mod::id);
         if (mod == mods.end()) return fail("A planned package is no longer available.");
-        auto version = mod->managed_native ? install_native_bundle(change, *mod, repair && next == id)
-                                           : install_package(change, *mod);
+        auto version = mod->managed_native ? install_native_bundle(change, *mod, repair && next == id, stop)
+                                           : install_package(change, *mod, stop);
         // What the mod needs may wait for this very repair. Whether it is there is checked with the mod itself.
         if (!version && repair && next != id) continue;
-        if (!version) return version;
+        if (!version) return std::unexpected(InstallFailure(std::move(version.error()), next));
         if (next == id) {
             installed = std::move(*version);
             continue;
         }
         change.registry.entries[next] = {.subscribed = true, .version = std::move(*version),
                                          .status = Status::installed, .checked_at = now_unix_ms()};
-        TRY(save_subscription_registry(change.data_folder, change.registry));
+        TRY(change.record());
     }
     if (!installed) return fail("No reviewed install plan was produced.");
     return std::move(*installed);

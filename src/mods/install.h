@@ -1,25 +1,8 @@
 #pragma once
-#include "core/core.h"
-#include "mods/reviewed.h"
-#include "mods/subscriptions.h"
-#include "net/client.h"
+#include "mods/change.h"
 #include "workshop/pack_slot.h"
-#include <atomic>
 
 namespace mods {
-
-// What a change of the player's mods works with.
-struct ModChange {
-    Store& store;
-    net::Client& client;
-    const Reviewed& reviewed;
-    std::stop_token stop;
-    files::Path data_folder;
-    Registry registry;                                        // as `load_present_registry` answers it
-    // Whether the player waits for his turn: then this change makes way.
-    const std::atomic<bool>* gives_way = nullptr;
-    std::string installing = {};                              // the mod that was last looked after
-};
 
 // The mod's file among the game's mods.
 Result<workshop::PackSlot> open_mod_slot(const files::Path& mods, std::string_view mod_id);
@@ -28,8 +11,15 @@ Result<workshop::PackSlot> open_mod_slot(const files::Path& mods, std::string_vi
 Result<std::vector<std::string>> plan_source_mod_install(const Reviewed& reviewed, std::string_view id,
                                                          const std::vector<Mod>& mods);
 
+struct InstallFailure {
+    InstallFailure(Error error, std::string mod = {}) : error(std::move(error)), mod(std::move(mod)) {}
+    Error error;
+    std::string mod;                                          // that it was about, where one did not come
+};
+
 // Brings a mod and all that it needs to the newest reviewed versions, and answers its own. Each of the others is then
 // subscribed to, which is saved at once. Only the mod itself is repaired.
-Result<std::string> install_source_mod(ModChange& change, std::string_view id, bool repair);
+std::expected<std::string, InstallFailure> install_source_mod(ModChange& change, std::string_view id, bool repair,
+                                                              std::stop_token stop);
 
 }

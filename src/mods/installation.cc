@@ -46,10 +46,11 @@ Result<> ensure_new_enough(const VerifiedInstall& install, const Policy& policy)
     return fail("Update the managed raradu build before using this native mod.");
 }
 
-Result<> check_native_change_gate(const Core& core, const VerifiedInstall& earlier, const mod_formats::Policy& policy) {
+Result<> check_native_change_gate(const Core& core, const VerifiedInstall& earlier, const Policy& policy,
+                                  NativeStep step) {
     if (TRY(verify_managed_install(core, policy.game_id)) != earlier)
         return fail("The managed game changed. Retry the native mod change when the game is closed.");
-    TRY(ensure_new_enough(earlier, policy));
+    if (step != NativeStep::remove) TRY(ensure_new_enough(earlier, policy));
     if (TRY(files::validate_windows_executable(earlier.executable)).sha256 != earlier.executable_sha256)
         return fail("The managed game executable changed. Verify or repair it first.");
     return {};

@@ -21,8 +21,11 @@ Result<VerifiedInstall> verify_managed_install(const Core& core, std::string_vie
 Result<> ensure_new_enough(const VerifiedInstall& install, const Package& package);
 Result<> ensure_new_enough(const VerifiedInstall& install, const Policy& policy);
 
-// Asked right before files of a native mod change: whether the game is what it was, and new enough. Reads its program,
-// unless somebody did so since its last change: who holds the library should have done that before.
-Result<> check_native_change_gate(const Core& core, const VerifiedInstall& earlier, const Policy& policy);
+// Asked right before files of a native mod change: whether the game is what it was and, unless the mod leaves, new
+// enough. Reads its program, unless somebody did so since its last change: who holds the library should have done that
+// before.
+enum class NativeStep : std::uint8_t { install, restore, remove };
+Result<> check_native_change_gate(const Core& core, const VerifiedInstall& earlier, const Policy& policy,
+                                  NativeStep step);
 
 }

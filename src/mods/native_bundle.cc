@@ -12,27 +12,25 @@ using workshop::PackRemoval;
 
 namespace {
 
-enum class Purpose : std::uint8_t { install, other };
-
-Result<> ensure_allowed(const Core& core, Purpose purpose) {
-    if (purpose == Purpose::install && !mod_downloads_allowed_now(core))
+Result<> ensure_allowed(const Core& core, NativeStep step) {
+    if (step == NativeStep::install && !mod_downloads_allowed_now(core))
         return fail("Native mod downloads are paused by your launcher settings.");
     return {};
 }
 
-Result<VerifiedInstall> look_at_game(Store& store, const Policy& policy, Purpose purpose) {
-    const auto core = TRY(store.lock());
-    TRY(ensure_allowed(*core, purpose));
-    return verify_managed_install(*core, policy.game_id, purpose == Purpose::install);
+Result<VerifiedInstall> look_at_game(Store& store, const Policy& policy, NativeStep step) {
+    const auto core = TRY(storage::lock_after_brief_work(store, policy.game_id));
+    TRY(ensure_allowed(*core, step));
+    return verify_managed_install(*core, policy.game_id, step == NativeStep::install);
 }
 
 // Keeps that very game from being started or changed until the answer is destroyed.
 Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Policy& policy,
-                                                       const VerifiedInstall& expected, Purpose purpose) {
+                                                       const VerifiedInstall& expected, NativeStep step) {
     (void)files::validate_windows_executable(expected.executable);              // is quick then, under the lock
-    const auto core = TRY(store.lock());
-    TRY(ensure_allowed(*core, purpose));
-    TRY(check_native_change_gate(*core, expected, policy));
+    const auto core = TRY(storage::lock_after_brief_work(store, policy.game_id));
+    TRY(ensure_allowed(*core, step));
+    TRY(check_native_change_gate(*core, expected, policy, step));
     return std::make_unique<storage::Operation>(store, *core, policy.game_id, std::stop_token(),
                                                 storage::Operation::Takes::a_moment);
 }
@@ -62,23 +60,26 @@ Result<> change_to(const NativeFiles& files, const std::optional<Generation>& ne
 
 // Nothing when the release is kept from an earlier time.
 Result<std::optional<mod_formats::ReviewedBundle>> fetch_bundle(const ModChange& change, const Policy& policy,
-                                                                const VerifiedInstall& install) {
+                                                                const VerifiedInstall& install, std::stop_token stop) {
     if (TRY(TRY(NativeFiles::open(install.mods, policy)).is_stored())) return std::nullopt;
-    const Download download{change.store, change.client, change.reviewed.hosts, change.stop};
+    const std::uint64_t bytes = policy.payload.bytes + policy.library.bytes;
+    TRY(workshop::ensure_room(install.mods, 2 * bytes));      // one copy is kept
+    const Download download{change.store, change.client, change.reviewed.hosts, std::move(stop)};
     const std::string archive = TRY(download_mod_archive(download, policy.archive_url, policy.archive_bytes));
     return TRY(mod_formats::verify_native_archive(policy, archive));
 }
 
 }
 
-Result<std::string> install_native_bundle(const ModChange& change, const Mod& mod, bool repair) {
+Result<std::string> install_native_bundle(const ModChange& change, const Mod& mod, bool repair,
+                                          std::stop_token stop) {
     const Policy policy = TRY(check_native_identity(change.reviewed, mod));
-    const VerifiedInstall install = TRY(look_at_game(change.store, policy, Purpose::install));
-    TRY(guard_game(change.store, policy, install, Purpose::install));
-    const auto bundle = TRY(fetch_bundle(change, policy, install));
+    const VerifiedInstall install = TRY(look_at_game(change.store, policy, NativeStep::install));
+    TRY(guard_game(change.store, policy, install, NativeStep::install));
+    const auto bundle = TRY(fetch_bundle(change, policy, install, std::move(stop)));
 
     const NativeFiles files = TRY(NativeFiles::open(install.mods, policy));
-    const auto guard = TRY(guard_game(change.store, policy, install, Purpose::install));
+    const auto guard = TRY(guard_game(change.store, policy, install, NativeStep::install));
     if (bundle) TRY(files.store_generation(*bundle));
     const Generation& wanted = files.reviewed();
     const NativeReceipt found = TRY(files.load_receipt());
@@ -94,10 +95,10 @@ Result<std::string> install_native_bundle(const ModChange& change, const Mod& mo
 
 Result<PackRemoval> remove_native_bundle(const ModChange& change, const Mod& mod) {
     const Policy policy = TRY(check_native_identity(change.reviewed, mod));
-    const VerifiedInstall install = TRY(look_at_game(change.store, policy, Purpose::other));
+    const VerifiedInstall install = TRY(look_at_game(change.store, policy, NativeStep::remove));
     if (files::kind_of(install.mods) == files::Kind::missing) return PackRemoval::was_absent;
     const NativeFiles files = TRY(NativeFiles::open(install.mods, policy));
-    const auto guard = TRY(guard_game(change.store, policy, install, Purpose::other));
+    const auto guard = TRY(guard_game(change.store, policy, install, NativeStep::remove));
     const auto others =
         TRY(workshop::check_dependents_before_removal(files.live_file(0), policy.game_code, policy.nrm_id));
     TRY(others.ensure_unchanged());
@@ -113,11 +114,11 @@ Result<PackRemoval> remove_native_bundle(const ModChange& change, const Mod& mod
 
 Result<> restore_native_generation(const ModChange& change, const Mod& mod) {
     const Policy policy = TRY(check_native_identity(change.reviewed, mod));
-    const VerifiedInstall install = TRY(look_at_game(change.store, policy, Purpose::other));
+    const VerifiedInstall install = TRY(look_at_game(change.store, policy, NativeStep::restore));
     if (files::kind_of(install.mods) == files::Kind::missing)
         return fail("There is no installed native bundle to restore.");
     const NativeFiles files = TRY(NativeFiles::open(install.mods, policy));
-    const auto guard = TRY(guard_game(change.store, policy, install, Purpose::other));
+    const auto guard = TRY(guard_game(change.store, policy, install, NativeStep::restore));
     const NativeReceipt receipt = TRY(files.load_receipt());
     if (receipt.pending) return fail("Finish the pending native mod change before restoring a generation.");
     if (!receipt.rollback_available) return fail("No reviewed native mod generation is available to restore.");

@@ -7,7 +7,7 @@
 namespace mods {
 
 // Answers the installed version. With `repair`, files that the player changed make room and are kept.
-Result<std::string> install_native_bundle(const ModChange& change, const Mod& mod, bool repair);
+Result<std::string> install_native_bundle(const ModChange& change, const Mod& mod, bool repair, std::stop_token stop);
 
 // Held back while another mod requires it. Files that the player changed stay.
 Result<workshop::PackRemoval> remove_native_bundle(const ModChange& change, const Mod& mod);

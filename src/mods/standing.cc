@@ -23,6 +23,7 @@ void compare(Subscription& entry, const Reviewed& reviewed, const Mod& mod, cons
         entry.checked_at = 0;
         entry.error.reset();
     }
+    if (!entry.subscribed && !entry.version) entry.error.reset();               // nothing is left to be told of it
     if (entry.status != Status::unsubscribed_local_copy_kept || !install) return;
     const Path copy = workshop::pack_file(install->mods, uuid_of(mod.id), "nrm");
     if (files::kind_of(copy) == files::Kind::missing) entry.status = Status::unsubscribed;
@@ -30,9 +31,8 @@ void compare(Subscription& entry, const Reviewed& reviewed, const Mod& mod, cons
 
 }
 
-Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed) {
-    Registry registry =
-        TRY(load_subscription_registry(TRY(store.read([](const Core& core) { return core.data_folder; }))));
+Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed, const Subscriptions& subscriptions) {
+    Registry registry = TRY(subscriptions.load(TRY(store.read([](const Core& core) { return core.data_folder; }))));
     if (registry.entries.empty()) return registry;
     const auto mods = TRY(reviewed_source_mods(reviewed));
     for (auto& [id, entry] : registry.entries) {
@@ -54,6 +54,8 @@ Looks look_at_mods(Store& store, const Reviewed& reviewed, const Registry& regis
         if (!install) continue;
         looks.push_back(files::look_of(install->mods));
         looks.push_back(files::look_of(workshop::pack_file(install->mods, uuid_of(mod.id), "nrm")));
+        if (const auto policy = mod.managed_native ? load_native_policy(reviewed) : fail(""))
+            looks.push_back(files::look_of(install->mods / policy->library.path));
     }
     return looks;
 }

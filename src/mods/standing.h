@@ -9,7 +9,7 @@
 namespace mods {
 
 // The registry, with the versions that are in the games. A subscribed mod that is not as it was there is due at once.
-Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed);
+Result<Registry> load_present_registry(Store& store, const Reviewed& reviewed, const Subscriptions& subscriptions);
 
 // The same as long as nobody touched the player's mods and the games have the copies that they had. Reads no file.
 using Looks = std::vector<std::optional<files::Look>>;

@@ -29,4 +29,22 @@ Result<> save_subscription_registry(const files::Path& data_folder, const Regist
                                    store::source_mods_file.limit);
 }
 
+Result<Registry> Subscriptions::load(const files::Path& data_folder) const {
+    const auto kept = TRY(unwritten.lock());
+    return *kept ? Result<Registry>(**kept) : load_subscription_registry(data_folder);
+}
+
+Result<> Subscriptions::save(const files::Path& data_folder, const Registry& registry) {
+    const auto kept = TRY(unwritten.lock());
+    TRY(save_subscription_registry(data_folder, registry));
+    kept->reset();
+    return {};
+}
+
+Result<> Subscriptions::record(const files::Path& data_folder, const Registry& registry) {
+    auto saved = save(data_folder, registry);
+    if (!saved) *TRY(unwritten.lock()) = registry;
+    return saved;
+}
+
 }

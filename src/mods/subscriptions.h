@@ -1,4 +1,5 @@
 #pragma once
+#include "base/guarded.h"
 #include "files/files.h"
 #include "json/table.h"
 #include <map>
@@ -28,6 +29,19 @@ struct Registry {
 
 Result<Registry> load_subscription_registry(const files::Path& data_folder);
 Result<> save_subscription_registry(const files::Path& data_folder, const Registry& registry);
+
+// The same for the running launcher, which does not forget what a full disk refuses to take: else it would fetch a mod
+// that failed again and again.
+class Subscriptions {
+public:
+    Result<Registry> load(const files::Path& data_folder) const;
+    Result<> save(const files::Path& data_folder, const Registry& registry);
+    // For what has happened already: also when it cannot be written it counts, until the next save.
+    Result<> record(const files::Path& data_folder, const Registry& registry);
+
+private:
+    mutable Guarded<std::optional<Registry>> unwritten{Rank::leaf, "The mod subscription registry is busy."};
+};
 
 }
 

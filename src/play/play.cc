@@ -5,6 +5,7 @@
 #include "launch/start.h"
 #include "launch/tracking.h"
 #include "library/document.h"
+#include "mods/schedule.h"
 #include "preferences/document.h"
 #include "saves/automatic_sync.h"
 #include "storage/busy.h"

@@ -1,7 +1,7 @@
 #pragma once
 #include "community/account.h"
 #include "engines/openmw/registry.h"
-#include "mods/actions.h"
+#include "mods/change.h"
 #include "net/client.h"
 #include "saves/cloud_requests.h"
 

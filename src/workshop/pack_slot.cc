@@ -53,6 +53,11 @@ Result<files::File> lock_activation(const Path& mods) {
     }
 }
 
+Result<> ensure_room(const Path& mods, std::uint64_t bytes) {
+    constexpr std::uint64_t for_records = 4 * 1'048'576;
+    return bytes > 0 ? files::ensure_free_space(mods, bytes + for_records, "the game's mods") : Result<>();
+}
+
 Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::string_view extension) {
     const bool is_named_well = is_one_of(extension, {"rtz", "nrm"}) && is_canonical_uuid(key);
     if (!is_named_well || files::is_link(mods)) return fail(files_conflict);
@@ -64,11 +69,6 @@ Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::str
 
 Path PackSlot::incoming() const { return state / incoming_name; }
 Path PackSlot::retired() const { return state / retired_name; }
-
-Result<> PackSlot::ensure_room(std::uint64_t bytes) const {
-    constexpr std::uint64_t for_records = 4 * 1'048'576;
-    return bytes > 0 ? files::ensure_free_space(state, bytes + for_records, "the game's mods") : Result<>();
-}
 
 // ---- the receipt
 

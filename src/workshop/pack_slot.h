@@ -12,6 +12,8 @@ Path pack_file(const Path& mods, std::string_view key, std::string_view extensio
 // Held while packs of the folder come and go, or change their order. Taken after a pack's own lock. Whoever has it is
 // soon done: he is waited for, for two seconds at most.
 Result<files::File> lock_activation(const Path& mods);
+// Asked before that many bytes arrive: whether the disk takes them, and what the launcher writes down afterwards.
+Result<> ensure_room(const Path& mods, std::uint64_t bytes);
 
 // Keeps everybody else from the pack until it is destroyed.
 class PackSlot {
@@ -23,8 +25,7 @@ public:
     Path incoming() const;                                    // the next pack, while it arrives
     Path retired() const;                                     // the one before, while it makes room
     Result<files::File> lock_activation() const { return workshop::lock_activation(pack.parent_path()); }
-    // Asked before that many bytes arrive: whether the disk takes them, and what the launcher writes down afterwards.
-    Result<> ensure_room(std::uint64_t bytes) const;
+    Result<> ensure_room(std::uint64_t bytes) const { return workshop::ensure_room(pack.parent_path(), bytes); }
 
     Result<Receipt> receipt() const;
     Result<> write(const Receipt& receipt) const;

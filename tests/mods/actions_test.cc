@@ -1,6 +1,8 @@
 #include "mods/actions.h"
 #include "base/clock.h"
 #include "json/read.h"
+#include "mods/install.h"
+#include "mods/schedule.h"
 #include "preferences/document.h"
 #include "support/installation.h"
 #include "support/local_service.h"
@@ -312,4 +314,84 @@ TEST_CASE("what keeps a mod that is brought along out is told of that mod too") 
     CHECK(player.act(sky, "repair") == "null");
     player.look();
     CHECK(player.standing(stars) == "subscribed 1.0.0 installed -");
+}
+
+TEST_CASE("a mod that came back and is required by another one stays, says so and costs nothing until that has gone") {
+    if (!has_samples()) return;
+    Player player;
+    REQUIRE(player.act(sky, "subscribe") == "null");
+    const files::Path own = player.mods / "owl.nrm";
+    player.play_copy("other copy");
+    REQUIRE(player.act(sky, "unsubscribe") == "null");
+    player.play_copy("game");
+    write_text(own, make_mod(mod_manifest("owl", "1.0.0", R"(, "dependencies": ["evening_sky"])")));
+    player.look();
+    CHECK(player.standing(sky) == "left 1.0.0 unsubscribed The owl requires this pack. Remove or update the dependent "
+                                  "mods before retrying.");
+    const auto registry = files::look_of(player.folder / "source-mods-v1.json");
+    player.look();
+    CHECK(files::look_of(player.folder / "source-mods-v1.json") == registry);
+
+    std::filesystem::remove(own);
+    player.look();
+    CHECK(player.files().empty());
+    CHECK(player.standing(sky) == "left - unsubscribed -");
+}
+
+TEST_CASE("a mod can be left when the player has a copy of the game of his own") {
+    if (!has_samples()) return;
+    Player player;
+    REQUIRE(player.act(sky, "subscribe") == "null");
+    auto own = *(*player.store.lock())->library->find("zelda64");
+    own.managed.reset();
+    REQUIRE(library::put_library_entry(*(*player.store.lock())->library, own));
+    CHECK(player.act(sky, "unsubscribe") == "null");
+    CHECK(player.entry(sky).status == Status::unsubscribed_game_absent_files_kept);
+    CHECK(player.files().size() == 1);
+}
+
+TEST_CASE("while somebody else changes the game's mods, one that comes has to wait and has not failed") {
+    if (!has_samples()) return;
+    Player player;
+    {
+        std::filesystem::create_directories(player.mods);
+        const auto others = workshop::lock_activation(player.mods);
+        CHECK(player.act(sky, "subscribe") == std::string("! ") + workshop::change_in_progress);
+    }
+    CHECK(player.standing(sky) == "subscribed - queued -");
+    player.look();
+    CHECK(player.standing(sky) == "subscribed 1.0.0 installed -");
+}
+
+TEST_CASE("a mod that the player never asked for has no failure of its own") {
+    if (!has_samples()) return;
+    Player player;
+    const Package package = find_supported_managed_mod(Reviewed(), sky)->managed.value();
+    player.service.script("GET " + package.archive_url, Reply{200, std::string(package.archive_bytes, '\0')});
+    CHECK(player.act(stars, "subscribe").starts_with("! The mod archive did not match"));
+    CHECK(player.entry(stars).error);
+    CHECK_FALSE(player.entry(sky).error);
+}
+
+TEST_CASE("what a full disk does not take is remembered: a mod that failed rests for its hour") {
+    if (!has_samples()) return;
+    Player player;
+    const Package package = find_supported_managed_mod(Reviewed(), sky)->managed.value();
+    const std::string address = "GET " + package.archive_url;
+    player.service.script(address, Reply{200, std::string(package.archive_bytes, '\0')});
+    player.set_offline(true);
+    player.act(sky, "subscribe");
+    player.set_offline(false);
+    files::interfere([](files::Step step, const files::Path& path) {
+        const bool is_full = step == files::Step::write && path.native().contains("source-mods");
+        return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+    });
+    for (int i = 0; i < 3; ++i) player.look();
+    files::interfere({});
+    CHECK(player.service.asked(address).size() == 1);
+    CHECK(player.standing(sky).starts_with("subscribed - needs-attention The mod archive did not match"));
+    CHECK_FALSE(player.entry(sky).error);                     // the file knows nothing of it
+    player.service.unscript(address);
+    CHECK(player.act(sky, "update") == "null");
+    CHECK(player.entry(sky).status == Status::installed);
 }

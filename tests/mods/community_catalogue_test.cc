@@ -44,6 +44,7 @@ TEST_CASE("the community's catalogue is asked with valid filters only, without a
     const auto asked = player.service.asked().back();
     CHECK(asked.query == "kind=mod&q=first+stars+%26+more&game=&source=&page=2");
     CHECK(asked.header("x-quellspire-session").empty());
+    CHECK(asked.header("user-agent").empty());
     std::string long_text;
     for (int i = 0; i < 80; ++i) long_text += "é";
     CHECK(is_accepted(R"({"q": ")" + long_text + R"("})"));

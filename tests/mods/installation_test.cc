@@ -38,13 +38,16 @@ TEST_CASE("mods change only in the game as the launcher installed it") {
     CHECK(install == VerifiedInstall{root / "mods", program, "v1.2.0", sha256});
     CHECK(files::kind_of(install.mods) == files::Kind::missing);
 
-    const auto gate = [&](const VerifiedInstall& earlier, std::string minimum = "1.2.0") {
+    using mods::NativeStep;
+    const auto gate = [&](const VerifiedInstall& earlier, std::string minimum = "1.2.0",
+                          NativeStep step = NativeStep::install) {
         const auto passed = mods::check_native_change_gate(
-            **player.store.lock(), earlier, {.game_id = "zelda64", .minimum_game_version = std::move(minimum)});
+            **player.store.lock(), earlier, {.game_id = "zelda64", .minimum_game_version = std::move(minimum)}, step);
         return passed ? "" : passed.error().text;
     };
     CHECK(gate(install) == "");
     CHECK(gate(install, "1.2.1") == "Update the managed raradu build before using this native mod.");
+    CHECK(gate(install, "1.2.1", NativeStep::remove) == "");
     record("1.10.0");
     CHECK(gate(install) == "The managed game changed. Retry the native mod change when the game is closed.");
     const VerifiedInstall newer = verify().value();

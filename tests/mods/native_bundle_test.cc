@@ -29,6 +29,7 @@ struct Player : Profile {
     std::string library, payload, policies;
     Policy policy = load_native_policy(Reviewed()).value();
     Reviewed reviewed;
+    Subscriptions subscriptions;
 
     Player() {
         reviewed.source_mods = "[]";
@@ -69,7 +70,7 @@ struct Player : Profile {
     Registry registry() const { return load_subscription_registry(folder.path).value(); }
     Subscription entry() const { return registry().entries[policy.id]; }
     std::string act(std::string_view action) {
-        ModChange change{store, client, reviewed, {}, folder.path, registry()};
+        ModChange change{store, client, reviewed, subscriptions, {}, folder.path, registry()};
         const Mod mod = find_supported_managed_mod(reviewed, policy.id).value();
         const auto done = run_source_mod_action(change, mod, action);
         return done ? "" : workshop::held_message(done.error());
@@ -121,6 +122,24 @@ TEST_CASE("a mod with code of its own comes, stays, comes back and goes with its
     CHECK(player.is_installed());
     CHECK(player.downloads() == 1);
     CHECK(player.count_changes() == 0);                       // what they moved away was the release's own
+}
+
+TEST_CASE("a mod can leave an older version of the game than it was made for, and a changed library is noticed") {
+    Player player;
+    REQUIRE(player.act("subscribe") == "");
+    const auto looks = [&] { return look_at_mods(player.store, player.reviewed, player.registry()); };
+    const auto before = looks();
+    write_text(player.library_file, player.library);
+    CHECK(looks() != before);
+
+    auto core = player.store.lock().value();
+    auto older = *core->library->find("zelda64");
+    older.managed->current.version = "v1.1.9";
+    REQUIRE(library::put_library_entry(*core->library, older));
+    core.release();
+    CHECK(player.act("update") == "Update the managed raradu build before using this native mod.");
+    CHECK(player.act("unsubscribe") == "");
+    CHECK(player.is_gone());
 }
 
 TEST_CASE("only the reviewed archive brings a library, and only beside mods that it gets on with") {

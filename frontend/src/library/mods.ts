@@ -34,6 +34,9 @@ export async function loadMods() {
     if (answer.ok) reviewedMods.value = await answer.json();
 }
 
+/// Those that the launcher installs into the game.
+export const modsFor = (gameId: string) => reviewedMods.value.filter(mod => mod.installs && mod.game === gameId);
+
 /// Whether what the game takes has to wait until the player stops playing it, or anything, as the settings have it.
 export const comesAfterPlay = (gameId: string) =>
     runningOf.value.has(gameId) || !!settings.value?.pauseDownloadsWhilePlaying && running.value.length > 0;

@@ -1,5 +1,6 @@
 import {gameWithPacks, installedPacks} from '../library/workshop';
 import type {Game} from '../library/games';
+import {modsFor} from '../library/mods';
 import {openmw} from '../library/openmw';
 import {LoadOrder} from './load-order';
 import {OpenmwProfiles} from './openmw-profiles';
@@ -9,12 +10,14 @@ import {WorkshopPacks} from './workshop-packs';
 
 const hasAddOns = ({id, entry}: Game) => id === 'openttd' && !!entry?.managed;
 
-export const hasMods = ({game}: {game: Game}) => [gameWithPacks, openmw].includes(game.id) || hasAddOns(game);
+export const hasMods = ({game}: {game: Game}) =>
+    [gameWithPacks, openmw].includes(game.id) || hasAddOns(game) || modsFor(game.id).length > 0;
 
 /// Whatever the game takes, each in a section of its own.
 export function GameMods({game}: {game: Game}) {
     if (game.id === openmw) return <OpenmwProfiles game={game} />;
     if (hasAddOns(game)) return <div class="sheet"><AddOns game={game} /></div>;
+    if (game.id !== gameWithPacks) return <div class="sheet"><ReviewedMods game={game} /></div>;
     return (
         <div class="columns">
             <div>

@@ -8,6 +8,7 @@ import {Cover} from '../cover/cover';
 import {OwnPicture} from '../cover/own-picture';
 import {gameOf, isThere, lastPlay, wayToPlay, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
+import {loadMods} from '../library/mods';
 import {importProgram, install, newestRelease, play, playInBrowser, startAdvice, wantsDisc} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
@@ -165,6 +166,7 @@ export function GamePage() {
     const game = gameOf(place2.value);
     useNewestRelease(game);
     useRecordings(game.id);
+    useEffect(() => void loadMods(), []);
     if (!isThere(game))
         return <Empty title="This game is no longer here"><a class="button" href="#/">Open your library</a></Empty>;
     return (

@@ -6,7 +6,7 @@ import {watch} from '../core/watch';
 import {joined} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    comesAfterPlay, loadMods, lookAtMods, modChanges, modSubscriptions, reviewedMods, stopMod, type ReviewedMod,
+    comesAfterPlay, lookAtMods, modChanges, modsFor, modSubscriptions, reviewedMods, stopMod, type ReviewedMod,
 } from '../library/mods';
 import {withTitles} from '../library/workshop';
 import {Button} from '../parts/button';
@@ -21,9 +21,10 @@ type Action = 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe';
 /// Where it stands, in a sentence. What went wrong is told in the core's own.
 function standing({subscribed, version, status, error}: ModSubscription, {id, entry}: Game) {
     const what = !!version && `Version ${version}.`;
-    if (error) return joined(' ', what, withTitles(error));
+    const cameBack = !subscribed && !!version && 'It came back with the game.';
+    if (error) return joined(' ', what, cameBack, withTitles(error));
     if (status === 'unsubscribed-local-copy-kept') return 'Its file was changed on this PC and stays there.';
-    if (!subscribed) return joined(' ', what, !!version && 'It came back with the game, and leaves by itself.');
+    if (!subscribed) return joined(' ', what, cameBack, cameBack && 'It leaves by itself.');
     const comes = !entry ? 'Comes with the game.' : comesAfterPlay(id) ? 'Comes when you have stopped playing.'
         : 'Comes by itself.';
     return joined(' ', what, !version && comes, status === 'restored' && 'Stays as it is until you update it.');
@@ -76,9 +77,8 @@ function ModRow({mod, game}: {mod: ReviewedMod; game: Game}) {
 
 export function ReviewedMods({game}: {game: Game}) {
     const own = useAnswer(lookAtMods);
-    useEffect(() => void loadMods(), []);
     useEffect(() => watch(10, own.look), []);
-    const mods = reviewedMods.value.filter(mod => mod.installs && mod.game === game.id);
+    const mods = modsFor(game.id);
     return mods.length > 0 && (
         <section class="workshop-packs">
             <h2>Mods</h2>
