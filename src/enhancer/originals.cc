@@ -265,8 +265,8 @@ Result<> Originals::check_backups(const Path& root, const GoOn& go_on) {
 // After an update of the game another file may come at this position: no backup takes the place of an earlier one.
 std::string Originals::free_name(const Next& next) const {
     for (std::size_t number = next.position;; ++number) {
-        std::string name =
-            fmt::format("{}{:03}_{}", rules->prefix, number, ascii_lower(next.place.filename().native()));
+        const std::string slot = number == of_tuning ? "tuning" : fmt::format("{:03}", number);
+        std::string name = fmt::format("{}{}_{}", rules->prefix, slot, ascii_lower(next.place.filename().native()));
         if (files::kind_of(folder / name) == files::Kind::missing) return name;
     }
 }
@@ -327,11 +327,13 @@ Result<> Originals::give_back(const Path& root, const GoOn& go_on) {
             const Path staged = Path(place) += suffix;
             if (files::kind_of(staged) == files::Kind::file) (void)files::remove(staged);
         }
-        if (item.existed_before)
+        if (!item.existed_before) {
+            if (files::kind_of(place) == files::Kind::file && files::remove(place))
+                return fail("Injected proxy DLL is still locked by the game. Close the game first and retry.");
+        } else if (files::sha256_file(place, go_on) != *item.original_sha256) {
             TRY(copy_to_place({backup(item), place, rules->return_suffix}, *item.original_sha256, rules->returning,
                               go_on));
-        else if (files::kind_of(place) == files::Kind::file && files::remove(place))
-            return fail("Injected proxy DLL is still locked by the game. Close the game first and retry.");
+        }                                                     // else nobody needs to write in its folder
     }
     return {};
 }

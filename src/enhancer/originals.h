@@ -55,6 +55,7 @@ public:
     Result<> check_backups(const Path& root, const GoOn& go_on);
     // Before `place` gets another file: backs up what lies there and lists it, unless that was done for an earlier one.
     struct Next { std::string relative_path; Path place; std::size_t position; std::string installed_sha256; };
+    static constexpr std::size_t of_tuning = -1;              // its position, before all others
     Result<> keep(const Next& next, const GoOn& go_on);
     Result<> save();
 

@@ -48,7 +48,7 @@ Result<> write_tuning(const Subject& game, const Tuning& tuning, const GoOn& go_
     if (!place) return fail("Unsafe dlss5.ini path.");
     if (files::is_link(*place)) return fail("dlss5.ini cannot be a symbolic link.");
     const std::string text = tuning_text(tuning);
-    TRY(originals->keep({relative, *place, 0, sha256_hex(text)}, go_on));
+    TRY(originals->keep({relative, *place, Originals::of_tuning, sha256_hex(text)}, go_on));
     if (files::replace(*place, text, Path(*place) += pack_suffix))
         return fail("Could not write dlss5.ini tuning profile into game folder.");
     return {};

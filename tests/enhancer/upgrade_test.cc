@@ -89,6 +89,7 @@ TEST_CASE("a pack goes beside the game's program and its neural part beside its 
     CHECK(now["DXGI.dll"] == x64_library("hook"));
     CHECK(now["plugins/nvngx_dlssnr.dll"] == x64_library("neural"));
     CHECK(now["dlss5.ini"].contains("Preset=anti-slop-balanced\n"));
+    CHECK(text_in(game.backups / "boats/exp_orig_tuning_dlss5.ini") == "; mine");
     CHECK_FALSE(now.contains("dxgi.dll"));
 
     const auto tune = [&](std::string tuning) {
@@ -116,6 +117,19 @@ TEST_CASE("newer libraries and a pack never take each other's files for original
     CHECK(is_done(game(roll_back)));
     CHECK(is_done(game(restore)));
     CHECK(game.now() == game.original);
+}
+
+TEST_CASE("where nobody may write to a game, no backup stays for ever") {
+    for (const Work& work : {works[0], works[2]}) {
+        Prepared game(work);
+        files::interfere([&](files::Step, const files::Path& path) {
+            return std::make_error_code(files::path_inside(game.root, path) ? std::errc::permission_denied : std::errc());
+        });
+        CHECK_FALSE(is_done(game(work.command)));
+        CHECK(is_done(game(work.way_back)));
+        files::interfere({});
+        CHECK(content_of(game.backups) == FolderContent());
+    }
 }
 
 TEST_CASE("wherever the launcher is killed, no original is lost and the same button finishes the work") {
