@@ -17,6 +17,7 @@ import {ask, closeDialog, confirm, prepareQuestion} from '../parts/dialog';
 import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
 import {Backups} from './backups';
+import {OwnFilesFirst} from './game-picture';
 import {hasCaptures} from './game-recordings';
 import {ReleaseChannel} from './openttd-channel';
 
@@ -200,7 +201,10 @@ export const leave = (game: Game) => (game.entry!.managed ? confirm(
     'Uninstall', () => uninstall(game.id),
 ) : confirm(
     `Remove ${game.title}?`,
-    `It leaves the library. Nothing on the disk is deleted.${game.entry!.custom ? whatGoesWith(game.id) : ''}`,
+    <>
+        It leaves the library. Nothing on the disk is deleted.{game.entry!.custom && whatGoesWith(game.id)}
+        <OwnFilesFirst gameId={game.id} />
+    </>,
     'Remove', () => remove(game),
 ));
 

@@ -116,7 +116,7 @@ export function GameLaunch({game}: {game: Game}) {
                 )}
             </section>
             <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
-            <GamePicture game={game} />
+            <GamePicture key={id} game={game} />
         </div>
     );
 }

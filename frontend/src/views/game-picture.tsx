@@ -1,27 +1,34 @@
-import {useSignal, type Signal} from '@preact/signals';
+import type {Signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {invoke, Refusal} from '../core/api';
-import type {Commands} from '../core/commands';
+import {invoke} from '../core/api';
 import type {PackTuning, PictureReport} from '../core/records';
 import {path} from '../core/route';
 import {count, joined} from '../core/words';
 import type {Game} from '../library/games';
+import {
+    cancelUpgrade, savePicture, saveTuning, upgrade, upgrading, type PictureChange,
+} from '../library/pictures';
 import {Button} from '../parts/button';
 import {Progress, Row, Select, Setting, Slider, Switch} from '../parts/controls';
-import {ask} from '../parts/dialog';
+import {ask, closeDialog} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
 
 interface Props {
     gameId: string;
     report: Signal<PictureReport>;
+    look: () => Promise<void>;
 }
 
-type Change = Omit<Parameters<Commands['exe_rtx_set_auto_upscale']>[0], 'gameId'>;
 type Command = 'exe_rtx_restore_original_dlls' | 'exe_rtx_apply_experimental_pack' | 'exe_rtx_remove_experimental_pack';
 
-const doing = ({gameId, report}: Props, command: Command) => async () => {
-    report.value = await invoke(command, {gameId});
+const doing = ({gameId, report, look}: Props, command: Command) => async () => {
+    try {
+        report.value = await invoke(command, {gameId});
+    } catch (refusal) {
+        await look();                                         // some files may have changed
+        throw refusal;
+    }
 };
 
 const qualities = [
@@ -31,17 +38,15 @@ const qualities = [
 
 /// The picture that is drawn above the game's window from Play on.
 function DrawnAnew({gameId, report}: Props) {
-    const {autoAttachUpscaler: enabled, qualityPreset, sharpness} = report.value.settings;
-    const save = async (change: Partial<Change>) => {
-        report.value = await invoke('exe_rtx_set_auto_upscale', {gameId, enabled, ...change});
-    };
+    const {autoAttachUpscaler: isOn, qualityPreset, sharpness} = report.value.settings;
+    const save = (change: PictureChange) => savePicture(gameId, report, change);
     return (
         <>
             <Setting label="Sharper picture"
                 hint="From Play on, the game’s window is drawn anew: sharper and with better light. No file changes.">
-                <Switch isOn={enabled} change={enabled => save({enabled})} />
+                <Switch isOn={isOn} change={enabled => save({enabled})} />
             </Setting>
-            {enabled && (
+            {isOn && (
                 <>
                     <Setting label="Sharpness" hint={sharpness === null ? 'As for all games' : `${sharpness} %`}>
                         <Slider label="Sharpness" value={sharpness ?? 75} change={sharpness => save({sharpness})} />
@@ -56,51 +61,36 @@ function DrawnAnew({gameId, report}: Props) {
     );
 }
 
-/// Nobody has looked at the archive that a connection would bring.
-const explained = (refusal: Refusal) => (refusal.code !== 'not_reviewed' ? refusal
-    : new Refusal(`${refusal.message} Nobody has reviewed the newer libraries for Tolvu yet, so none are installed.`));
-
-/// Newer libraries in the place of the game's own. They may have to be fetched first.
-function Upgrade({gameId, report}: Props) {
-    const state = useSignal<'' | 'working' | 'cancelled'>('');
+/// Newer libraries in the place of the game's own, unless something speaks against it. They may have to be fetched
+/// first.
+function Upgrade({against, ...props}: Props & {against: string}) {
+    const {gameId, report} = props, isGoing = upgrading.value.includes(gameId);
     const {upgradableCount, backupPresent, streamlineSdkReady} = report.value;
     const version = report.value.settings.dlssUpgradedVersion;
-    const upgrade = async () => {
-        state.value = 'working';
-        try {
-            report.value = await invoke('exe_rtx_apply_dlss_upgrade', {gameId});
-        } catch (refusal) {
-            if (state.peek() !== 'cancelled') throw explained(refusal as Refusal);
-        } finally {
-            state.value = '';
-        }
-    };
-    const cancel = async () => {
-        await invoke('cancel_library_move', {gameId});
-        state.value = 'cancelled';
-    };
     const news = 'NVIDIA’s RTX cards draw a better picture with them. The game’s own ones are kept.';
     return (
         <>
             <Row label="Newer libraries"
                 hint={joined(' ', !!version && `The game has ${version}.`,
-                    upgradableCount > 0 ? news : !version && 'The game has the newest ones.')}>
+                    against || (upgradableCount > 0 ? news : !version && 'The game has the newest ones.'))}>
                 <span class="buttons">
                     {backupPresent && (
-                        <Button icon="back" act={doing({gameId, report}, 'exe_rtx_restore_original_dlls')}>
+                        <Button icon="back" act={doing(props, 'exe_rtx_restore_original_dlls')} disabled={isGoing}>
                             Put the game’s own back
                         </Button>
                     )}
-                    {upgradableCount > 0 && <Button icon="downloads" act={upgrade}>Put them in</Button>}
+                    {!against && upgradableCount > 0 && (
+                        <Button icon="downloads" act={() => upgrade(gameId)} disabled={isGoing}>Put them in</Button>
+                    )}
                 </span>
             </Row>
-            {state.value && (
+            {isGoing && (
                 <div class="movement">
                     <div class="job-progress">
                         <Progress label="Newer libraries" />
                         <small>{streamlineSdkReady ? 'Replacing them…' : 'Fetching them, up to 310 MB…'}</small>
                     </div>
-                    <Button act={cancel}>Cancel</Button>
+                    <Button act={() => cancelUpgrade(gameId)}>Cancel</Button>
                 </div>
             )}
         </>
@@ -108,10 +98,10 @@ function Upgrade({gameId, report}: Props) {
 }
 
 /// What the game brings to draw its picture, and what can be done about it.
-function Libraries({game, gameId, report}: Props & {game: Game}) {
-    const {dlssTargets, otherUpscalers, antiCheatDetected, dllUpgradeAllowed, backupPresent} = report.value;
+function Libraries({game, ...props}: Props & {game: Game}) {
+    const {dlssTargets, otherUpscalers, antiCheatDetected, dllUpgradeAllowed, backupPresent} = props.report.value;
     const names = dlssTargets.map(({relativePath, featureLabel}) => `${relativePath}: ${featureLabel}`);
-    const why = antiCheatDetected.length
+    const against = dllUpgradeAllowed || !names.length ? '' : antiCheatDetected.length
         ? `${antiCheatDetected.join(', ')} guards this game. Other files in it could cost you your account, so Tolvu `
             + 'changes none.'
         : game.entry!.managed ? 'Tolvu installed this game and keeps its files as they were published.'
@@ -123,8 +113,7 @@ function Libraries({game, gameId, report}: Props & {game: Game}) {
                     hint={joined(', ', names.length > 0 && 'NVIDIA DLSS', ...otherUpscalers)} />
             )}
             {names.length > 0 && <FileList title={count(names.length, 'library', 'libraries')} files={names} />}
-            {dllUpgradeAllowed || backupPresent ? <Upgrade gameId={gameId} report={report} />
-                : names.length > 0 && <Row label="Newer libraries" hint={why} />}
+            {(names.length > 0 || backupPresent) && <Upgrade {...props} against={against} />}
         </>
     );
 }
@@ -141,9 +130,7 @@ const shares = [
 
 function Tuning({gameId, report}: Props) {
     const tuning = report.value.settings.experimentalTuning;
-    const save = async (change: Partial<PackTuning>) => {
-        report.value = await invoke('exe_rtx_save_experimental_tuning', {gameId, tuning: {...tuning, ...change}});
-    };
+    const save = (change: Partial<PackTuning>) => saveTuning(gameId, report, change);
     return (
         <div class="settings">
             <p class="soft">For packs with neural libraries. It counts from the game’s next start.</p>
@@ -182,13 +169,15 @@ function Pack(props: Props) {
     return (
         <>
             <Row label="Experimental pack"
-                hint={isIn ? `${source ? `“${source}”` : 'A pack'} is in the game. Taking it out brings every file back.`
+                hint={isIn ? `${source ? `“${source}”` : 'A pack'} is in the game. Removing it brings every file back.`
                     : 'OptiScaler, RenoDX or neural libraries that you got elsewhere. Tolvu cannot tell whether they '
                         + 'are safe or fit the game.'}>
                 <span class="buttons">
                     {isIn && <Button onClick={() => ask('Tuning', <Tuning {...props} />)}>Tuning…</Button>}
                     {isIn && (
-                        <Button icon="back" act={doing(props, 'exe_rtx_remove_experimental_pack')}>Take it out</Button>
+                        <Button icon="back" act={doing(props, 'exe_rtx_remove_experimental_pack')}>
+                            Remove experimental pack
+                        </Button>
                     )}
                     {!isIn && <Button icon="folder" act={choose(false)}>Choose a file…</Button>}
                     {!isIn && <Button icon="folder" act={choose(true)}>Choose a folder…</Button>}
@@ -203,12 +192,27 @@ function Pack(props: Props) {
     );
 }
 
+/// For somebody who is about to remove a game: while it is out of the library, no button brings its files back.
+export function OwnFilesFirst({gameId}: {gameId: string}) {
+    const {answer} = useAnswer(() => invoke('exe_rtx_inspect', {gameId}), [gameId]);
+    if (!answer.value?.backupPresent && !answer.value?.experimentalActive) return null;
+    return (
+        <>
+            {' Libraries that Tolvu put into the game stay there. '}
+            <a class="news" href={`#/game/${gameId}/launch/picture`} onClick={closeDialog}>
+                Bring its own back first
+            </a>
+        </>
+    );
+}
+
 export function GamePicture({game}: {game: Game}) {
     const {id: gameId, entry} = game, section = useRef<HTMLElement>(null);
-    const {answer, refusal} = useAnswer(() => invoke('exe_rtx_inspect', {gameId}), [gameId, entry]);
+    const {answer, refusal, look} =
+        useAnswer(() => invoke('exe_rtx_inspect', {gameId}), [entry, upgrading.value.includes(gameId)]);
     const isWanted = path.value.endsWith('/launch/picture'), isThere = !!answer.value;
     useEffect(() => void (isWanted && isThere && section.current!.scrollIntoView()), [isWanted, isThere]);
-    const props = {gameId, report: answer as Signal<PictureReport>};
+    const props = {gameId, report: answer as Signal<PictureReport>, look};
     return (
         <section class="settings" ref={section}>
             <h2>Picture</h2>
