@@ -10,11 +10,19 @@ import {placeBelow, placeBeside} from './place';
 import {tell} from './toast';
 import './refusal.css';
 
+interface Said {
+    text: string;
+    remedy?: Remedy;
+}
+
 /// What the core answered last, beside what the player had pressed.
-const said = signal<{text: string; beside: Element; remedy?: Remedy} | null>(null);
+const said = signal<Said & {beside: Element} | null>(null);
 
 /// The next try takes it back, and so does another page.
 export const unsay = () => void (said.value = null);
+
+/// For what has no place beside anything.
+const announce = ({text, remedy}: Said) => tell(text, remedy && {word: remedy.label, act: remedy.act});
 
 /// The page's main button, unless it is scrolled away.
 function mainButton() {
@@ -33,7 +41,7 @@ export async function attempt(control: Element, act: () => unknown, from = page.
         const {message: text, remedy, gameId} = await withCause(refusal as Refused);
         const beside = pressed.isConnected ? pressed : page.peek() === from && mainButton();
         if (beside) said.value = {text, beside, remedy};
-        else tell(joined(': ', gameId && gameOf(gameId).title, text), remedy && {word: remedy.label, act: remedy.act});
+        else announce({text: joined(': ', gameId && gameOf(gameId).title, text), remedy});
         const asked = control.closest('dialog')?.querySelector<HTMLInputElement>('input[autofocus]');
         if (asked?.value === '') asked.focus();               // most likely that is what was missed
     }
@@ -55,7 +63,8 @@ const isFreeOf = (kind: string) => (room: DOMRect) =>
     ![...document.querySelectorAll(kind)].flatMap(one => [...roomsOf(one)]).some(({left, right, top, bottom}) =>
         left < room.right && right > room.left && top < room.bottom && bottom > room.top);
 
-/// A click takes it away, also one on the refusal itself. It goes with what it stands beside.
+/// A click takes it away, also one on the refusal itself. Where what it stands beside goes by itself, it can still be
+/// read as a message; a dialog takes it along.
 export function Refusal() {
     const bubble = useRef<HTMLDivElement>(null), now = said.value;
     useEffect(() => unsay, []);
@@ -63,7 +72,11 @@ export function Refusal() {
         const shown = bubble.current;
         if (!now || !shown) return;
         shown.showPopover();
-        const left = new MutationObserver(() => now.beside.isConnected || unsay());
+        const left = new MutationObserver(() => {
+            if (now.beside.isConnected || said.peek() !== now) return;
+            unsay();
+            if (!now.beside.closest('dialog')) announce(now);
+        });
         left.observe(document.body, {childList: true, subtree: true});
         const isFree = placeBeside(shown, now.beside, isFreeOf(`${controls}, ${texts}`), isFreeOf(controls));
         const head = isFree ? null : now.beside.closest<HTMLElement>('.page > header');

@@ -60,16 +60,26 @@ function isKept({file}: Shown) {
 
 const pictureAt = (hash: string) => mediaSource(addressOf(hash));
 
+/// Before a picture that did not come is asked for again, in milliseconds.
+const rest = 15_000;
+
 /// The first is shown large, and so from its own file.
 function Tile({item, isLarge, open}: {item: Shown; isLarge: boolean; open: () => void}) {
     const small = smallPictureFor(item), cover = coverFor(item);
     const shown = useSignal(isLarge ? pictureFor(item).sha256 : small);
+    const miss = () => {
+        const isSmall = shown.value === small;
+        shown.value = isSmall ? '' : small;
+        if (isSmall) setTimeout(() => (shown.value = small), rest);
+    };
     return (
         <li>
             <button type="button" class={`tile ${cover && 'covered'}`} onClick={open}
                 aria-label={joined(': ', item.kind === 'video' ? 'Video' : 'Picture', item.caption)}>
-                <img src={pictureAt(shown.value)} alt="" loading="lazy" decoding="async" draggable={false}
-                    onError={() => (shown.value = small)} />
+                {shown.value && (
+                    <img src={pictureAt(shown.value)} alt="" loading="lazy" decoding="async" draggable={false}
+                        onError={miss} />
+                )}
                 {item.kind === 'video' && <span><Icon name="play" />{position(item.file.metadata.duration ?? 0)}</span>}
                 {cover && <strong>{cover}</strong>}
                 {isKept(item) && <em data-hint="Kept offline"><Icon name="check" /></em>}
@@ -110,10 +120,12 @@ const FilmOf = ({item}: {item: Shown}) => (
 
 /// The small picture stands there until the whole one has come.
 function Picture({item}: {item: Shown}) {
-    const {sha256} = item.file, hasFailed = useSignal(false);
+    const {sha256} = item.file, hasFailed = useSignal(false), hasSmall = useSignal(true);
     return (
         <>
-            <img src={pictureAt(smallPictureFor(item))} alt="" />
+            {hasSmall.value && (
+                <img src={pictureAt(smallPictureFor(item))} alt="" onError={() => (hasSmall.value = false)} />
+            )}
             {hasFailed.value ? (
                 <p role="alert">
                     {copies.value.get(sha256)?.transport.warning}
