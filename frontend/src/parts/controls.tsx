@@ -138,7 +138,7 @@ export function Select<Value extends string>({value, options, change, label}: Se
     return (
         <>
             <button type="button" class="select" popovertarget={id} aria-haspopup="listbox" onKeyDown={openByKey}
-                aria-label={joined(': ', label, shown)} data-hint={label} style={{'--longest': `${longest}`}}>
+                aria-label={label && joined(': ', label, shown)} data-hint={label} style={{'--longest': `${longest}`}}>
                 {shown}
             </button>
             <MenuList id={id} label={label ?? ''} role="listbox">

@@ -54,11 +54,11 @@ const systems = valuesIn(project => project.original);
 const kinds = valuesIn(project => project.kind);
 const genres = valuesIn(project => project.genre);
 
-function Filter({of, all, values}: {of: typeof system; all: string; values: typeof systems}) {
+function Filter({of, label, values}: {of: typeof system; label: string; values: typeof systems}) {
     const offered = new Set(['', ...values.value, of.value]);
     return offered.size > 2 && (
-        <Select label={all} value={of.value} change={value => (of.value = value)}
-            options={[...offered].map(value => [value, value || all] as const)} />
+        <Select label={label} value={of.value} change={value => (of.value = value)}
+            options={[...offered].map(value => [value, value || `Any ${label.toLowerCase()}`] as const)} />
     );
 }
 
@@ -69,9 +69,9 @@ function Projects() {
             <div class="filters">
                 <Choice label="Category" value={category.value} options={categories.value}
                     change={value => (category.value = value)} />
-                <Filter of={system} all="Any system" values={systems} />
-                <Filter of={kind} all="Any kind" values={kinds} />
-                <Filter of={genre} all="Any genre" values={genres} />
+                <Filter of={system} label="System" values={systems} />
+                <Filter of={kind} label="Kind" values={kinds} />
+                <Filter of={genre} label="Genre" values={genres} />
                 <Tick isOn={isReady.value} change={isOn => (isReady.value = isOn)}>Ready to install</Tick>
                 {isFiltered.value && <Button kind="quiet" icon="close" onClick={clear}>Clear</Button>}
             </div>

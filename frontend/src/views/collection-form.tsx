@@ -22,9 +22,10 @@ const noRules: CollectionRules =
 const flags = [['installed', 'Installed'], ['favorite', 'Favourite'], ['unplayed', 'Never played']] as const;
 
 function Rules({rules, change}: {rules: CollectionRules; change: (rules: Partial<CollectionRules>) => void}) {
-    const values = (name: 'platform' | 'kind', read: (project: Project) => string | undefined, any: string) => (
-        <Select label={any} value={rules[name]} change={value => change({[name]: value})}
-            options={[['', any], ...valuesOf(projects.value, read).map(value => [value, value] as const)]} />
+    const values = (name: 'platform' | 'kind', read: (project: Project) => string | undefined, label: string) => (
+        <Select label={label} value={rules[name]} change={value => change({[name]: value})}
+            options={[['', `Any ${label.toLowerCase()}`],
+                ...valuesOf(projects.value, read).map(value => [value, value] as const)]} />
     );
     return (
         <div class="rules" role="group" aria-labelledby="rules">
@@ -34,8 +35,8 @@ function Rules({rules, change}: {rules: CollectionRules; change: (rules: Partial
                     <Tick key={name} isOn={rules[name]} change={isOn => change({[name]: isOn})}>{text}</Tick>
                 ))}
             </div>
-            {values('platform', project => project.original, 'Any system')}
-            {values('kind', project => project.kind, 'Any kind')}
+            {values('platform', project => project.original, 'System')}
+            {values('kind', project => project.kind, 'Kind')}
             <Select label="State" value={rules.backlog} options={backlogNames} change={backlog => change({backlog})} />
             <input type="text" placeholder="Any tag" aria-label="Tag" maxLength={24} value={rules.tag}
                 onInput={event => change({tag: event.currentTarget.value})} />

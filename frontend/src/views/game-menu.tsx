@@ -1,6 +1,6 @@
 import {invoke} from '../core/api';
 import type {ProjectPage} from '../core/commands';
-import {checkRelease, choose, releases, saveSettings, settings} from '../core/state';
+import {checkRelease, choose, isOffline, releases, saveSettings, settings} from '../core/state';
 import {backUp, storing} from '../library/backups';
 import {gameOf, type Game} from '../library/games';
 import {step} from '../library/discovery';
@@ -86,7 +86,9 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
                 {project?.source && (
                     <>
                         <hr />
-                        <Button act={() => lookForRelease(game)}>Look for a new release</Button>
+                        <Button act={() => lookForRelease(game)} disabled={isOffline.value}>
+                            Look for a new release
+                        </Button>
                         <Button act={openProject(game)}>Open its page</Button>
                         {project.guide && (
                             <Button act={openProject(game, {setupGuide: true})}>Open the setup guide</Button>
