@@ -144,7 +144,7 @@ export function Select<Value extends string>({value, options, change, label}: Se
             <MenuList id={id} label={label ?? ''} role="listbox">
                 {() => options.map(([option, text]) => (
                     <button key={option} type="button" class="button" role="option" aria-selected={option === value}
-                        onClick={event => attempt(event.currentTarget, () => change(option))}>
+                        aria-label={text} onClick={event => attempt(event.currentTarget, () => change(option))}>
                         {text}
                     </button>
                 ))}
