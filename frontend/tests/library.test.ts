@@ -38,6 +38,7 @@ test('a search finds what players type, and nothing in the middle of words', () 
         'majoras mask': ['2 Ship'], 'majora\'s': ['2 Ship'], 'doom3': ['RBDOOM'], 'nds': [], 'lands': ['Widelands'],
         'ps one': ['DuckStation'], 'playstation 1': ['DuckStation'], 'genesis': ['ares'],
         'quake 2': ['Yamagi Quake II'], 'quake ii': ['Yamagi Quake II'], 'quake 3': [], 'doom ii': ['Crispy'],
+        'quake i': ['Yamagi Quake II'],
         'vi': ['Vice'], '(': list.map(one => one.title),
     };
     for (const [query, titles] of Object.entries(found))

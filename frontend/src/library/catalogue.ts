@@ -57,6 +57,8 @@ export const plain = (text: string) => text.normalize('NFD').replace(/[\p{M}'’
 const numerals = ['ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix', 'x', 'xi', 'xii', 'xiii', 'xiv', 'xv', 'xvi'];
 const numbers = new Map(numerals.map((numeral, at) => [numeral, `${at + 2}`]));
 const withNumbers = (words: string) => words.split(' ').map(word => numbers.get(word) ?? word).join(' ');
+/// Both, for who is still typing "quake ii".
+const inBothWays = (words: string) => joined(' ', ...new Set([words, withNumbers(words)]));
 
 /// What players type for a system or a genre.
 const usualNames: Record<string, string> = {
@@ -93,7 +95,7 @@ function wordsOf(one: Findable): Words {
             one.project ?? one;
         words = {
             title: withNumbers(plain(one.title)),
-            all: withNumbers(plain(withUsualNames(
+            all: inBothWays(plain(withUsualNames(
                 joined(' ', one.title, id, original, kind, genre, developer, category, text, requirements)))),
         };
         prepared.set(one, words);
