@@ -200,6 +200,8 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     if (arguments != entry.arguments) entry.cartridge_arguments_asset.reset();
     entry.arguments = std::move(arguments);
     entry.working_directory = rebase(profile.working_directory, entry);
+    // An empty folder does not come along into the game's next copy.
+    if (entry.working_directory != profile.working_directory) (void)files::make_folders(*entry.working_directory);
     return entry;
 }
 

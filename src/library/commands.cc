@@ -10,6 +10,7 @@
 #include "storage/busy.h"
 #include "storage/needs.h"
 #include "storage/state.h"
+#include "storage/unfinished.h"
 #include <fmt/format.h>
 
 namespace library {
@@ -110,8 +111,10 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     if (!entry->managed) return fail("Imported files are managed outside Tolvu. Remove the library shortcut instead.");
     const auto installed = TRY(installed_versions(*core, *entry));
     std::vector<Installed> leaving;
+    storage::Leftovers shared;                                // with another game: they go once that needs them no more
     for (const Installed& one : installed)
         if (storage::who_needs(*core, one.version.root, game) != storage::Need::all_files) leaving.push_back(one);
+        else shared[one.version.root] = {storage::Leftover::Kind::original, one.version.files};
     storage::Operation operation(store, *core, game);
     core.release();
 
@@ -122,6 +125,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
         total.removed += done.removed;
         total.kept += done.kept;
     }
+    if (!shared.empty()) (void)storage::Unfinished::list(store, shared);
     Entry left = with_kept_files(*entry);
     auto again = TRY(store.lock());
     remember_uninstalled_game(*again->library, std::move(left));
@@ -130,7 +134,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     return fmt::format("Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine files "
                        "in the game folders.{}",
                        total.removed, total.kept,
-                       leaving.size() < installed.size() ? " Files that another game uses stay too." : "");
+                       !shared.empty() ? " Files that another game uses stay too." : "");
 }
 
 // Its files stay, also those that the launcher installed: the next install needs them.

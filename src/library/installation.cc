@@ -41,6 +41,15 @@ void point_copies_at_current(Entry& entry, std::span<const InstalledVersion> ear
     entry.relocated_roots.erase(current.root);
 }
 
+// The same when the game comes back after an uninstall: its launch profiles outlived that.
+void follow_uninstalled(Entry& entry, const Entry& left) {
+    entry.relocated_roots = left.relocated_roots;
+    if (const auto* installed = installation(left)) {
+        point_copies_at_current(entry, {&installed->current, 1});
+        point_copies_at_current(entry, installed->previous);
+    }
+}
+
 }
 
 Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root,
@@ -101,6 +110,7 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         if (!installed.restored_at) installed.restored_at = old->managed->current.restored_at;
     }
     entry.managed = {std::move(installed), {}};
+    if (const auto left = old ? nullptr : uninstalled_game(state, game)) follow_uninstalled(entry, *left);
     point_copies_at_current(entry, retained);
     if (retained.size() > most_retained) retained.resize(most_retained);
     entry.managed->previous = std::move(retained);
@@ -166,7 +176,11 @@ std::shared_ptr<const Entry> uninstalled_game(const State& state, std::string_vi
     const auto& entries = (*state.uninstalled)->entries;
     const auto found = entries.find(game);
     const auto* last = found == entries.end() ? nullptr : version_to_replace(*found->second);
-    return last && !is_named(state, last->root) ? found->second : nullptr;
+    const Entry* present = state.find(game);                  // after a kill the game may be in both lists
+    const bool is_there = present && last && std::ranges::any_of(recorded_versions(*present), [&](auto* version) {
+        return version->root == last->root;
+    });
+    return last && !is_there ? found->second : nullptr;
 }
 
 Result<> release_managed_installation(State& state, std::string_view game) {

@@ -53,7 +53,7 @@ Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders) {
     if (entry.other_setup_target) relocation.what_starts(*entry.other_setup_target);
     if (entry.testing) relocation(entry.testing->version);
     for (auto& [old, present] : entry.relocated_roots) present = files::rebase_relocated_path(roots, present);
-    for (auto& [old, moved] : roots) entry.relocated_roots[old] = moved;
+    entry.relocated_roots.merge(roots);                       // one that stood for the played copy goes on doing so
     return {};
 }
 

@@ -134,8 +134,9 @@ bool remove_second_copies(const Path& root, const Path& today, const files::GoOn
     const auto left = files::scan_installed_files(root, go_on, files::Names::any),
                moved = files::scan_installed_files(today, go_on, files::Names::any);
     if (!left || !moved) return false;
-    std::vector<files::InstalledFile> twice;                  // by name, size and date
-    std::ranges::set_intersection(left->files, moved->files, std::back_inserter(twice), std::less());
+    std::vector<files::InstalledFile> twice;                  // by name and size: a backup changes dates
+    const auto undated = [](files::InstalledFile file) { return file.modified = {}, file; };
+    std::ranges::set_intersection(left->files, moved->files, std::back_inserter(twice), std::less(), undated, undated);
     for (const files::InstalledFile& file : twice) {
         const Path mine = root / file.path, his = today / file.path;
         const auto look = [&] { return std::pair(files::look_of(mine), files::look_of(his)); };
@@ -181,12 +182,16 @@ bool finish_version(const Work& work, Store::Locked core) {
 }
 
 // The one way in which a version's files go that the library gave up: what its package brought, and what the player has
-// in today's version too.
+// in today's version too. It waits until no other game uses the files and, where the game has left the library, until
+// that has a version again.
 bool finish_original(const Work& work, Store::Locked core) {
     const Path& root = work.path;
+    const std::string game = root.parent_path().filename();
+    if (who_needs(*core, root, game) == Need::all_files) return false;
     if (who_needs(*core, root) == Need::all_files) return true;
     if (is_played_in(*core, root)) return false;
     const auto today = successor_of(*core, root);
+    const bool has_left = !core->library->find(game) && library::uninstalled_game(*core->library, game);
     core.release();
     if (files::kind_of(root) != files::Kind::missing) {
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
@@ -195,7 +200,7 @@ bool finish_original(const Work& work, Store::Locked core) {
         remove_empty_folders(root);
     }
     remove_parent(work);
-    return true;
+    return !has_left || files::kind_of(root) == files::Kind::missing;
 }
 
 bool finish(Store& store, const Path& path, const Leftover& item, const files::GoOn& go_on,

@@ -201,16 +201,43 @@ TEST_CASE("a game that left the library with all its files comes back with the p
     const Path root = player.install("v1");
     write_text(root / "1.sav", "deep");
     const std::string named = R"({"gameId":")" + player.game + R"("})";
+    std::optional<Path> copy;
     SUBCASE("taken out") {}
-    SUBCASE("for a copy of the player's own") {
-        const auto own = files::validate_windows_executable(write_program(player.folder / "own.exe", "own"));
+    SUBCASE("for a copy of the player's own") { copy = player.folder / "own.exe"; }
+    SUBCASE("for another program beside it") { copy = root / "own.exe"; }
+    if (copy) {
+        const auto own = files::validate_windows_executable(write_program(*copy, "own"));
         const auto core = player.store.lock();
         REQUIRE(library::import_executable(*(*core)->library, player.game, "Ares", own.value()));
     }
-    CHECK(player("remove_game", named) == "null");
+    if (copy != root / "own.exe") CHECK(player("remove_game", named) == "null");
     CHECK(text_in(player.install("v2") / "1.sav") == "deep");
     player.finish_leftovers();
     CHECK_FALSE(std::filesystem::exists(root));
+}
+
+TEST_CASE("a game comes back with its saves while another game uses a file of it, which goes when that is over") {
+    Updating player;
+    const Path root = player.install("v1");
+    write_text(root / "1.sav", "deep");
+    const auto change_port = [&](const std::string& arguments) {
+        const auto port = files::validate_windows_executable(write_program(player.folder / "port/Port.exe"));
+        const auto core = player.store.lock();
+        REQUIRE(library::import_executable(*(*core)->library, "custom-1", "Port", port.value()));
+        REQUIRE(library::save_launch_options(*(*core)->library, "custom-1", arguments, ""));
+    };
+    change_port("-iwad " + (root / "data").native());
+    player.uninstall();
+    bool comes_back = false;
+    SUBCASE("installed again") { comes_back = true; }
+    SUBCASE("gone for good") {}
+    if (comes_back) CHECK(text_in(player.install("v2") / "1.sav") == "deep");
+    player.finish_leftovers();
+    CHECK(text_in(root / "data") == "v1");
+    change_port("");
+    player.finish_leftovers();
+    CHECK_FALSE(std::filesystem::exists(root / "data"));
+    CHECK(std::filesystem::exists(root / "1.sav") == !comes_back);
 }
 
 TEST_CASE("what cannot come back with its game stays where it is, and the rest comes") {

@@ -94,17 +94,20 @@ TEST_CASE("the selected profile decides how the game starts, also after it was m
     game.entry.cartridge_arguments_asset = 5;
     CHECK(game.started() == "-own in " + (game / "mine").string());
     const std::string data = "-data=" + (game / "old/data").string();
-    game.change(SaveProfile{{}, "fast", data + " --fast", (game / "old").string()});
+    std::filesystem::create_directory(game / "old/mods");
+    game.change(SaveProfile{{}, "fast", data + " --fast", (game / "old/mods").string()});
     game.change(SelectProfile{game.id_of("fast")});
-    CHECK(game.started() == fmt::format("'{}' --fast in {}", data, (game / "old").string()));
+    CHECK(game.started() == fmt::format("'{}' --fast in {}", data, (game / "old/mods").string()));
     CHECK_FALSE(apply_launch_profile(game.path, game.entry)->cartridge_arguments_asset);
 
+    std::filesystem::remove(game / "old/mods");               // a copy lacks empty folders
     std::filesystem::rename(game / "old", game / "new");
     game.entry.executable = game / "new/Game.exe";
     game.entry.relocated_roots = {{game / "old", game / "new"}};
     CHECK(game.change(SelectProfile{game.id_of("fast")}) == "fast*");
     CHECK(game.started() == fmt::format("'-data={}' --fast in {}", (game / "new/data").string(),
-                                        (game / "new").string()));
+                                        (game / "new/mods").string()));
+    CHECK(std::filesystem::is_directory(game / "new/mods"));
 
     write_program(game.entry.executable, "another");
     CHECK(game.change(SaveProfile{game.id_of("fast"), "fast", "", {}}) ==

@@ -1,6 +1,7 @@
 #include "library/installation.h"
 #include "catalogue/recipes.h"
 #include "library/launch_target.h"
+#include "library/relocation.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -153,8 +154,20 @@ TEST_CASE("what names a copy of a release holds for the copy that is played") {
     CHECK(library.entry().arguments[1] == copies[2].root / "my.wad");
     CHECK(library.roll_back() == "");
     for (auto& named : copies) CHECK(played(named) == copies[1].executable);
+
+    std::map<Path, Path> moved;
+    for (auto& version : recorded_versions(library.entry())) moved[version->root] = version->root.native() + "-moved";
+    Entry entry = library.entry();
+    REQUIRE(relocate(entry, moved));
+    for (auto& named : copies)
+        CHECK(files::rebase_relocated_path(entry.relocated_roots, named.executable) == entry.executable);
+
+    remember_uninstalled_game(*library.state, library.entry());
+    CHECK(release_managed_installation(*library.state, game));
+    record(copies[0]);                                        // installed again
+    for (auto& named : copies) CHECK(played(named) == copies[0].executable);
     CHECK(library.install(2) == "");
-    CHECK(played(copies[1]) == copies[1].executable);         // another release is another program
+    CHECK(played(copies[1]) == copies[0].executable);         // another release is another program
 }
 
 TEST_CASE("a game that its wizard builds keeps both, and Play starts what the player chose") {

@@ -114,9 +114,12 @@ TEST_CASE("a version that the library gave up stays whole while a game's argumen
     profiles[port.game_id].profiles[Uuid::random()] = {.name = "Mods", .arguments = {"-data=" + left[2].root.native()}};
     write_text(player / "launch-profiles-v1.json", json::write(profiles).value());
 
-    CHECK(player.start() == 0);
+    CHECK(player.start() == 3);
     for (int i : {0, 1, 2}) CHECK(std::filesystem::exists(left[i].executable));
     CHECK_FALSE(std::filesystem::exists(left[3].root));
+    REQUIRE(remove_game(*library::load_local_library(player.path).value(), port.game_id));
+    CHECK(player.start() == 0);
+    CHECK_FALSE(std::filesystem::exists(player.game));
 }
 
 TEST_CASE("what lies on a disk that is away waits for it, and another disk in its place is left alone") {
@@ -182,6 +185,24 @@ TEST_CASE("a version stays whose game left the library, or may have") {
     CHECK(player.start() == 0);
     CHECK(std::filesystem::exists(version.executable));
     CHECK(std::filesystem::exists(player / "uninstalled-games-v1.json"));
+}
+
+TEST_CASE("second copies of a game that has left again go once it is back") {
+    Killed player;
+    const auto left = install(player.game / "release-1", "1"), last = install(player.game / "release-2", "1");
+    for (auto& version : {left, last}) write_file(version.root / "mods/large", "mine");
+    player.list(left.root, Kind::original, left.files);
+    library::remember_uninstalled_game(*library::load_local_library(player.path).value(),
+                                       {.game_id = "openttd",
+                                        .executable = last.executable,
+                                        .sha256 = std::string(64, 'a'),
+                                        .managed = library::ManagedInstallation{last, {}}});
+    CHECK(player.start() == 1);
+    CHECK_FALSE(std::filesystem::exists(left.executable));
+    CHECK(text_in(left.root / "mods/large") == "mine");
+    player.remember(last);
+    CHECK(player.start() == 0);
+    CHECK_FALSE(std::filesystem::exists(left.root));
 }
 
 TEST_CASE("a damaged list is set aside, and a new one begins") {
