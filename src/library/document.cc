@@ -37,6 +37,23 @@ Result<> validate(const Document& document) {
     return {};
 }
 
+// Older launchers noted only that a version has files of its own, as from a backup. Any date that no other one has says
+// the same.
+void date_restored(Document& document) {
+    for (auto& [game, stored] : document.entries) {
+        if (!stored->managed || std::ranges::none_of(recorded_versions(*stored), &InstalledVersion::restored)) continue;
+        auto entry = std::make_shared<Entry>(*stored);
+        std::uint64_t date = 0;
+        const auto read = [&](InstalledVersion& version) {
+            ++date;
+            if (std::exchange(version.restored, false)) version.restored_at = date;
+        };
+        read(entry->managed->current);
+        std::ranges::for_each(entry->managed->previous, read);
+        stored = std::move(entry);
+    }
+}
+
 }
 
 bool are_launch_arguments(const std::vector<std::string>& words) {
@@ -83,13 +100,16 @@ Result<Owned<State>> load_local_library(const files::Path& data_folder) {
     const auto& [name, limit] = store::library_file;
     auto document = TRY(store::load_state_file<Document>(data_folder / name, limit));
     TRY(validate(document));
+    date_restored(document);
     const auto& [uninstalled_name, uninstalled_limit] = store::uninstalled_games_file;
     auto uninstalled =
         store::load_or_begin_anew<Document>(data_folder / uninstalled_name, uninstalled_limit, validate);
     auto state = Owned<State>::make(store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
-    if (uninstalled)
+    if (uninstalled) {
+        date_restored(*uninstalled);
         state->uninstalled.emplace(data_folder / uninstalled_name, uninstalled_limit, validate,
                                    std::move(*uninstalled));
+    }
     return state;
 }
 

@@ -23,6 +23,7 @@ constinit const json::Record InstalledVersion::table = {"InstalledVersion", leni
     defaulted("dependency", &InstalledVersion::dependency),
     defaulted("dataPrepared", &InstalledVersion::data_prepared),
     defaulted("restoredAt", &InstalledVersion::restored_at).unless_empty(),
+    defaulted("restored", &InstalledVersion::restored).unless_empty(),
     defaulted("archiveBytes", &InstalledVersion::archive_bytes),
     required("bytes", &InstalledVersion::bytes),
     required("files", &InstalledVersion::files)}};

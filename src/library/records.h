@@ -38,6 +38,7 @@ struct InstalledVersion {
     // When the player's files in it came from a backup or from a folder of his own, in Unix ms; 0 for never. Versions
     // that follow one another hand them on, and this with them: copies with another date have other files.
     std::uint64_t restored_at = 0;
+    bool restored = false;                                    // what older launchers wrote of it, until it is read
     std::uint64_t archive_bytes = 0;
     std::uint64_t bytes = 0;                                  // installed
     std::vector<OwnedFile> files;

@@ -170,6 +170,25 @@ TEST_CASE("what names a copy of a release holds for the copy that is played") {
     CHECK(played(copies[1]) == copies[0].executable);         // another release is another program
 }
 
+TEST_CASE("what an older launcher brought back from backups has files of its own") {
+    Installed library;
+    for (int release : {1, 2, 3}) CHECK(library.install(release) == "");
+    Document document = *library.state->stored;
+    Entry entry = library.entry();
+    entry.managed->current.restored = entry.managed->previous[0].restored = true;
+    document.entries[game] = std::make_shared<const Entry>(entry);
+    REQUIRE(store::write_state_file(library / "library-v1.json", document, 1'000'000));
+    library.state = load_local_library(library.path).value();
+
+    const auto& [current, previous] = *library.entry().managed;
+    CHECK(current.restored_at != 0);
+    CHECK(previous[0].restored_at != 0);
+    CHECK(previous[0].restored_at != current.restored_at);
+    CHECK(previous[1].restored_at == 0);
+    CHECK(library.install(4) == "");
+    CHECK_FALSE(text_in(library / "library-v1.json").contains(R"("restored":)"));
+}
+
 TEST_CASE("a game that its wizard builds keeps both, and Play starts what the player chose") {
     catalogue::SupportFor setup(
         game,
