@@ -72,8 +72,9 @@ void Runner::adopt_prefix() const {
 }
 
 files::Path Runner::wine() const {
-    const auto word = std::ranges::find_if(command, [](const files::Path& word) {
-        return word.filename().native().starts_with("wine");
+    const auto word = std::ranges::find_if(command, [](const std::string& word) {
+        const bool is_setting = word.find('=') < word.find('/');                // WINEPREFIX=/games/wine
+        return !is_setting && files::Path(word).filename().native().starts_with("wine");
     });
     return word != command.end() ? files::Path(*word) : paths == Paths::wine ? "wine" : "";
 }

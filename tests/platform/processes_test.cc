@@ -184,6 +184,7 @@ TEST_CASE("Wine's drives are those of its prefix") {
 TEST_CASE("a path is spelled as the runner's programs read it") {
     CHECK(Runner().spell("/home/a b/x") == R"(Z:\home\a b\x)");
     CHECK(Runner{{"env", "WINEPREFIX=/x", "/opt/bin/wine64"}}.spell("/x") == R"(Z:\x)");
+    CHECK(Runner{{"env", "WINEPREFIX=/games/wine-x", "/opt/bin/wine64"}}.wine() == "/opt/bin/wine64");
     TemporaryFolder folder;
     for (auto& [more, spelled] : {std::pair("", "/home/x"), {R"(,"paths":"wine")", R"(Z:\home\x)"}}) {
         write_text(folder / "runner.json", fmt::format(R"({{"command":["/bin/sh","/home/me/runner"]{}}})", more));
