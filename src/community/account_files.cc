@@ -1,5 +1,6 @@
 #include "community/account_files.h"
 #include "base/base64.h"
+#include "base/digest.h"
 #include "base/text.h"
 #include "store/state_files.h"
 
@@ -44,6 +45,13 @@ Result<> check_protected_paths(const Path& file) {
     return {};
 }
 
+// The old sign-in is spent once there is a new one. A full disk takes no new file, but this one has its room there.
+bool write_over(const Path& file, const Envelope& envelope) {
+    if (files::kind_of(file) != files::Kind::file) return false;
+    auto old = files::write_over(file);
+    return old && !old->write(bytes_of(json::compact(envelope))) && !old->end_here() && !old->flush();
+}
+
 template <class T> Result<> save(const platform::Vault& vault, const Path& file, const T& record) {
     TRY(check_protected_paths(file));
     const platform::Secret text(json::compact(record));
@@ -51,7 +59,9 @@ template <class T> Result<> save(const platform::Vault& vault, const Path& file,
     const auto sealed = vault.seal(text, purpose);
     if (!sealed) return fail(cannot_open);
     if (sealed->size() > largest_secret) return fail(not_valid);
-    return store::write_state_file(file, Envelope{1, base64(*sealed)}, store::native_account_file.limit);
+    const Envelope envelope{1, base64(*sealed)};
+    auto saved = store::write_state_file(file, envelope, store::native_account_file.limit);
+    return saved || write_over(file, envelope) ? Result<>() : saved;
 }
 
 template <class T> Result<std::optional<T>> load(const platform::Vault& vault, const Path& file) {

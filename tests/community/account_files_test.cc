@@ -53,6 +53,24 @@ TEST_CASE("a remembered account opens only as it was saved") {
     CHECK(text_in(folder / "elsewhere") == saved);
 }
 
+TEST_CASE("a renewed sign-in is kept on a full disk, in the old one's place") {
+    TemporaryFolder folder;
+    const AccountFiles files(folder.path, platform::Vault(folder / "config/key"));
+    const auto save_on_full_disk = [&](const Remembered& next) {
+        files::interfere([](files::Step step, const files::Path& path) {
+            const bool is_full = step == files::Step::write && path.extension() == ".tmp";
+            return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+        });
+        const auto saved = files.save_remembered_account(next);
+        files::interfere({});
+        return saved.has_value();
+    };
+    CHECK_FALSE(save_on_full_disk(account));
+    REQUIRE(files.save_remembered_account(account));
+    CHECK(save_on_full_disk({account.authorization_id, std::string(64, 'c'), account.account_key}));
+    CHECK(files.load_remembered_account().value()->refresh_token == std::string(64, 'c'));
+}
+
 TEST_CASE("an offline receipt counts for its own sign-in, for thirty days at most") {
     const OfflineReceipt good{"id", account.account_key, "Robin", now, now + month};
     struct Case { std::uint64_t verified, expires; std::string name; std::uint64_t at; bool valid; };
