@@ -383,10 +383,10 @@ Space disk_space(const Path& path) {
 }
 
 Result<> ensure_free_space(const Path& path, std::uint64_t required, std::string_view what) {
-    constexpr std::uint64_t mebibyte = 1'048'576;
-    auto free = disk_space(path).free;
-    if (!free || *free >= required) return {};
-    std::uint64_t lacking = required - *free;
+    constexpr std::uint64_t mebibyte = 1'048'576, for_records = 4 * mebibyte;
+    const auto free = disk_space(path).free;
+    if (!free || required == 0 || (*free >= for_records && *free - for_records >= required)) return {};
+    const std::uint64_t lacking = required - *free + for_records;
     return fail(fmt::format("Free up at least {} MiB on the drive for {} and try again.",
                             lacking / mebibyte + (lacking % mebibyte != 0), what));
 }

@@ -122,7 +122,7 @@ std::expected<std::uint64_t, CopyFailure> copy(const Path& from, const Path& to,
 
 struct Space { std::optional<std::uint64_t> free, total; };
 Space disk_space(const Path& path);
-// "Free up at least N MiB on the drive for WHAT and try again."
+// Leaves room for what the launcher writes down: "Free up at least N MiB on the drive for WHAT and try again."
 Result<> ensure_free_space(const Path& path, std::uint64_t required, std::string_view what);
 
 }

@@ -54,8 +54,7 @@ Result<files::File> lock_activation(const Path& mods) {
 }
 
 Result<> ensure_room(const Path& mods, std::uint64_t bytes) {
-    constexpr std::uint64_t for_records = 4 * 1'048'576;
-    return bytes > 0 ? files::ensure_free_space(mods, bytes + for_records, "the game's mods") : Result<>();
+    return files::ensure_free_space(mods, bytes, "the game's mods");
 }
 
 Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::string_view extension) {

@@ -12,7 +12,7 @@ Path pack_file(const Path& mods, std::string_view key, std::string_view extensio
 // Held while packs of the folder come and go, or change their order. Taken after a pack's own lock. Whoever has it is
 // soon done: he is waited for, for two seconds at most.
 Result<files::File> lock_activation(const Path& mods);
-// Asked before that many bytes arrive: whether the disk takes them, and what the launcher writes down afterwards.
+// Asked before that many bytes arrive: whether the disk takes them.
 Result<> ensure_room(const Path& mods, std::uint64_t bytes);
 
 // Keeps everybody else from the pack until it is destroyed.

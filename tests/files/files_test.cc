@@ -59,6 +59,7 @@ TEST_CASE("free space is asked for only when it is known to lack") {
     REQUIRE_FALSE(refused);
     CHECK(refused.error().text.starts_with("Free up at least 1759"));
     CHECK(refused.error().text.ends_with(" MiB on the drive for the game backup and try again."));
+    CHECK_FALSE(ensure_free_space(folder.path, *disk_space(folder.path).free, "what would leave nothing"));
 }
 
 TEST_CASE("a copy keeps the file's time and permissions, and stops when it is told so") {
