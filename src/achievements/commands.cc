@@ -12,10 +12,10 @@ Result<> choose_progress_source(shell::Shell& shell, Store& store, std::stop_tok
         return fail("This game does not yet have a reviewed automatic progress reader.");
     std::optional<files::Path> folder;
     if (!reset) {
-        folder = shell.pick({.kind = shell::FileDialog::Kind::open_folder,
-                             .title = "Choose this game's save folder (read only)"});
+        folder = TRY(shell.pick({.kind = shell::FileDialog::Kind::open_folder,
+                                 .title = "Choose this game's save folder (read only)",
+                                 .not_local = "Choose a local save folder."}));
         if (!folder) return {};
-        if (!folder->is_absolute()) return fail("Choose a local save folder.");
     }
     TRY(set_progress_source(store, game, folder));
     run_progress_check(store, stop);

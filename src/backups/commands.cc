@@ -8,23 +8,19 @@ namespace {
 
 using std::string;
 
-constexpr const char* portable_extension = "tolvu-portable";
+constexpr const char *portable_extension = "tolvu-portable", *not_local = "Choose a local backup file.";
 using Told = Result<std::optional<string>>;                   // nothing when the player cancelled
-
-Result<std::optional<Path>> pick_backup(shell::Shell& shell, shell::FileDialog dialog) {
-    const auto chosen = shell.pick(std::move(dialog));
-    if (chosen && !chosen->is_absolute()) return fail("Choose a local backup file.");
-    return chosen;
-}
 
 // Where the player wants the backup of his game.
 Result<std::optional<Path>> pick_place(shell::Shell& shell, const string& game, string title, string kind,
                                        string extension) {
     if (!is_game_id(game)) return fail("Choose a known game to back up.");
-    return pick_backup(shell, {.kind = shell::FileDialog::Kind::save_file,
-                               .title = std::move(title),
-                               .filters = {{std::move(kind), {extension}}},
-                               .file_name = game + "." + extension});
+    return shell.pick({.kind = shell::FileDialog::Kind::save_file,
+                       .title = std::move(title),
+                       .filters = {{std::move(kind), {extension}}},
+                       .file_name = game + "." + extension,
+                       .not_local = not_local,
+                       .may_replace = false});
 }
 
 Told back_up_game_files(shell::Shell& shell, Store& store, platform::Vault& vault, std::stop_token ending,
@@ -44,9 +40,9 @@ Told back_up_portable_game(shell::Shell& shell, Store& store, platform::Vault& v
 }
 
 Told restore_game_files(shell::Shell& shell, Store& store, platform::Vault& vault, std::stop_token ending) {
-    const auto chosen = TRY(pick_backup(
-        shell, {.title = "Choose a Tolvu game-file backup",
-                .filters = {{"Tolvu game backup", {"tolvu-backup", portable_extension}}}}));
+    const auto chosen = TRY(shell.pick({.title = "Choose a Tolvu game-file backup",
+                                        .filters = {{"Tolvu game backup", {"tolvu-backup", portable_extension}}},
+                                        .not_local = not_local}));
     if (!chosen) return std::nullopt;
     const bool is_portable =
         same_ignoring_ascii_case(chosen->extension().native(), string(".") + portable_extension);

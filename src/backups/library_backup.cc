@@ -104,8 +104,10 @@ const std::vector<shell::Filter> filters = {{"Library backup", {"json"}}};
 
 Result<bool> export_backup(shell::Shell& shell, Store& store) {
     const auto& [name, limit] = store::library_backup;
-    const auto path = shell.pick({.kind = shell::FileDialog::Kind::save_file, .title = "Export local library backup",
-                                  .filters = filters, .file_name = std::string(name)});
+    const auto path = TRY(shell.pick({.kind = shell::FileDialog::Kind::save_file,
+                                      .title = "Export local library backup",
+                                      .filters = filters,
+                                      .file_name = std::string(name)}));
     if (!path) return false;
 
     auto core = TRY(store.lock());
@@ -123,7 +125,7 @@ Result<bool> export_backup(shell::Shell& shell, Store& store) {
 }
 
 Result<std::string> import_backup(shell::Shell& shell, Store& store, std::stop_token stop) {
-    const auto path = shell.pick({.title = "Merge a local library backup", .filters = filters});
+    const auto path = TRY(shell.pick({.title = "Merge a local library backup", .filters = filters}));
     if (!path) return "Backup import cancelled.";
     auto backup = TRY(store::read_state_file<LibraryBackup>(*path, store::library_backup.limit));
     if (backup.version != 1 || backup.entries.size() > 500) return fail("Unsupported library backup.");

@@ -70,9 +70,8 @@ Result<std::optional<Path>> export_capture(State& state, std::string_view id, co
     if (clip && !filter.videos) return fail("Choose a recording or replay to trim.");
     if (clip) TRY(check_clip_range(*clip, asset.seconds));
     const auto dialog = dialog_for(asset, clip.has_value());
-    const auto chosen = state.shell.pick(dialog);
+    const auto chosen = TRY(state.shell.pick(dialog));
     if (!chosen) return std::nullopt;
-    if (!chosen->is_absolute()) return fail("Choose a local file.");
 
     const auto capture = TRY(find_capture(state, id, filter));                  // it may have changed since
     if (capture.asset.owner != asset.owner) return fail("That capture is unavailable for this game.");

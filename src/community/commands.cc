@@ -70,8 +70,9 @@ Result<ChatWindow::Context> chat_context(ChatWindow& chat, Store& store, net::Cl
 using ChosenImage = Result<std::optional<std::string>>;      // none: the player cancelled
 
 ChosenImage choose_image(shell::Shell& shell, std::string title, std::string kind) {
-    const auto chosen =
-        shell.pick({.title = std::move(title), .filters = {{std::move(kind), {"png", "jpg", "jpeg", "webp"}}}});
+    const auto chosen = TRY(shell.pick({.title = std::move(title),
+                                        .filters = {{std::move(kind), {"png", "jpg", "jpeg", "webp"}}},
+                                        .not_local = "Choose a local image."}));
     if (!chosen) return std::nullopt;
     return read_creator_image(*chosen);
 }

@@ -19,8 +19,9 @@ Result<string> queue_install(Core& core, string game, std::uint64_t asset_id) {
 }
 Result<std::optional<string>> queue_adopt_game(shell::Shell& shell, Store& store, string game, std::uint64_t asset_id) {
     const auto* known = TRY(catalogue::catalogue_game(game));
-    const auto chosen = shell.pick({.kind = shell::FileDialog::Kind::open_folder,
-                                    .title = "Choose the existing folder for " + known->title});
+    const auto chosen = TRY(shell.pick({.kind = shell::FileDialog::Kind::open_folder,
+                                        .title = "Choose the existing folder for " + known->title,
+                                        .not_local = "Choose a local game folder."}));
     if (!chosen) return std::nullopt;
     const Path folder = TRY(existing_game_folder(*chosen));
     auto core = TRY(store.lock());

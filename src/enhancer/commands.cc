@@ -85,12 +85,12 @@ Result<ScanReport> upgrade(Store& store, WorkLock& work, Sdk& sdk, std::stop_tok
 Result<optional<ScanReport>> bring_pack(shell::Shell& shell, Store& store, WorkLock& work, Sdk& sdk,
                                         std::stop_token stop, string game, optional<bool> pick_folder) {
     using enum shell::FileDialog::Kind;
-    const auto chosen = shell.pick(
-        pick_folder.value_or(false)
-            ? shell::FileDialog{.kind = open_folder,
-                                .title = "Choose local Experimental DLSS 5 / OptiScaler pack folder"}
-            : shell::FileDialog{.title = "Choose local Experimental DLSS 5 / OptiScaler pack (.zip or .dll)",
-                                .filters = {{"Experimental Neural Pack", {"zip", "dll", "addon64", "addon"}}}});
+    shell::FileDialog dialog{.title = "Choose local Experimental DLSS 5 / OptiScaler pack (.zip or .dll)",
+                             .filters = {{"Experimental Neural Pack", {"zip", "dll", "addon64", "addon"}}}};
+    if (pick_folder.value_or(false))
+        dialog = {.kind = open_folder, .title = "Choose local Experimental DLSS 5 / OptiScaler pack folder"};
+    dialog.not_local = "Choose a local folder or .zip pack on this PC.";
+    const auto chosen = TRY(shell.pick(dialog));
     if (!chosen) return std::nullopt;
     const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game));
     const auto working = TRY(work.lock());

@@ -21,9 +21,9 @@ using Text = std::string;
 
 // Nothing when the player cancelled.
 Result<std::optional<Path>> pick_folder(shell::Shell& shell, Text title) {
-    auto folder = shell.pick({.kind = shell::FileDialog::Kind::open_folder, .title = std::move(title)});
-    if (folder && !folder->is_absolute()) return fail("Choose a local folder.");
-    return folder;
+    return shell.pick({.kind = shell::FileDialog::Kind::open_folder,
+                       .title = std::move(title),
+                       .not_local = "Choose a local folder."});
 }
 
 Result<> choose_working_directory(Store& store, shell::Shell& shell, Text game, bool reset) {
@@ -36,10 +36,11 @@ Result<> choose_working_directory(Store& store, shell::Shell& shell, Text game, 
 
 Result<std::optional<std::uint32_t>> choose_game_cartridge(Store& store, shell::Shell& shell, Text game) {
     const auto port = TRY(catalogue::cartridge_port(game));
-    const auto rom = shell.pick({.title = std::string(port.prompt),
-                                 .filters = {{"Cartridge image", {port.extensions.begin(), port.extensions.end()}}}});
+    const auto rom =
+        TRY(shell.pick({.title = std::string(port.prompt),
+                        .filters = {{"Cartridge image", {port.extensions.begin(), port.extensions.end()}}},
+                        .not_local = "Choose a local ROM file."}));
     if (!rom) return std::nullopt;
-    if (!rom->is_absolute()) return fail("Choose a local ROM file.");
     return launch::play_cartridge(store, game, *rom);
 }
 
@@ -54,10 +55,10 @@ Result<std::optional<std::uint32_t>> prepare_original_data(Store& store, shell::
     auto core = TRY(store.lock());
     TRY(launch::check_preparable(*core, game));
     core.release();
-    const auto image = shell.pick({.title = "Choose your original PS2 ISO for OpenGOAL",
-                                   .filters = {{"PS2 disc image", {"iso"}}}});
+    const auto image = TRY(shell.pick({.title = "Choose your original PS2 ISO for OpenGOAL",
+                                       .filters = {{"PS2 disc image", {"iso"}}},
+                                       .not_local = "Choose a local ISO file."}));
     if (!image) return std::nullopt;
-    if (!image->is_absolute()) return fail("Choose a local ISO file.");
     return launch::start_preparation(store, game, *image);
 }
 

@@ -41,9 +41,10 @@ Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optio
     const auto [title, folder] = id ? TRY(known_game(*TRY(store.lock()), *id))
                                     : Known{TRY(check_text(given_title.value_or(""), 120)), {}};
     if (title.empty()) return fail("Give your game a title.");
-    const auto program =
-        shell.pick({.title = "Choose the executable for " + title, .filters = {{"Windows executable", {"exe"}}},
-                    .folder = folder});
+    const auto program = TRY(shell.pick({.title = "Choose the executable for " + title,
+                                         .filters = {{"Windows executable", {"exe"}}},
+                                         .folder = folder,
+                                         .not_local = "Choose a local executable."}));
     if (!program) return std::nullopt;
 
     auto checked = TRY(files::validate_windows_executable(*program));        // reads all of it

@@ -59,8 +59,9 @@ Result<> save_settings(Core& core, Settings value) {
 }
 
 Result<> choose_cover(shell::Shell& shell, Store& store, string id, optional<ArtworkKind> given_role) {
-    const auto chosen =
-        shell.pick({.title = "Choose local game artwork", .filters = {{"Artwork", {"png", "jpg", "jpeg", "webp"}}}});
+    const auto chosen = TRY(shell.pick({.title = "Choose local game artwork",
+                                        .filters = {{"Artwork", {"png", "jpg", "jpeg", "webp"}}},
+                                        .not_local = "Choose a local image."}));
     if (!chosen) return {};
     const auto role = given_role.value_or(ArtworkKind::card);
     const string png = TRY(prepare_artwork(*chosen, role));
@@ -111,14 +112,14 @@ Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, Syn
     using Kind = shell::FileDialog::Kind;
     const std::vector<shell::Filter> filters = {{"Tolvu library layout", {"json"}}};
     if (action == "export") {
-        const auto path = shell.pick({.kind = Kind::save_file,
-                                      .title = "Export this PC’s library layout",
-                                      .filters = filters,
-                                      .file_name = string(store::library_layout_export.name)});
+        const auto path = TRY(shell.pick({.kind = Kind::save_file,
+                                          .title = "Export this PC’s library layout",
+                                          .filters = filters,
+                                          .file_name = string(store::library_layout_export.name)}));
         if (!path) return nullptr;
         TRY(export_layout_backup(store, *path));
     } else if (action == "preview") {
-        const auto path = shell.pick({.title = "Open a Tolvu library layout backup", .filters = filters});
+        const auto path = TRY(shell.pick({.title = "Open a Tolvu library layout backup", .filters = filters}));
         if (!path) return nullptr;
         return json::free(TRY(preview_layout_backup(store, *path)));
     } else if (action == "restore") {

@@ -166,10 +166,10 @@ ReviewedCopy review_copy(ArchiveCopy& copy, PendingArchive& review) {
 // Nothing when the player cancelled.
 Result<json::Value> review_archive(const Call& call) {
     const auto owner = TRY(call.begin("Sign in or use a remembered offline account to restore saves."));
-    const auto path = call.shell.pick(
-        {.title = "Open a Tolvu save archive", .filters = {{zip_files.first, {zip_files.second}}}});
+    const auto path = TRY(call.shell.pick({.title = "Open a Tolvu save archive",
+                                           .filters = {{zip_files.first, {zip_files.second}}},
+                                           .not_local = "Choose a local archive."}));
     if (!path) return nullptr;
-    if (!path->is_absolute()) return fail("Choose a local archive.");
     auto copies = TRY(read_save_archive_file(*path, call.game));
 
     auto core = TRY(call.go_on(owner));

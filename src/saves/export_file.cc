@@ -7,10 +7,12 @@
 namespace saves {
 
 Result<std::optional<files::Path>> choose_export_file(shell::Shell& shell, ExportDialog dialog) {
-    auto path = shell.pick({.kind = shell::FileDialog::Kind::save_file, .title = dialog.title,
-                            .filters = {{dialog.kind, {dialog.extension}}}, .file_name = std::move(dialog.file_name)});
-    if (path && !path->is_absolute()) return fail(dialog.not_local);
-    return path;
+    return shell.pick({.kind = shell::FileDialog::Kind::save_file,
+                       .title = dialog.title,
+                       .filters = {{dialog.kind, {dialog.extension}}},
+                       .file_name = std::move(dialog.file_name),
+                       .not_local = dialog.not_local,
+                       .may_replace = false});
 }
 
 Result<> write_export_file(const files::Path& path, std::string_view content, std::string_view extension) {

@@ -51,6 +51,8 @@ struct FileDialog {
     std::string file_name = {};                               // proposed when saving
     std::optional<std::filesystem::path> folder = {};
     std::string window = "main";
+    std::string not_local = "Choose a local file.";           // said to places that are none of this computer
+    bool may_replace = true;                                  // else another name is asked for in place of a taken one
 };
 
 // What a page asked. Answer it exactly once, from any thread.
@@ -139,13 +141,20 @@ public:
     virtual void emit(std::string_view event, std::string_view payload = "null", std::optional<std::string_view> window = {}) = 0;
 
     // Waits for the player; nothing when they cancelled. Never on the window thread.
-    virtual std::optional<std::filesystem::path> pick(const FileDialog& dialog) = 0;
+    Result<std::optional<std::filesystem::path>> pick(const FileDialog& dialog) {
+        auto chosen = ask_for_path(dialog);
+        if (chosen && !chosen->is_absolute()) return fail(dialog.not_local);
+        return chosen;
+    }
     // Hands a link, a file or a folder to the desktop. False when it could not.
     virtual bool open(const std::string& link_or_path) = 0;
 
     // The icon is there whenever the desktop has a place for it, which may come and go.
     virtual void show_tray(std::string tooltip) = 0;
     virtual bool has_tray() = 0;
+
+protected:
+    virtual std::optional<std::filesystem::path> ask_for_path(const FileDialog& dialog) = 0;
 };
 
 }

@@ -40,8 +40,8 @@ namespace {
 struct Question {
     std::function<void(std::optional<std::filesystem::path>)> picked;
     std::string title;
-    bool is_saved;
-    std::string extension;                                    // of what is saved, when the player names none
+    bool is_saved, may_replace;
+    std::string ending;                                       // of the name of what is saved
     std::optional<std::filesystem::path> chosen = {};
 };
 
@@ -63,12 +63,14 @@ void finish(GtkWidget* box, const Question& question) {
 }
 
 // The box has such a question too, but looks for another file than it gives when it completes the name meanwhile.
-void ask_to_replace(GtkWidget* box, Question* question) {
+void ask_about_taken_name(GtkWidget* box, Question* question) {
     GtkWidget* asking = gtk_message_dialog_new(
         GTK_WINDOW(box), GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT), GTK_MESSAGE_QUESTION,
-        GTK_BUTTONS_NONE, "A file named “%s” already exists. Do you want to replace it?",
-        question->chosen->filename().c_str());
-    gtk_dialog_add_buttons(GTK_DIALOG(asking), "_Cancel", GTK_RESPONSE_CANCEL, "_Replace", GTK_RESPONSE_ACCEPT, nullptr);
+        GTK_BUTTONS_NONE, "A file named “%s” already exists. %s", question->chosen->filename().c_str(),
+        question->may_replace ? "Do you want to replace it?" : "Choose another name.");
+    if (question->may_replace)
+        gtk_dialog_add_buttons(GTK_DIALOG(asking), "_Cancel", GTK_RESPONSE_CANCEL, "_Replace", GTK_RESPONSE_ACCEPT, nullptr);
+    else gtk_dialog_add_button(GTK_DIALOG(asking), "_OK", GTK_RESPONSE_CANCEL);
     auto answered = +[](GtkWidget* asking, int response, Question* question) {
         GtkWidget* box = GTK_WIDGET(gtk_window_get_transient_for(GTK_WINDOW(asking)));
         gtk_widget_destroy(asking);
@@ -82,9 +84,9 @@ void answered(GtkWidget* box, int response, Question* question) {
     g_autofree char* path = response == GTK_RESPONSE_ACCEPT ? gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(box)) : nullptr;
     auto& chosen = question->chosen;
     chosen = path ? std::optional<std::filesystem::path>(path) : std::nullopt;
-    if (chosen && !question->extension.empty() && !chosen->has_extension()) *chosen += "." + question->extension;
+    if (chosen && !ascii_lower(chosen->native()).ends_with(question->ending)) *chosen += question->ending;
     std::error_code unknown;
-    if (chosen && question->is_saved && std::filesystem::exists(*chosen, unknown)) ask_to_replace(box, question);
+    if (chosen && question->is_saved && std::filesystem::exists(*chosen, unknown)) ask_about_taken_name(box, question);
     else finish(box, *question);
 }
 
@@ -115,8 +117,8 @@ void open_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
         gtk_file_chooser_add_filter(chooser, filter);
     }
     const bool is_saved = dialog.kind == FileDialog::Kind::save_file;
-    auto* question = new Question{std::move(picked), dialog.title, is_saved,
-                                  is_saved && !dialog.filters.empty() ? dialog.filters[0].extensions[0] : ""};
+    auto* question = new Question{std::move(picked), dialog.title, is_saved, dialog.may_replace,
+                                  is_saved && !dialog.filters.empty() ? "." + dialog.filters[0].extensions[0] : ""};
     auto gone = +[](gpointer question, GClosure*) { delete static_cast<Question*>(question); };
     g_signal_connect_data(box, "response", G_CALLBACK(answered), question, gone, GConnectFlags());
     gtk_widget_show(box);

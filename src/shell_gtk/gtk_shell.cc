@@ -145,7 +145,7 @@ public:
         });
     }
 
-    std::optional<std::filesystem::path> pick(const FileDialog& dialog) override {
+    std::optional<std::filesystem::path> ask_for_path(const FileDialog& dialog) override {
         std::promise<std::optional<std::filesystem::path>> answer;
         auto picked = answer.get_future();
         auto promised = std::make_shared<decltype(answer)>(std::move(answer));

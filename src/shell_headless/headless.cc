@@ -158,7 +158,7 @@ public:
     void emit(std::string_view event, std::string_view payload, std::optional<std::string_view> window) override {
         say(R"({{"event":{},"window":{},"payload":{}}})", text(event), window ? text(*window) : "null", payload);
     }
-    Picked pick(const FileDialog& dialog) override;
+    Picked ask_for_path(const FileDialog& dialog) override;
     bool open(const std::string& link_or_path) override {
         return thread.ask([&] { handed_over.push_back(link_or_path); return true; });
     }
@@ -240,7 +240,7 @@ void Headless::give_focus(std::string_view label) {
     next->focused = true, next->minimised = false, listener->focused(next->label, true);
 }
 
-Picked Headless::pick(const FileDialog&) {
+Picked Headless::ask_for_path(const FileDialog&) {
     auto answered = thread.ask([this] {
         std::promise<Picked> answer;
         auto promised = std::make_shared<std::future<Picked>>(answer.get_future());

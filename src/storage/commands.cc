@@ -35,8 +35,9 @@ Result<> set_default_library_storage(Core& core, string id) {
 }
 
 Result<> choose_library_storage(shell::Shell& shell, Store& store) {
-    const auto chosen = shell.pick(
-        {.kind = shell::FileDialog::Kind::open_folder, .title = "Choose a location for a Tolvu Library folder"});
+    const auto chosen = TRY(shell.pick({.kind = shell::FileDialog::Kind::open_folder,
+                                        .title = "Choose a location for a Tolvu Library folder",
+                                        .not_local = "Choose a local folder."}));
     if (!chosen) return {};
     auto core = TRY(store.lock());
     return add_location(core->storage->locations, *chosen);

@@ -64,12 +64,12 @@ Result<json::Value> project_media_upload_sync(Uploads& uploads) {
 Result<std::optional<SelectionView>> choose_project_media(Uploads& uploads, shell::Shell& shell) {
     TRY(uploads.confirm_account());
     const auto before = TRY(uploads.owner());
-    const auto path = shell.pick({.title = "Choose project media: image, H.264 MP4 or WebVTT captions",
-                                  .filters = {{"Project media", {"png", "jpg", "jpeg", "webp", "mp4", "vtt"}}}});
+    const auto path = TRY(shell.pick({.title = "Choose project media: image, H.264 MP4 or WebVTT captions",
+                                      .filters = {{"Project media", {"png", "jpg", "jpeg", "webp", "mp4", "vtt"}}},
+                                      .not_local = "Choose a file stored on this computer."}));
     if (!path) return std::nullopt;
     if (TRY(uploads.owner()) != before)
         return fail("The account changed while choosing this file. Choose it again for the current account.");
-    if (!path->is_absolute()) return fail("Choose a file stored on this computer.");
     return TRY(uploads.add_selection(*path));
 }
 

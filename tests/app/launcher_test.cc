@@ -123,3 +123,22 @@ TEST_CASE("no call ends the launcher, however odd its arguments are") {
         }
     CHECK(launcher.finish() == 0);
 }
+
+TEST_CASE("a place that is none of this computer is refused, whatever the player chooses there") {
+    Player player;
+    const std::string game = R"({"gameId":"openttd"})", adopted = R"({"gameId":"openttd","assetId":1})";
+    for (const auto& [command, arguments, sentence] : std::initializer_list<std::array<std::string, 3>>{
+             {"library_layout_backup", R"({"action":"export"})", "Choose a local file."},
+             {"library_layout_backup", R"({"action":"preview"})", "Choose a local file."},
+             {"export_backup", "{}", "Choose a local file."},
+             {"queue_adopt_game", adopted, "Choose a local game folder."},
+             {"choose_library_storage", "{}", "Choose a local folder."},
+             {"import_executable", game, "Choose a local executable."},
+             {"choose_cover", game, "Choose a local image."},
+             {"back_up_game_files", game, "Choose a local backup file."}}) {
+        CAPTURE(command);
+        player.launcher->say(R"({"dialog":"smb://x/y"})");
+        CHECK(player(command, arguments) == "! " + sentence);
+    }
+    CHECK_FALSE(std::filesystem::exists("smb:"));
+}

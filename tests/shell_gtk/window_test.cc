@@ -283,7 +283,7 @@ TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in o
     bool is_done = false;
     std::optional<std::filesystem::path> picked;
     std::jthread other([&] {
-        picked = shell->pick({.title = "Pick a game", .filters = {{"Games", {"zip"}}}, .folder = home.path});
+        picked = *shell->pick({.title = "Pick a game", .filters = {{"Games", {"zip"}}}, .folder = home.path});
         shell->post([&] { is_done = true; });
     });
     answer_box(GTK_RESPONSE_CANCEL);
@@ -320,14 +320,14 @@ TEST_CASE("a file is saved with its extension, and an old one of that name is re
     for (const auto* name : {"old.mp4", "new"}) write_text(films / name, "");
     std::optional folder = films;                             // only at first: then the box begins where it was last
     struct Row { const char *typed, *saved; int questions; };
-    for (const auto& [typed, saved, questions] : {
-             Row{"new", "new.mp4", 0}, Row{"other.mov", "other.mov", 0}, Row{"old", "old.mp4", 1}}) {
+    for (const auto& [typed, saved, questions] : {Row{"new", "new.mp4", 0}, Row{"boats 1.1.2027", "boats 1.1.2027.mp4", 0},
+                                                  Row{"Other.MP4", "Other.MP4", 0}, Row{"old", "old.mp4", 1}}) {
         CAPTURE(typed);
         const Agreeing player;
         bool is_done = false;
         std::optional<std::filesystem::path> picked;
         std::jthread other([&] {
-            picked = shell->pick({.kind = FileDialog::Kind::save_file, .title = "Save", .filters = {{"Film", {"mp4"}}},
+            picked = *shell->pick({.kind = FileDialog::Kind::save_file, .title = "Save", .filters = {{"Film", {"mp4"}}},
                                   .file_name = typed, .folder = std::exchange(folder, std::nullopt)});
             shell->post([&] { is_done = true; });
         });
@@ -538,7 +538,7 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
 TEST_CASE("quitting ends the loop, and nobody goes on waiting for the player") {
     auto& [home, bus, core, shell] = desktop();
     std::optional<std::filesystem::path> picked = "not yet";
-    std::jthread waiting([&] { picked = shell->pick({.title = "Pick a game"}); });
+    std::jthread waiting([&] { picked = *shell->pick({.title = "Pick a game"}); });
     g_timeout_add(200, [](gpointer shell) -> gboolean { return static_cast<Shell*>(shell)->quit(3), G_SOURCE_REMOVE; }, shell.get());
     CHECK(shell->run() == 3);
     waiting.join();

@@ -14,10 +14,9 @@ namespace engines::openmw {
 namespace {
 
 // Nothing when the player cancelled. Many a home leads through links: only what was picked itself must be none.
-Result<std::optional<Path>> pick(shell::Shell& shell, shell::FileDialog dialog, const char* not_local) {
-    const auto picked = shell.pick(std::move(dialog));
+Result<std::optional<Path>> pick(shell::Shell& shell, const shell::FileDialog& dialog) {
+    const auto picked = TRY(shell.pick(dialog));
     if (!picked) return std::nullopt;
-    if (!picked->is_absolute()) return fail(not_local);
     files::Failure failure;
     const Path folder = std::filesystem::canonical(picked->parent_path(), failure);
     return failure ? *picked : folder / picked->filename();
@@ -40,8 +39,8 @@ Result<Snapshot> mod_profiles_save(Store& store, ModOperationsLock& operations, 
 Result<std::optional<Snapshot>> mod_profile_choose_data(Store& store, ModOperationsLock& operations,
                                                         shell::Shell& shell, std::string profile) {
     const auto folder = TRY(pick(shell, {.kind = shell::FileDialog::Kind::open_folder,
-                                         .title = "Choose your Morrowind Data Files folder"},
-                                 "Choose a local Data Files folder."));
+                                         .title = "Choose your Morrowind Data Files folder",
+                                         .not_local = "Choose a local Data Files folder."}));
     if (!folder) return std::nullopt;
     const Operation operation = TRY(begin_operation(store, operations));
     TRY(scan_game_data(*folder));
@@ -114,8 +113,8 @@ std::string package_of(const Registry& registry, std::string_view profile, const
 Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperationsLock& operations, shell::Shell& shell,
                                                        std::stop_token stop, std::string profile, Mod mod) {
     const auto archive = TRY(pick(shell, {.title = "Choose an OpenMW mod archive",
-                                          .filters = {{"Mod archives", {"zip", "7z"}}}},
-                                  "Choose a local mod archive."));
+                                          .filters = {{"Mod archives", {"zip", "7z"}}},
+                                          .not_local = "Choose a local mod archive."}));
     if (!archive) return std::nullopt;
     const Operation operation = TRY(begin_operation(store, operations));
     const Registry registry = TRY(load_mod_registry(operation.storage));
@@ -145,8 +144,8 @@ Result<std::optional<Snapshot>> mod_profile_import_archive(Store& store, ModOper
                                                            shell::Shell& shell, std::stop_token stop,
                                                            std::string profile, Mod mod) {
     const auto archive = TRY(pick(shell, {.title = "Import prepared OpenMW mod data",
-                                          .filters = {{"Mod ZIP archive", {"zip"}}}},
-                                  "Choose a local ZIP archive."));
+                                          .filters = {{"Mod ZIP archive", {"zip"}}},
+                                          .not_local = "Choose a local ZIP archive."}));
     if (!archive) return std::nullopt;
     const Operation operation = TRY(begin_operation(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
