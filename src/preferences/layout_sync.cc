@@ -64,11 +64,15 @@ Result<SyncStatus> ask_for_review(const Core& core, const CloudLayout& agreed, c
     return status_of(SyncState::conflict, true, cloud);
 }
 
+Result<bool> has_layout(const Core& core, const Layout& layout) {
+    return TRY(build_portable_layout(core.preferences->document(), &layout)) == layout;
+}
+
 // Brings this computer to the account's layout, unless it has it already.
 Result<SyncStatus> adopt(Core& core, const CloudLayout& cloud) {
     if (!cloud.layout) return stop_following(core, cloud);
     auto& own = *core.preferences;
-    const bool differs = TRY(build_portable_layout(own.document(), &*cloud.layout)) != *cloud.layout;
+    const bool differs = !TRY(has_layout(core, *cloud.layout));
     if (differs) {
         auto changed = TRY(apply_portable_layout(own.document(), *cloud.layout));
         TRY(own.change([&](PreferencesDocument& next) { next = std::move(changed); }));
@@ -110,14 +114,16 @@ Result<SyncStatus> Comparison::upload(const Layout& own) const {
     return has_changed_meanwhile ? ask_for_review(**core, *pushed, *pushed) : adopt(**core, *pushed);
 }
 
-// Another computer was quicker.
+// Another computer was quicker, or the answer to an upload of this one was lost.
 Result<SyncStatus> Comparison::meet_other_change() const {
     const auto latest = fetch_cloud_layout(call, cloud.stamp.account_key, cloud);
     const auto core = TRY(lock_again(call));
     if (!core) return signed_out;
     if (!latest) return std::unexpected(latest.error());
+    const bool is_followed = !base || latest->stamp.generation == base->stamp.generation;
+    if (is_followed && latest->layout && TRY(has_layout(**core, *latest->layout))) return adopt(**core, *latest);
     if (!base) return status_of(SyncState::conflict, false, *latest);
-    if (latest->stamp.generation != base->stamp.generation) return stop_following(**core, *latest);
+    if (!is_followed) return stop_following(**core, *latest);
     return ask_for_review(**core, *base, *latest);
 }
 

@@ -24,6 +24,7 @@ struct Cloud : TemporaryFolder, support::LocalService {
     support::SyncedLayouts layouts{path / "layouts.json"};
     json::Object account{{"accountKey", account_key}, {"librarySyncEnabled", true}, {"profile", json::Object()}};
     std::function<void()> meanwhile = [] {};                  // happens while the next request is under way
+    bool loses_answer = false;                                // to the next upload
 
     Cloud() : LocalService({path}) {
         script("GET /api/hub/snapshot",
@@ -37,6 +38,7 @@ struct Cloud : TemporaryFolder, support::LocalService {
     Reply reply(const json::Value& data) {
         std::exchange(meanwhile, [] {})();
         auto answer = layouts.answer(data, account_key);
+        if (data.find("action") && std::exchange(loses_answer, false)) return {502, ""};
         if (answer) return {200, json::compact(*answer)};
         return {409, fmt::format(R"({{"code":"{}","error":"{}"}})", answer.error().code, answer.error().text)};
     }
@@ -141,6 +143,18 @@ TEST_CASE("where both sides changed, nothing is replaced before the player choos
     CHECK(one("auto") == "conflict +");
     CHECK(one.choose("use-cloud") == "on + !");
     CHECK(one.collections() == "evening(zelda64) winter(openmw) spring(openmw)");
+}
+
+TEST_CASE("an upload whose answer was lost is no other computer's change") {
+    Cloud cloud;
+    Computer one(cloud);
+    REQUIRE(one.choose("use-device") == "on +");
+    one.add_collection("evening", "zelda64");
+    cloud.loses_answer = true;
+    CHECK_FALSE(one("auto").starts_with("on"));
+    CHECK(one("auto") == "on +");
+    CHECK(one("auto") == "on +");
+    CHECK(one.collections() == "evening(zelda64)");
 }
 
 TEST_CASE("a restored backup waits for the player's choice while sync is on") {
