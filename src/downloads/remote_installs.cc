@@ -194,9 +194,11 @@ std::optional<std::string> computer_name() {
     char host[HOST_NAME_MAX + 1] = "";
     const char* given = std::getenv("COMPUTERNAME");
     if (!given && !::gethostname(host, sizeof host - 1)) given = host;
-    std::string name = given ? given : "";
-    if (!is_valid_utf8(name)) return std::nullopt;
-    std::erase_if(name, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+    std::string_view rest = given ? given : "";
+    if (!is_valid_utf8(rest)) return std::nullopt;
+    std::string name;                                         // without control characters
+    for (; !rest.empty(); rest.remove_prefix(first_characters(rest, 1).size()))
+        if (const auto character = first_characters(rest, 1); text_within(character, 1, 1)) name += character;
     name = trim(first_characters(name, 48));
     return name.empty() ? std::nullopt : std::optional(name);
 }

@@ -87,6 +87,9 @@ TEST_CASE("a computer is offered by its name, and can always be taken back") {
                       not_remembered = "Connect Tolvu and sign in with Remember this PC to change remote installs.";
     for (auto name : {std::string(49, 'a'), std::string("  "), std::string("a\tb")})
         CHECK(home.configure(true, name) == bad_name);
+    ::setenv("COMPUTERNAME", "De\xc2\x85s\tk\x7f ü ", true);
+    CHECK(home.settings().default_label == "Desk ü");
+    ::unsetenv("COMPUTERNAME");
     std::string umlauts;
     for (int i = 0; i < 48; ++i) umlauts += "ü";
     CHECK(home.configure(true, " " + umlauts + " ").contains(umlauts));
