@@ -92,20 +92,27 @@ const locks = {
 };
 Object.defineProperty(globalThis, 'navigator', {value: {locks}});
 
-test('every way to quit asks first when a download runs or a text is not sent, and else not', async () => {
+test('every way to quit asks first when something would stop or be lost, and else not', async () => {
     const {closeWindow, quit} = await import('../src/frame/quit');
     const {markUnsent} = await import('../src/chat/unsent');
-    let downloads: {status: string}[], asked: string[];
-    const snapshot = () => ({preferences: {settings: {closeToTray: false}}, downloads, running: [], releases: null});
+    let downloads: {status: string}[], backup = '', asked: string[];
+    const snapshot = () =>
+        ({preferences: {settings: {closeToTray: false}, games: {}, activity: {}}, downloads, running: [], entries: [],
+            webGaming: {pinnedGames: []}, releases: null});
+    const answers: Record<string, () => unknown> = {
+        snapshot, game_work: () => [{kind: 'backup', gameId: 'boats', state: backup}],
+    };
     const fetch = async (address: string) => {
         const command = address.replace('/ipc/', '');
-        if (command !== 'snapshot') asked.push(command);
-        return new Response(JSON.stringify(command === 'snapshot' ? snapshot() : null));
+        if (!answers[command]) asked.push(command);
+        return new Response(JSON.stringify(answers[command]?.() ?? null));
     };
     Object.assign(globalThis, {fetch});
-    for (const [status, isUnsent, expected] of [
-        ['paused', false, ['quit_launcher']], ['downloading', false, []], ['paused', true, []],
+    for (const [status, state, isUnsent, expected] of [
+        ['paused', 'complete', false, ['quit_launcher']], ['downloading', 'complete', false, []],
+        ['paused', 'running', false, []], ['paused', 'complete', true, []],
     ] as const) {
+        backup = state;
         const markSent = isUnsent ? markUnsent() : () => {};
         for (const leave of [quit, closeWindow]) {
             downloads = [{status}];

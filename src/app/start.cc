@@ -181,7 +181,7 @@ private:
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
     downloads::RemoteInstalls remote_installs{store, client};
-    storage::Mover mover{store};
+    storage::Mover mover{store, shell};
     preferences::SyncLock sync;
     uploads::Uploads uploads;
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};

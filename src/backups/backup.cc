@@ -69,28 +69,13 @@ Result<> fill(ZipWriter& archive, Backup& backup, const Path& root, const files:
     return {};
 }
 
-}
-
-Result<InstalledVersion> find_managed_installation(const Core& core, std::string_view game) {
-    const auto* entry = core.library->find(game);
-    if (!entry) return fail("Install this game first.");
-    const InstalledVersion* version = entry->managed ? &entry->managed->current
-                                    : entry->testing ? &entry->testing->version : nullptr;
-    if (!version) return fail("This installation is managed outside Tolvu.");
-    TRY(resolve_installation_root(core.storage->locations, game, *version));
-    TRY(downloads::check_recorded_package(game, *version));
-    return *version;
-}
-
-Result<std::string> create_game_file_backup(const BackupWork& work, const std::string& game, const Path& destination) {
-    const auto operation = TRY(Operation::begin(work.store, game, work.ending));
+Result<std::string> back_up(const BackupWork& work, GameWork& told, const std::string& game, const Path& destination) {
     InstalledVersion package = TRY(find_managed_installation(*TRY(work.store.lock()), game));
     const Path root = package.root, folder = TRY(check_backup_place(destination, root, words));
     const std::string_view interrupted = "The game backup was interrupted.";
-    const auto found = TRY(files::scan_installed_files(root, reported(work.shell, *operation, 0, interrupted)));
+    const auto found = TRY(files::scan_installed_files(root, told.count(0, interrupted)));
     const std::uint64_t bytes = TRY(backup_size(found.files));
-    // Everything is read back afterwards.
-    const auto go_on = reported(work.shell, *operation, 2 * bytes, interrupted);
+    const auto go_on = told.count(2 * bytes, interrupted);    // everything is read back afterwards
     Backup backup = TRY(describe(game, std::move(package), found));
     TRY(files::ensure_free_space(folder, bytes, "the game backup"));
 
@@ -105,14 +90,8 @@ Result<std::string> create_game_file_backup(const BackupWork& work, const std::s
     return fmt::format("Backed up and verified {} game files.", backup.files.size());
 }
 
-Result<std::string> restore_game_file_backup(const BackupWork& work, const Path& chosen) {
-    TRY(files::check_library_folder(chosen));
-    auto file = files::open(chosen);
-    if (!file) return fail("Could not open the game backup.");
-    const BackupArchive backup = TRY(BackupArchive::open(std::move(*file), work.vault));
+Result<std::string> restore(const BackupWork& work, GameWork& told, const BackupArchive& backup) {
     const std::string& game = backup.manifest.game;
-
-    const auto operation = TRY(Operation::begin(work.store, game, work.ending));
     const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
     const auto staging = TRY(stage_restore(work.store, folder, backup.bytes(),
                                            {.name = "tolvu-restore-",
@@ -120,8 +99,7 @@ Result<std::string> restore_game_file_backup(const BackupWork& work, const Path&
                                             .unmade = "Could not create a staging folder for the restored game."}));
     const Path staged = staging.path / "game";
     if (files::make_folders(staged)) return fail("Could not create the restored game folder.");
-    const auto go_on = reported(work.shell, *operation, backup.bytes(), "The game restore was interrupted.");
-    TRY(backup.check_files(go_on, &staged));
+    TRY(backup.check_files(told.count(backup.bytes(), "The game restore was interrupted."), &staged));
 
     InstalledVersion package = backup.manifest.package;
     package.executable = TRY(files::join_archive_entry(staged, TRY(slash_path(package.executable))));
@@ -129,6 +107,33 @@ Result<std::string> restore_game_file_backup(const BackupWork& work, const Path&
         TRY(activate_restored_installation(work.store, game, folder, staged, std::move(package)));
     return fmt::format("Restored {} and verified {} game files. Existing game folders were kept.", title,
                        backup.manifest.files.size());
+}
+
+}
+
+Result<InstalledVersion> find_managed_installation(const Core& core, std::string_view game) {
+    const auto* entry = core.library->find(game);
+    if (!entry) return fail("Install this game first.");
+    const InstalledVersion* version = entry->managed ? &entry->managed->current
+                                    : entry->testing ? &entry->testing->version : nullptr;
+    if (!version) return fail("This installation is managed outside Tolvu.");
+    TRY(resolve_installation_root(core.storage->locations, game, *version));
+    TRY(downloads::check_recorded_package(game, *version));
+    return *version;
+}
+
+Result<std::string> create_game_file_backup(const BackupWork& work, const std::string& game, const Path& destination) {
+    const auto told = TRY(work.begin(WorkKind::backup, game));
+    return told->end(back_up(work, *told, game, destination));
+}
+
+Result<std::string> restore_game_file_backup(const BackupWork& work, const Path& chosen) {
+    TRY(files::check_library_folder(chosen));
+    auto file = files::open(chosen);
+    if (!file) return fail("Could not open the game backup.");
+    const BackupArchive backup = TRY(BackupArchive::open(std::move(*file), work.vault));
+    const auto told = TRY(work.begin(WorkKind::restore, backup.manifest.game));
+    return told->end(restore(work, *told, backup));
 }
 
 }

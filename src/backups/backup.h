@@ -1,6 +1,6 @@
 #pragma once
 #include "backups/backup_archive.h"
-#include "storage/progress.h"
+#include "storage/game_work.h"
 
 // The player saves a game's files into one archive, and brings them back beside what is there.
 namespace backups {
@@ -11,6 +11,10 @@ struct BackupWork {
     shell::Shell& shell;
     const platform::Vault& vault;
     std::stop_token ending;                                   // of the program
+
+    Result<std::unique_ptr<storage::GameWork>> begin(storage::WorkKind kind, const std::string& game) const {
+        return storage::GameWork::begin(store, shell, kind, game, ending);
+    }
 };
 
 // The installed version that a backup of the game holds.

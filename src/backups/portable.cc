@@ -88,27 +88,23 @@ Result<InstalledVersion> install_publisher_files(const downloads::Job& job, cons
     return downloads::installed_version(job, target, target, install);
 }
 
-}
-
-Result<std::string> create_portable_backup(const BackupWork& work, net::Client& client, const std::string& game,
-                                           const Path& destination) {
-    const auto operation = TRY(Operation::begin(work.store, game, work.ending));
+Result<std::string> back_up(const BackupWork& work, GameWork& told, net::Client& client, const std::string& game,
+                            const Path& destination) {
     const InstalledVersion package = TRY(find_managed_installation(*TRY(work.store.lock()), game));
     const auto job = TRY(downloads::portable_reference_job(game, package));
     const Path folder = TRY(check_backup_place(destination, package.root, words));
     const std::string_view interrupted = "The portable backup was interrupted.";
-    const auto saves = TRY(find_saves(package, reported(work.shell, *operation, 0, interrupted)));
+    const auto saves = TRY(find_saves(package, told.count(0, interrupted)));
     std::uint64_t bytes = TRY(backup_size(saves));
     if (__builtin_add_overflow(bytes, job.total, &bytes)) return fail("The backup size could not be calculated.");
     TRY(files::ensure_free_space(folder, bytes, "the portable backup"));
 
-    // Everything is read back afterwards.
-    const auto go_on = reported(work.shell, *operation, 2 * bytes, interrupted);
+    const auto go_on = told.count(2 * bytes, interrupted);    // everything is read back afterwards
     PortableManifest manifest{.game = game, .package = without_computer(package)};
     TRY(write_backup(
         work.store, folder, destination, words,
         [&](ZipWriter& archive) -> Result<> {
-            TRY(add_publisher_files(archive, job, work.store, client, operation->stop, go_on));
+            TRY(add_publisher_files(archive, job, work.store, client, told.progress().cancel.get_token(), go_on));
             TRY(add_saves(archive, manifest, package.root, saves, go_on));
             return add_manifest(archive, manifest);
         },
@@ -120,10 +116,8 @@ Result<std::string> create_portable_backup(const BackupWork& work, net::Client& 
     return fmt::format("Verified the portable publisher files and {} local saves.", saves.size());
 }
 
-Result<std::string> restore_portable_backup(const BackupWork& work, const Path& chosen) {
-    const PortableArchive backup = TRY(PortableArchive::open(chosen));
+Result<std::string> restore(const BackupWork& work, GameWork& told, const PortableArchive& backup) {
     const std::string& game = backup.manifest.game;
-    const auto operation = TRY(Operation::begin(work.store, game, work.ending));
     const Path folder = TRY(downloads::game_install_folder(*TRY(work.store.lock()), game));
     const std::uint64_t bytes = TRY(backup.bytes());
     const auto staging = TRY(stage_restore(work.store, folder, bytes,
@@ -132,8 +126,7 @@ Result<std::string> restore_portable_backup(const BackupWork& work, const Path& 
                                             .unmade = "Could not open a portable staging folder."}));
 
     // The packages are read once more when they are installed.
-    const auto go_on =
-        reported(work.shell, *operation, bytes + backup.job.total, "The game restore was interrupted.");
+    const auto go_on = told.count(bytes + backup.job.total, "The game restore was interrupted.");
     const auto packages = TRY(backup.copy_publisher_files(go_on, &staging.path));
     const Path staged = staging.path / "game";
     InstalledVersion installed = TRY(install_publisher_files(backup.job, packages, staged, go_on));
@@ -143,6 +136,20 @@ Result<std::string> restore_portable_backup(const BackupWork& work, const Path& 
     const std::string title =
         TRY(activate_restored_installation(work.store, game, folder, staged, std::move(installed)));
     return fmt::format("Restored {} from verified publisher files with {} saves.", title, backup.manifest.saves.size());
+}
+
+}
+
+Result<std::string> create_portable_backup(const BackupWork& work, net::Client& client, const std::string& game,
+                                           const Path& destination) {
+    const auto told = TRY(work.begin(WorkKind::backup, game));
+    return told->end(back_up(work, *told, client, game, destination));
+}
+
+Result<std::string> restore_portable_backup(const BackupWork& work, const Path& chosen) {
+    const PortableArchive backup = TRY(PortableArchive::open(chosen));
+    const auto told = TRY(work.begin(WorkKind::restore, backup.manifest.game));
+    return told->end(restore(work, *told, backup));
 }
 
 }

@@ -10,7 +10,7 @@
 #include "library/launch_target.h"
 #include "library/shortcuts.h"
 #include "preferences/games.h"
-#include "storage/busy.h"
+#include "storage/game_work.h"
 
 using namespace commands;
 
@@ -59,7 +59,9 @@ Result<std::optional<std::uint32_t>> prepare_original_data(Store& store, shell::
                                        .filters = {{"PS2 disc image", {"iso"}}},
                                        .not_local = "Choose a local ISO file."}));
     if (!image) return std::nullopt;
-    return launch::start_preparation(store, game, *image);
+    const auto process = TRY(launch::start_preparation(store, game, *image));
+    shell.emit(storage::work_event);
+    return process;
 }
 
 Result<launch::Shareware> shareware() {

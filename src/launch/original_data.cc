@@ -35,7 +35,7 @@ const char* message_for(PreparationStatus::Kind status) {
 
 PreparationStatus status_of(const std::string& game, const Preparation& preparation, PreparationStatus::Kind status) {
     const auto passed = std::chrono::duration_cast<std::chrono::seconds>(steady_now() - preparation.start);
-    return {game, status, std::uint64_t(passed.count()), message_for(status)};
+    return {game, status, std::uint64_t(passed.count()), message_for(status), preparation.start};
 }
 
 // The game as its extractor calls it.

@@ -41,6 +41,7 @@ struct PreparationStatus {
     Kind status = Kind::preparing;
     std::uint64_t seconds = 0;
     std::string message;
+    std::chrono::steady_clock::time_point start = {};
     static const json::Record table;
 };
 

@@ -34,7 +34,7 @@ const char* sentence_of(Busy busy) {
 }
 
 std::optional<Busy> who_is_busy(const Core& core, std::string_view game) {
-    if (core.storage->operations.contains(game) || core.storage->moves.contains(game)) return storage;
+    if (core.storage->operations.contains(game)) return storage;
     if (core.launch->preparations.contains(game)) return original_data;
     if (launch::running_game(core, game)) return play;
     return std::nullopt;

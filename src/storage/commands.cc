@@ -11,10 +11,26 @@ namespace {
 
 using std::string;
 
+// A game's last move, until the launcher ends.
+struct Movement {
+    string state;
+    std::uint64_t copied = 0, total = 0;                      // bytes
+    string message;                                           // how it ended
+    bool can_cancel = false;
+    static const json::Record table;
+};
+
+constinit const json::Record Movement::table = {"MoveProgress", json::strict, {
+    json::required("state", &Movement::state),
+    json::required("bytesCopied", &Movement::copied),
+    json::required("totalBytes", &Movement::total),
+    json::required("message", &Movement::message),
+    json::required("canCancel", &Movement::can_cancel)}};
+
 struct GameStorage {
     string location;                                          // the library that has the game
     std::vector<LibraryView> locations;
-    std::optional<MoveProgress> movement;
+    std::optional<Movement> movement;
     bool portable_backup = false;
     std::optional<string> earlier_files;                      // of the player's, which the next install takes over
     bool are_earlier_files_away = false;                      // their disk is
@@ -45,14 +61,15 @@ Result<> choose_library_storage(shell::Shell& shell, Store& store) {
 
 Result<> move_library_game(Mover& mover, string game, string location) { return mover.start(game, location); }
 Result<> cancel_library_move(Core& core, string game) { return cancel_move(core, game); }
+Result<std::vector<WorkStatus>> game_work(Core& core) { return list_game_work(core); }
 
-std::optional<MoveProgress> movement(const State& state, std::string_view game) {
-    if (auto running = state.moves.find(game); running != state.moves.end()) {
-        const Move& move = *running->second;
-        return MoveProgress{.copied = move.copied, .total = move.total, .can_cancel = !move.finishing};
-    }
-    const auto ended = state.ended_moves.find(game);
-    return ended == state.ended_moves.end() ? std::nullopt : std::optional(ended->second);
+std::optional<Movement> last_move(const Core& core, std::string_view game) {
+    const Work* move = find_work(core, WorkKind::move, game);
+    if (!move) return std::nullopt;
+    const bool is_moving = move->state == WorkState::running;
+    const auto ended = json::names<WorkState>[std::size_t(move->state)].text;
+    return Movement{is_moving ? "moving" : string(ended), move->done, move->total, move->message,
+                    is_moving && !move->finishing};
 }
 
 // What did not come along when the game was installed again: its disk was away, or it could not be copied.
@@ -72,7 +89,7 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     if (!installed) return fail("This game is managed outside Tolvu.");
     GameStorage storage{.location = TRY(location_of_installation(core.storage->locations, game, installed->current))};
     storage.locations = TRY(library_views(core));
-    storage.movement = movement(*core.storage, game);
+    storage.movement = last_move(core, game);
     storage.portable_backup = downloads::portable_reference_job(game, installed->current).has_value();
     add_earlier_files(core, game, storage);
     return storage;
@@ -104,6 +121,7 @@ constexpr Command rows[] = {
     commands::command<choose_library_storage>("choose_library_storage", Run::task).only("main", elsewhere),
     commands::command<game_library_storage>("game_library_storage", Run::at_once, "gameId").only("main", elsewhere),
     commands::command<library_storage>("library_storage", Run::at_once).only("main", elsewhere),
+    commands::command<game_work>("game_work", Run::at_once).with(commands::Needs::nothing),
     commands::command<measure_game_storage>("measure_game_storage", Run::task, "gameId")
         .only("main", elsewhere)
         .when_interrupted("The storage check was interrupted."),

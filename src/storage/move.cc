@@ -17,24 +17,16 @@
 
 namespace storage {
 
-using json::required;
 using library::Entry, library::InstalledVersion;
-
-constinit const json::Record MoveProgress::table = {"MoveProgress", json::strict, {
-    required("state", &MoveProgress::state),
-    required("bytesCopied", &MoveProgress::copied),
-    required("totalBytes", &MoveProgress::total),
-    required("message", &MoveProgress::message),
-    required("canCancel", &MoveProgress::can_cancel)}};
 
 namespace {
 
-Result<> go_on(const Move& move) {
-    if (move.cancel.stop_requested()) return fail(move_cancelled);
+Result<> go_on(const Work& move) {
+    if (move.cancel.stop_requested()) return fail("Move cancelled. Tolvu kept the original installation.");
     return {};
 }
 
-files::GoOn until_cancelled(const Move& move) { return [&](std::uint64_t) { return go_on(move); }; }
+files::GoOn until_cancelled(const Work& move) { return [&](std::uint64_t) { return go_on(move); }; }
 
 // ---- what will move
 
@@ -71,7 +63,7 @@ bool is_unchanged(const Path& path, const files::InstalledFile& file) {
            std::filesystem::last_write_time(path, gone) == file.modified;
 }
 
-Result<std::string> copy_file(const Path& from, const Path& to, const files::InstalledFile& file, Move& move) {
+Result<std::string> copy_file(const Path& from, const Path& to, const files::InstalledFile& file, Work& move) {
     TRY(files::check_library_folder(from));
     Sha256 digest;
     std::uint64_t read = 0;
@@ -79,7 +71,7 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
         TRY(go_on(move));
         if ((read += more) > file.bytes)
             return fail("An installed file changed during the move. Close the game and try again.");
-        move.copied += more;
+        move.done += more;
         return {};
     }, &digest);
     if (!copied)
@@ -92,7 +84,7 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
     return hex(digest.finish());
 }
 
-Result<> copy_version(Copy& copy, Move& move) {
+Result<> copy_version(Copy& copy, Work& move) {
     for (auto& folder : copy.found.folders) {
         TRY(go_on(move));
         if (files::make_folders(copy.target / folder)) return fail("Could not create a copied game folder.");
@@ -105,7 +97,7 @@ Result<> copy_version(Copy& copy, Move& move) {
     }, files_at_once);
 }
 
-Result<> verify_copy(const Copy& copy, const Move& move) {
+Result<> verify_copy(const Copy& copy, const Work& move) {
     const auto& files = copy.found.files;
     return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
         if (TRY(files::sha256_file(copy.target / files[i].path, until_cancelled(move))) == copy.digests[i]) return {};
@@ -113,7 +105,7 @@ Result<> verify_copy(const Copy& copy, const Move& move) {
     }, files_at_once);
 }
 
-Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Move& move) {
+Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Work& move) {
     std::vector<Copy> copies;
     std::uint64_t total = 0;
     for (auto& [source, name] : plan.versions) {
@@ -168,7 +160,7 @@ Result<> activate_all(Core& core, const std::vector<Copy>& copies, const Path& g
 }
 
 Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, const std::vector<Copy>& copies,
-                     Unfinished& listed, Move& move) {
+                     Unfinished& listed, Work& move) {
     const std::string& game = plan.entry->game_id;
     auto core = TRY(store.lock());
     TRY(go_on(move));
@@ -250,7 +242,7 @@ Result<MovePlan> plan_move(const Core& core, const std::string& game, const std:
     return plan;
 }
 
-Result<std::string> move_game(Store& store, const MovePlan& plan, Move& move) {
+Result<std::string> move_game(Store& store, const MovePlan& plan, Work& move) {
     const Path library = plan.game_folder.parent_path();
     if (files::make_folders(library)) return fail("Could not open the destination library.");
     TRY(files::check_library_folder(library));

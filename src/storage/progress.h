@@ -4,9 +4,9 @@
 
 namespace storage {
 
-// What long work on a game's files asks whether it may go on. The pages hear a few times a second how far it is, by the
-// event "tolvu-storage-progress"; the player and the end of the program stop it with the sentence `interrupted`.
+// What long work on mods or captures asks whether it may go on. The pages hear a few times a second how far it is, by
+// that event; the player and the end of the program stop it with the sentence `interrupted`.
 files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint64_t total, std::string_view interrupted,
-                     std::string_view event = "tolvu-storage-progress");
+                     std::string_view event);
 
 }

@@ -1,10 +1,27 @@
 #pragma once
+#include "base/clock.h"
 #include "storage/locations.h"
-#include "storage/move.h"
 #include "storage/unfinished.h"
+#include <atomic>
 #include <set>
 
 namespace storage {
+
+// Long work for a game, whose player waits for it.
+enum class WorkKind : std::uint8_t { backup, restore, move, preparation, testing };
+enum class WorkState : std::uint8_t { running, complete, cancelled, failed };
+
+// How far such work is. Whoever does it and whoever asks share this.
+struct Work {
+    std::atomic<std::uint64_t> done = 0, total = 0;           // bytes; the total is 0 until everything was looked at
+    std::stop_source cancel;
+    std::atomic<bool> finishing = false;                      // too late to cancel
+    // The rest is guarded by the library lock.
+    std::chrono::steady_clock::time_point start = steady_now();
+    std::string operation;                                    // what it keeps busy: the game, or a name of its own
+    WorkState state = WorkState::running;
+    std::string message;                                      // how it ended
+};
 
 // Work on a game's files, as `storage::Operation` keeps it.
 struct Ongoing {
@@ -16,9 +33,14 @@ struct Ongoing {
 struct State {
     Locations locations;
     std::map<std::string, Ongoing, std::less<>> operations;                      // by game, or an id of its own
-    std::map<std::string, std::shared_ptr<Move>, std::less<>> moves;             // by game
-    std::map<std::string, MoveProgress, std::less<>> ended_moves;                // the last one of each game
+    std::map<std::pair<std::string, WorkKind>, std::shared_ptr<Work>> works;     // the last of each kind for each game
     std::shared_ptr<Guarded<LeftoverList>> leftovers;         // has a lock of its own; none when it cannot be read
 };
 
 }
+
+template <>
+inline constexpr json::Spelling json::names<storage::WorkKind>[] = {
+    "backup", "restore", "move", "preparation", "testing"};
+template <>
+inline constexpr json::Spelling json::names<storage::WorkState>[] = {"running", "complete", "cancelled", "failed"};

@@ -4,8 +4,10 @@
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "storage/game_work.h"
 #include "windows/main_window.h"
 #include "tray/rows.h"
+#include <algorithm>
 
 namespace tray {
 namespace {
@@ -14,6 +16,13 @@ using community::LibrarySection, windows::report_tray_error, windows::reveal_mai
 
 bool is_signed_in(Store& store) {
     return store.read([](const Core& core) { return core.sessions->signed_in() != nullptr; }).value_or(false);
+}
+
+bool is_work_going_on(Store& store) {
+    return store.read([](const Core& core) {
+        return std::ranges::any_of(storage::list_game_work(core),
+                                   [](auto& work) { return work.state == storage::WorkState::running; });
+    }).value_or(false);
 }
 
 }
@@ -59,9 +68,9 @@ void Actions::steer_downloads(std::string_view action) const {
     open_page(LibrarySection::downloads);
 }
 
-// A download may run, or a text in Friends & Chat not be sent yet: the page asks then.
+// Something may go on, or a text in Friends & Chat not be sent yet: the page asks then.
 void Actions::quit() const {
-    if (!is_signed_in(store) && !shell.window(community::ChatWindow::label)) shell.quit();
+    if (!is_signed_in(store) && !is_work_going_on(store) && !shell.window(community::ChatWindow::label)) shell.quit();
     else if (reveal_main_window(shell)) shell.emit("tolvu-request-quit");
 }
 

@@ -39,6 +39,9 @@ TEST_CASE("a backup brings a lost save back, with its date, and going back finds
 
     CHECK(player.back_up(first / "x.tolvu-backup") == "! Choose a backup folder outside the game installation.");
     CHECK(player.back_up(player.backup).starts_with("\"Backed up and verified "));
+    const auto told = player("game_work");                    // also to a page that was not there
+    CHECK(told.contains(R"("gameId":"paper-boats","kind":"backup","state":"complete")"));
+    CHECK(told.contains(R"("message":"Backed up and verified )"));
     CHECK(player.back_up(player.backup) == "! A file already uses that name. Choose a new backup file.");
 
     write_text(first / "boats.sav", "12");                    // newer than the backup

@@ -42,9 +42,6 @@ TEST_CASE("whoever has a game's files is named, and the lasting activities come 
     CHECK(answer("openttd") == "Close the tracked game before changing its files.");
     core->launch->preparations["openttd"];
     CHECK(answer("openttd") == "Wait for original-data preparation to finish, or cancel it first.");
-    core->storage->moves["openttd"];
-    CHECK(answer("openttd") == "Wait for the library storage operation to finish.");
-    core->storage->moves.clear();
     core->storage->operations["openttd"];
     CHECK(answer("openttd") == "Wait for the library storage operation to finish.");
     CHECK(answer("openttd-2") == "");

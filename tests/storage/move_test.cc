@@ -20,7 +20,7 @@ struct Moving : Profile {
     TemporaryFolder disk;
     const Path old = folder / "games/openttd", library = disk / "Tolvu Library";
     std::string location;
-    Move move;
+    Work move;
 
     Moving() {
         auto core = *store.lock();
@@ -72,7 +72,7 @@ TEST_CASE("a game moves with all its versions, and what the player added is in b
     CHECK(root.filename() != "release-2-a");
     CHECK(std::filesystem::last_write_time(root / "save/1.sav") == changed);
     CHECK(std::filesystem::exists(root / "empty"));
-    CHECK(game.move.copied == game.move.total);
+    CHECK(game.move.done == game.move.total);
     CHECK(game.move.total == 2 * 22 + 4);
     CHECK(std::distance(std::filesystem::directory_iterator(game.library), {}) == 2);      // the marker and the game
 
@@ -239,6 +239,7 @@ TEST_CASE("a player moves a game, watches it and finds it after a restart") {
     CHECK(storage.find(fmt::format(
               R"("movement":{{"state":"complete","bytesCopied":22,"totalBytes":22,"message":"{}","canCancel":false}})",
               complete)) != storage.npos);
+    CHECK(player("game_work").contains(R"("gameId":"openttd","kind":"move","state":"complete")"));
     CHECK(player("move_library_game", move) == "! Choose another library folder.");
 
     player.start();

@@ -2,7 +2,7 @@
 import type {
     Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, ClipRange, Collection,
     CollectionRules, Discovery, Entry, ExecutableBinding, FilmOptions, GameLanguages, GamePreferences, GameStorage,
-    GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget,
+    GameWork, GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget,
     LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles,
     ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
     PackTuning, Panel, PictureReport, ProfileChange, RecordStatus, Release, RemoteInstalls, Settings,
@@ -278,6 +278,7 @@ export type Commands = {
     back_up_portable_game: (args: OneGame) => string | null;
     restore_game_files: () => string | null;
     cancel_library_move: (args: OneGame) => null;
+    game_work: () => GameWork[];
 
     tray_menu_model: () => TrayMenu;
     tray_menu_present: (args: {ticket: string; height: number}) => null;
@@ -296,9 +297,8 @@ export type Events = {
     'close-requested': null;
     'tolvu-tray-error': string;
     'tolvu-tray-refresh': null;
-    'tolvu-storage-progress': StorageProgress;
+    'tolvu-game-work': null;
     'tolvu-mod-progress': StorageProgress;
-    'tolvu-testing-progress': StorageProgress;
     'tolvu-export-progress': StorageProgress;
     'project-media-state': MediaCopy;
     'project-media-progress': MediaCopy;

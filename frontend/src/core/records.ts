@@ -435,7 +435,22 @@ export interface StorageLocation {
     recordedBytes: number;
 }
 
-/// How far a backup or a restore is, in bytes.
+export type WorkKind = 'backup' | 'restore' | 'move' | 'preparation' | 'testing';
+
+/// Long work for a game: how far it is, in bytes, or how it ended.
+export interface GameWork {
+    gameId: string;
+    kind: WorkKind;
+    state: 'running' | 'complete' | 'cancelled' | 'failed';
+    began: number;
+    done: number;
+    total: number;
+    message: string;
+    operation: string;
+    canCancel: boolean;
+}
+
+/// How far work on mods or captures is, in bytes, and by which name it is stopped.
 export interface StorageProgress {
     gameId: string;
     done: number;
@@ -452,12 +467,13 @@ export interface StorageOverview {
 export interface GameStorage {
     location: string;
     locations: StorageLocation[];
-    movement: {state: string; bytesCopied: number; totalBytes: number; message: string; canCancel: boolean} | null;
     portableBackup: boolean;
     /// Where player's files from an earlier installation lie that did not come along.
     earlierFiles?: string;
     /// Their disk is not connected.
     areEarlierFilesAway?: true;
+    /// Where the game may have saves that no backup of it holds.
+    savesElsewhere?: string[];
 }
 
 export interface MeasuredVersion {
@@ -690,7 +706,8 @@ export interface ModProfiles {
     /// By profile: what keeps it from being played, the mod with which that is so, and whose files take the place of
     /// whose.
     reviews: Record<string, {issues: string[]; mod: string | null; overrides: string[]}>;
-    pendingImports: {token: string; plan: ImportPlan | null}[];
+    /// An import can be finished only in the revision in which it was begun.
+    pendingImports: {token: string; plan: ImportPlan | null; revision: number}[];
 }
 
 /// A file that a creator sends.

@@ -1,9 +1,10 @@
 // Tells at once what has happened while the player looked at something else, as far as they want to be told.
 import {effect} from '@preact/signals';
 import {invoke} from '../core/api';
-import type {Job, Notice, Preparation} from '../core/records';
+import type {GameWork, Job, Notice} from '../core/records';
 import {go, page, path} from '../core/route';
-import {alerts, downloads, isLoaded, notices, preparations} from '../core/state';
+import {alerts, downloads, isLoaded, notices} from '../core/state';
+import {isAwaited, works} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isLeftByPlay, play} from '../library/play';
 import {tell} from '../parts/toast';
@@ -44,14 +45,23 @@ function tellOfNotice(notice: Notice, news: Notice[]) {
         {word: 'Show', act: () => go(place)});
 }
 
-function tellOfPreparation(one: Preparation) {
-    if (one.status === 'preparing' || page.peek() === pageOf(one)) return;
-    tell(`${gameOf(one.gameId).title}: ${one.message}`, {word: 'Show', act: () => go(pageOf(one))});
+/// Where a page tells how it ended; whoever is there need not be told.
+const placeOfEnd: Partial<Record<GameWork['kind'], (work: GameWork) => string>> = {
+    move: work => `${pageOf(work)}/files`,
+    preparation: pageOf,
+};
+
+function tellOfWork(work: GameWork) {
+    const {state, kind, message} = work, {title} = gameOf(work.gameId), place = placeOfEnd[kind]?.(work);
+    const isTold = state === 'running' || state === 'cancelled' || state === 'failed' && isAwaited(work);
+    if (isTold || place && `${path.peek()}/`.startsWith(`${place}/`)) return;
+    tell(message.includes(title) ? message : `${title}: ${message}`,
+        place === undefined ? undefined : {word: 'Show', act: () => go(place)});
 }
 
 /// Tells of each item that is new or in another state than before; `tellOf` is given all of these too.
 function tellChanges<Item>(
-    items: () => Item[], nameOf: (item: Item) => string, stateOf: (item: Item) => unknown,
+    items: () => Item[] | null, nameOf: (item: Item) => string, stateOf: (item: Item) => unknown,
     tellOf: (item: Item, news: Item[]) => void,
 ) {
     let before: Map<string, unknown> | null = null;
@@ -67,5 +77,5 @@ export function watchNews() {
     tellChanges(() => downloads.value, job => job.id, job => job.status, tellOfEnd);
     tellChanges(() => downloads.value, job => job.id, isLeftByPlay, tellOfLeft);
     tellChanges(() => notices.value, notice => notice.id, () => true, tellOfNotice);
-    tellChanges(() => preparations.value, one => one.gameId, one => one.status, tellOfPreparation);
+    tellChanges(() => works.value, work => `${work.kind} ${work.gameId} ${work.began}`, work => work.state, tellOfWork);
 }

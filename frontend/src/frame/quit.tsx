@@ -4,6 +4,7 @@ import {invoke} from '../core/api';
 import {isTyping} from '../core/keyboard';
 import {downloads, refresh, settings, settled} from '../core/state';
 import {joined} from '../core/words';
+import {going, lookAtWork, nameOf} from '../library/game-work';
 import {isGoing} from '../library/jobs';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
@@ -22,7 +23,8 @@ const textsLost = async () => joined(' ',
 
 /// What stops when the launcher ends, as it is at the moment. Games go on without it.
 const losses = (texts: string) => joined(' ',
-    downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.', texts);
+    downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
+    ...going.value.map(work => `${nameOf(work)} is not finished. It ends now and has to begin anew.`), texts);
 const Losses = ({texts}: {texts: string}) => <>{losses(texts)}</>;
 
 const end = () => invoke('quit_launcher');
@@ -30,7 +32,7 @@ const end = () => invoke('quit_launcher');
 /// Asks first when something would stop or be lost.
 export async function quit() {
     await finishWriting();
-    await refresh();                                          // a hidden window knows only what was
+    await Promise.all([refresh(), lookAtWork()]);             // a hidden window knows only what was
     const texts = await textsLost();
     if (!losses(texts)) return end();
     confirm('Quit Tolvu', <Losses texts={texts} />, 'Quit', end);

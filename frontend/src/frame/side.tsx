@@ -5,8 +5,8 @@ import {invoke} from '../core/api';
 import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
 import {duration} from '../core/words';
-import {storing} from '../library/backups';
 import {queries} from '../library/catalogue';
+import {going, isDownload, shareDone} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isGoing, share} from '../library/jobs';
 import {gamingBrowser} from '../library/play';
@@ -19,16 +19,16 @@ import './side.css';
 /// How far all downloads that go on are together; else how many need the player.
 function DownloadMark() {
     const jobs = downloads.value.filter(isGoing), failed = downloads.value.filter(job => job.status === 'failed');
-    if (!jobs.length) return failed.length > 0 && <small class="reason">{failed.length} failed</small>;
-    const all = jobs.reduce((sum, {total}) => sum + total, 0);
-    const done = jobs.reduce((sum, job) => sum + (share(job) ?? 1) * job.total, 0);
-    return <small>{Math.round((done / (all || 1)) * 100)} %</small>;
+    const all = [...jobs.map(job => ({done: (share(job) ?? 1) * job.total, total: job.total})),
+        ...going.value.filter(isDownload)];
+    if (!all.length) return failed.length > 0 && <small class="reason">{failed.length} failed</small>;
+    return <small>{Math.round((shareDone(all) ?? 0) * 100)} %</small>;
 }
 
-/// How far a backup or a restore is.
+/// How far backups, moves and their like are together; not all can tell.
 function StorageMark() {
-    const {done, total} = storing.value ?? {done: 0, total: 0};
-    return total > 0 && <small>{Math.round((done / total) * 100)} %</small>;
+    const works = going.value.filter(work => !isDownload(work)), done = shareDone(works);
+    return works.length > 0 && <small>{done === undefined ? '…' : `${Math.round(done * 100)} %`}</small>;
 }
 
 /// How far a creator's own file is on its way.

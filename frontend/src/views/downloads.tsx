@@ -4,12 +4,14 @@ import type {Entry, Job} from '../core/records';
 import {downloads, entries, entryOf, isOffline, jobOf, refresh, releases, runningOf} from '../core/state';
 import {count, joined, size} from '../core/words';
 import {Cover} from '../cover/cover';
+import {going, isDownload} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
 import {install, newestRelease, play} from '../library/play';
 import {unchecked} from '../library/unchecked';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
+import {WorkList} from '../parts/game-work';
 import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
 import './downloads.css';
@@ -84,6 +86,7 @@ function useRows() {
 
 export function Downloads() {
     const jobs = downloads.value, {rows, over} = useRows();
+    const others = going.value.filter(isDownload);
     const speed = jobs.reduce((sum, job) => sum + job.speed, 0);
     const isFree = (gameId: string) =>
         !runningOf.value.has(gameId) && (jobOf.value.get(gameId)?.status ?? 'failed') === 'failed';
@@ -103,6 +106,7 @@ export function Downloads() {
                 <Button icon="refresh" disabled={isOffline.value} act={lookForUpdates}>Look for updates</Button>
                 {updates.length > 0 && <InstallUpdates updates={updates} />}
             </header>
+            <WorkList works={others} />
             <Jobs jobs={rows} />
             {over.length > 0 && (
                 <section>
@@ -113,7 +117,7 @@ export function Downloads() {
                     <Jobs jobs={over} />
                 </section>
             )}
-            {!jobs.length && (
+            {!jobs.length && !others.length && (
                 <Empty title="Nothing to download">
                     <p>What you install appears here, with its progress.</p>
                 </Empty>

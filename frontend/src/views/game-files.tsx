@@ -5,15 +5,16 @@ import {invoke} from '../core/api';
 import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {go} from '../core/route';
 import {downloads, entryOf, inTurn, releases} from '../core/state';
-import {watch} from '../core/watch';
 import {count, path, size} from '../core/words';
+import {lastWork} from '../library/game-work';
 import type {Game} from '../library/games';
 import {isFinished} from '../library/jobs';
 import {importProgram} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
-import {Progress, Row, Select, Setting, Switch} from '../parts/controls';
+import {Row, Select, Setting, Switch} from '../parts/controls';
 import {ask, closeDialog, confirm, prepareQuestion} from '../parts/dialog';
+import {WorkProgress} from '../parts/game-work';
 import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
 import {Backups} from './backups';
@@ -107,28 +108,22 @@ function Measure({gameId, installedBytes}: {gameId: string; installedBytes: numb
     );
 }
 
-/// The games of whose last move the player has read how it ended.
-const readEnds = new Set<string>();
+/// The moves of which the player has read how they ended.
+const readEnds = new Set<number>();
 
 /// Which library folder holds the game, and its way into another. How a move ended is told until the player goes on.
 function Place({game: {id: gameId, title, entry}}: {game: Game}) {
     const {answer: storage, refusal, look} = useAnswer(() => invoke('game_library_storage', {gameId}));
-    const isMoving = storage.value?.movement?.state === 'moving';
-    useEffect(() => (isMoving ? watch(0.7, look) : void look()), [gameId, isMoving, entry!.executable]);
+    const move = lastWork(gameId, 'move'), isMoving = move?.state === 'running';
+    useEffect(() => void look(), [gameId, isMoving, entry!.executable]);
     useEffect(() => () => {
-        const last = storage.peek()?.movement;
-        if (last && last.state !== 'moving') readEnds.add(gameId);
-    }, [gameId]);
+        if (move && !isMoving) readEnds.add(move.began);
+    }, [move?.began, isMoving]);
     if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
-    const {location, locations, movement, earlierFiles, areEarlierFilesAway} = storage.value;
-    const {bytesCopied, totalBytes} = movement ?? {bytesCopied: 0, totalBytes: 0};
+    const {location, locations, earlierFiles, areEarlierFilesAway} = storage.value;
     const nameOf = ({id, path, available}: StorageLocation) =>
         id === location ? 'Move to…' : available ? path : `${path} (not connected)`;
-    const move = async (location: string) => {
-        await invoke('move_library_game', {gameId, location});
-        readEnds.delete(gameId);
-        await look();
-    };
+    const moveTo = (location: string) => invoke('move_library_game', {gameId, location}).then(look);
     const here = locations.find(({id}) => id === location);
     const takeOut = () => confirm(`Remove ${title} from the library?`,
         'Its files stay on that disk. Your saves come back when you install it again and the disk is connected.',
@@ -150,22 +145,13 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && locations.length > 1 && (
-                    <Select label="Move to" value={location} change={move}
+                    <Select label="Move to" value={location} change={moveTo}
                         options={locations.map(one => [one.id, nameOf(one)] as const)} />
                 )}
             </Setting>
-            {movement && !readEnds.has(gameId) && (
-                <div class="movement">
-                    <div class="job-progress">
-                        {isMoving && <Progress label="Moving" share={bytesCopied / (totalBytes || 1)} />}
-                        <small class={movement.state === 'failed' ? 'reason' : ''}>
-                            {isMoving ? `Moving: ${size(bytesCopied)} of ${size(totalBytes)}` : movement.message}
-                        </small>
-                    </div>
-                    {movement.canCancel && (
-                        <Button act={() => invoke('cancel_library_move', {gameId}).then(look)}>Cancel</Button>
-                    )}
-                </div>
+            {move && isMoving && <WorkProgress work={move} />}
+            {move && !isMoving && !readEnds.has(move.began) && (
+                <p role="status" class={move.state === 'failed' ? 'reason' : 'soft'}>{move.message}</p>
             )}
         </>
     );

@@ -1,9 +1,9 @@
 import {invoke} from '../core/api';
 import type {ProjectPage} from '../core/commands';
 import {checkRelease, choose, isOffline, releases, saveSettings, settings} from '../core/state';
-import {backUp, storing} from '../library/backups';
 import {gameOf, type Game} from '../library/games';
 import {step} from '../library/discovery';
+import {backUp, isWorkedOn} from '../library/game-work';
 import {installable, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, playInBrowser} from '../library/play';
 import {Button} from '../parts/button';
@@ -123,7 +123,7 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
                 {game.entry && (
                     <>
                         <hr />
-                        {game.entry.managed && <Button act={backUp(id)} disabled={!!storing.value}>Back up…</Button>}
+                        {game.entry.managed && <Button act={backUp(id)} disabled={isWorkedOn(id)}>Back up…</Button>}
                         <Button kind="danger" onClick={() => leave(game)}>
                             {game.entry.managed ? 'Uninstall…' : 'Remove from the library…'}
                         </Button>

@@ -8,7 +8,9 @@ import {Empty, Row} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {gameOf} from '../library/games';
 import {mediaCache} from '../library/media';
-import {BackupProgress, RestoreButton} from './backups';
+import {going, isDownload} from '../library/game-work';
+import {WorkList} from '../parts/game-work';
+import {RestoreButton} from './backups';
 import './storage.css';
 
 /// A drive at a glance: the library's share, what else is on it, and what is free.
@@ -72,7 +74,7 @@ export function Storage() {
                 <RestoreButton />
                 <Button icon="plus" act={andLook(add)}>Add a library folder…</Button>
             </header>
-            <BackupProgress />
+            <WorkList works={going.value.filter(work => !isDownload(work))} />
             <ul class="locations">
                 {locations.map(location => (
                     <li key={location.id}>

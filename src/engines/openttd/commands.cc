@@ -1,11 +1,11 @@
 #include "engines/openttd/channels.h"
+#include "engines/openttd/installation.h"
 #include "engines/openttd/language.h"
 #include "engines/openttd/music.h"
 #include "engines/openttd/testing_install.h"
 #include "launch/profiles.h"
 #include "library/document.h"
-#include "storage/progress.h"
-#include "storage/state.h"
+#include "storage/game_work.h"
 
 using namespace commands;
 
@@ -39,24 +39,22 @@ Result<Languages> set_game_language(Store& store, Text game, Text expected, Text
     return change_language(store, TRY(entry_to_play(store, game)), language, expected);
 }
 
-// Pages hear by "tolvu-testing-progress" how far it is, and end it as they end a move, by this name: the game itself is
-// not busy.
-Result<Text> install_reported(Store& store, net::Client& client, shell::Shell& shell, std::stop_token ending) {
+// Under a name of its own: the game itself is not busy.
+Result<Text> begin_testing(Store& store, net::Client& client, shell::Shell& shell, std::stop_token ending) {
     const Text name = "openttd-testing";
     auto core = TRY(store.lock());
     if (core->storage->operations.contains(name)) return fail("OpenTTD Testing is already downloading.");
     const std::uint64_t bytes = TRY(offered_testing_release(*core)).download_bytes;
-    const storage::Operation operation(store, *core, name, std::move(ending));
+    storage::GameWork work(store, *core, shell, storage::WorkKind::testing, Text(game_id), std::move(ending), name);
     core.release();
-    return install_testing(store, client, operation.stop,
-                           storage::reported(shell, operation, bytes, "Installing Testing was stopped.",
-                                             "tolvu-testing-progress"));
+    return work.end(install_testing(store, client, work.progress().cancel.get_token(),
+                                    work.count(bytes, "Installing Testing was stopped.")));
 }
 
 Result<Text> change_openttd_channel(Store& store, net::Client& client, shell::Shell& shell, std::stop_token ending,
                                     ChannelAction action) {
     switch (action) {
-        case ChannelAction::install_testing: return install_reported(store, client, shell, std::move(ending));
+        case ChannelAction::install_testing: return begin_testing(store, client, shell, std::move(ending));
         case ChannelAction::use_testing: return use_testing(store);
         case ChannelAction::use_stable: return use_stable(store);
         case ChannelAction::remove_testing: return remove_testing(store);

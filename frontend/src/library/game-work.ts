@@ -1,0 +1,78 @@
+// Long work for a game that is no download: the core does it, also while the player is elsewhere or the page is gone.
+import {computed, effect, signal} from '@preact/signals';
+import {invoke, listen} from '../core/api';
+import {keepEqual} from '../core/equal';
+import {queue} from '../core/queue';
+import type {GameWork, WorkKind} from '../core/records';
+import {runningOf} from '../core/state';
+import {watch} from '../core/watch';
+import {size} from '../core/words';
+import {gameOf} from './games';
+
+/// The last of each kind for each game, also when it has ended; nothing until the core has told.
+export const works = signal<GameWork[] | null>(null);
+export const going = computed(() => (works.value ?? []).filter(({state}) => state === 'running'));
+export const lastWork = (gameId: string, kind: WorkKind) =>
+    works.value?.find(work => work.gameId === gameId && work.kind === kind);
+
+const inTurn = queue();
+/// A core that does not answer is asked again with the next news.
+export const lookAtWork = () => inTurn(async () => {
+    const latest = await invoke('game_work').catch(() => works.peek());
+    works.value = keepEqual(works.peek(), latest);
+});
+
+const isBusy = computed(() => going.value.length > 0);
+
+export function followWork() {
+    listen('tolvu-game-work', lookAtWork);
+    effect(() => (isBusy.value ? watch(0.5, lookAtWork) : void lookAtWork()));
+}
+
+const doing: Record<WorkKind, string> = {
+    backup: 'Backing up', restore: 'Restoring', move: 'Moving', preparation: 'Preparing the data of',
+    testing: 'Installing Testing of',
+};
+/// Such as "Backing up Paper Boats".
+export const nameOf = ({kind, gameId}: GameWork) => `${doing[kind]} ${gameOf(gameId).title}`;
+
+/// It brings something from the network, and shows where downloads do.
+export const isDownload = ({kind}: GameWork) => kind === 'testing';
+
+/// No other work on the game's files can begin.
+export const isWorkedOn = (gameId: string) => going.value.some(work => work.gameId === gameId && !isDownload(work));
+
+/// How far they are together, from 0 to 1; nothing while that cannot be told.
+export function shareDone(some: {done: number; total: number}[]): number | undefined {
+    const total = some.reduce((sum, {total}) => sum + total, 0);
+    return total ? Math.min(1, some.reduce((sum, {done}) => sum + done, 0) / total) : undefined;
+}
+
+export function standing({kind, gameId, done, total}: GameWork): string {
+    if (!total) return kind === 'preparation' ? 'reading your disc image' : 'looking at its files';
+    if (kind !== 'testing' || done < total) return `${size(done)} of ${size(total)}`;
+    return runningOf.value.has(gameId) ? 'it takes its place when you stop playing' : 'being put in place';
+}
+
+export const stop = ({kind, gameId, operation}: GameWork) =>
+    (kind === 'preparation' ? invoke('cancel_preparation', {gameId})
+        : invoke('cancel_library_move', {gameId: operation}));
+
+/// What this page has begun and waits for: a refusal then stands where the player pressed.
+const awaited = new Set<WorkKind>();
+export const isAwaited = ({kind}: GameWork) => awaited.has(kind);
+
+const begin = (kind: WorkKind, act: () => Promise<unknown>) => async () => {
+    awaited.add(kind);
+    try {
+        await act();
+    } finally {
+        await lookAtWork();
+        awaited.delete(kind);
+    }
+};
+
+export const backUp = (gameId: string) => begin('backup', () => invoke('back_up_game_files', {gameId}));
+export const backUpPortable = (gameId: string) => begin('backup', () => invoke('back_up_portable_game', {gameId}));
+export const restore = begin('restore', () => invoke('restore_game_files'));
+export const installTesting = begin('testing', () => invoke('change_openttd_channel', {action: 'install-testing'}));

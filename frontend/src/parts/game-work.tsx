@@ -1,0 +1,21 @@
+import type {GameWork} from '../core/records';
+import {nameOf, shareDone, standing, stop} from '../library/game-work';
+import {Button} from './button';
+import {Progress} from './controls';
+import './game-work.css';
+
+/// How far long work for a game is, and the way to end it.
+export function WorkProgress({work}: {work: GameWork}) {
+    return (
+        <div class="movement">
+            <div class="job-progress">
+                <Progress label={nameOf(work)} share={shareDone([work])} />
+                <small>{nameOf(work)}: {standing(work)}</small>
+            </div>
+            {work.canCancel && <Button act={() => stop(work)}>Cancel</Button>}
+        </div>
+    );
+}
+
+export const WorkList = ({works}: {works: GameWork[]}) =>
+    <>{works.map(work => <WorkProgress key={work.kind + work.gameId} work={work} />)}</>;

@@ -1,0 +1,101 @@
+#include "storage/game_work.h"
+#include "base/clock.h"
+#include "launch/original_data.h"
+
+namespace storage {
+
+using json::required;
+
+constinit const json::Record WorkStatus::table = {"GameWork", json::strict, {
+    required("gameId", &WorkStatus::game_id),
+    required("kind", &WorkStatus::kind),
+    required("state", &WorkStatus::state),
+    required("began", &WorkStatus::began),
+    required("done", &WorkStatus::done),
+    required("total", &WorkStatus::total),
+    required("message", &WorkStatus::message),
+    required("operation", &WorkStatus::operation),
+    required("canCancel", &WorkStatus::can_cancel)}};
+
+namespace {
+
+std::uint64_t milliseconds(std::chrono::steady_clock::time_point time) {
+    return std::uint64_t(std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count());
+}
+
+WorkStatus status_of(const launch::PreparationStatus& preparation) {
+    using enum launch::PreparationStatus::Kind;
+    const bool is_running = preparation.status == preparing;
+    return {.game_id = preparation.game_id,
+            .kind = WorkKind::preparation,
+            .state = is_running ? WorkState::running
+                                : preparation.status == complete ? WorkState::complete : WorkState::failed,
+            .began = milliseconds(preparation.start),
+            .message = is_running ? "" : preparation.message,
+            .can_cancel = is_running};
+}
+
+}
+
+std::vector<WorkStatus> list_game_work(const Core& core) {
+    std::vector<WorkStatus> all;
+    for (auto& [name, work] : core.storage->works)
+        all.push_back({name.first, name.second, work->state, milliseconds(work->start), work->done, work->total,
+                       work->message, work->operation, work->state == WorkState::running && !work->finishing});
+    for (auto& preparation : launch::preparations(core)) all.push_back(status_of(preparation));
+    return all;
+}
+
+const Work* find_work(const Core& core, WorkKind kind, std::string_view game) {
+    const auto found = core.storage->works.find(std::pair(std::string(game), kind));
+    return found == core.storage->works.end() ? nullptr : found->second.get();
+}
+
+GameWork::GameWork(Store& store, Core& core, shell::Shell& shell, WorkKind kind, const std::string& game,
+                   std::stop_token ending, std::string operation_name)
+    : store(store), shell(shell), name(game, kind),
+      operation(std::make_unique<Operation>(store, core, operation_name.empty() ? game : std::move(operation_name),
+                                            std::move(ending))),
+      work(std::make_shared<Work>()) {
+    work->operation = operation->game;
+    work->cancel = core.storage->operations[operation->game].stop;
+    core.storage->works[name] = work;
+    shell.emit(work_event);
+}
+
+Result<std::unique_ptr<GameWork>> GameWork::begin(Store& store, shell::Shell& shell, WorkKind kind,
+                                                  const std::string& game, std::stop_token ending) {
+    auto core = TRY(store.lock());
+    TRY(ensure_game_not_busy(*core, game));
+    return std::make_unique<GameWork>(store, *core, shell, kind, game, std::move(ending));
+}
+
+GameWork::~GameWork() {
+    if (!operation) return;
+    if (auto core = store.lock()) (*core)->storage->works.erase(name);
+    operation.reset();
+    shell.emit(work_event);
+}
+
+files::GoOn GameWork::count(std::uint64_t total, std::string_view interrupted) {
+    work->total = total;
+    return [work = work, interrupted](std::uint64_t more) -> Result<> {
+        if (work->cancel.stop_requested()) return fail(std::string(interrupted));
+        work->done += more;
+        return {};
+    };
+}
+
+// Whoever hears of the end may begin anew at once.
+Result<std::string> GameWork::end(Result<std::string> outcome) {
+    operation.reset();
+    if (auto core = store.lock()) {
+        using enum WorkState;
+        work->state = outcome ? complete : work->cancel.stop_requested() && !work->finishing ? cancelled : failed;
+        work->message = outcome ? *outcome : outcome.error().text;
+    }
+    shell.emit(work_event);
+    return outcome;
+}
+
+}

@@ -1,0 +1,53 @@
+#pragma once
+#include "shell/shell.h"
+#include "storage/busy.h"
+#include "storage/state.h"
+
+namespace storage {
+
+// What pages are told of long work for a game. They ask for all of it with `game_work` when they hear
+// "tolvu-game-work", and again and again while some goes on.
+struct WorkStatus {
+    std::string game_id;
+    WorkKind kind;
+    WorkState state = WorkState::running;
+    std::uint64_t began = 0;                                  // ms; tells it from the one before it
+    std::uint64_t done = 0, total = 0;                        // bytes; the total is 0 until everything was looked at
+    std::string message;                                      // how it ended
+    std::string operation;                                    // by which the player ends it, as he ends a move
+    bool can_cancel = false;
+    static const json::Record table;
+};
+inline constexpr std::string_view work_event = "tolvu-game-work";
+
+// What goes on, and how the last of each kind ended for each game.
+std::vector<WorkStatus> list_game_work(const Core& core);
+const Work* find_work(const Core& core, WorkKind kind, std::string_view game);
+
+// An operation that its player waits for, from its beginning to its end.
+class GameWork {
+public:
+    // Under the library lock, like every operation. Where the game itself is not busy, that has a name of its own.
+    GameWork(Store& store, Core& core, shell::Shell& shell, WorkKind kind, const std::string& game,
+             std::stop_token ending, std::string operation = {});
+    // Takes the lock itself, and refuses while somebody is busy with the game.
+    static Result<std::unique_ptr<GameWork>> begin(Store& store, shell::Shell& shell, WorkKind kind,
+                                                   const std::string& game, std::stop_token ending);
+    GameWork(const GameWork&) = delete;
+    ~GameWork();                                              // nobody hears of work that never came to an end
+
+    Work& progress() { return *work; }
+    // What the work asks whether it may go on: the player and the end of the program stop it with that sentence.
+    files::GoOn count(std::uint64_t total, std::string_view interrupted);
+    // Tells how it ended, and answers that.
+    Result<std::string> end(Result<std::string> outcome);
+
+private:
+    Store& store;
+    shell::Shell& shell;
+    const std::pair<std::string, WorkKind> name;
+    std::unique_ptr<Operation> operation;
+    const std::shared_ptr<Work> work;
+};
+
+}
