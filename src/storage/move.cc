@@ -10,6 +10,7 @@
 #include "storage/counted_copy.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
+#include "store/state_files.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <ranges>
@@ -47,6 +48,18 @@ Result<> check_others(const Core& core, const MovePlan& plan) {
                     "Another library shortcut uses this game's files. Update that shortcut before moving the game.");
     }
     return {};
+}
+
+// The library's list is written anew, beside one of what the move would leave behind. Their disk may be the full one
+// that the game is to leave.
+Result<> check_room_for_lists(const Core& core, const Entry& entry) {
+    std::uint64_t bytes = TRY(json::write(entry)).size();
+    for (auto& list : {store::library_file, store::unfinished_file}) {
+        files::Failure none;
+        const auto size = std::filesystem::file_size(core.data_folder / list.name, none);
+        if (!none) bytes += size;
+    }
+    return files::ensure_free_space(core.data_folder, bytes, "Tolvu's own lists");
 }
 
 // ---- the copy
@@ -239,6 +252,7 @@ Result<MovePlan> plan_move(const Core& core, const std::string& game, const std:
         plan.versions[version->root] = name;
     }
     TRY(check_others(core, plan));
+    TRY(check_room_for_lists(core, *plan.entry));
     return plan;
 }
 
