@@ -1,5 +1,9 @@
+#include "achievements/save_search.h"
+#include "catalogue/recipes.h"
 #include "core/core.h"
 #include "downloads/checks.h"
+#include "files/guards.h"
+#include "launch/application_profile.h"
 #include "library/installation.h"
 #include "storage/footprint.h"
 #include "storage/mover.h"
@@ -34,6 +38,7 @@ struct GameStorage {
     bool portable_backup = false;
     std::optional<string> earlier_files;                      // of the player's, which the next install takes over
     bool are_earlier_files_away = false;                      // their disk is
+    std::vector<Path> saves_elsewhere;                        // outside the game's files, and so in no backup
     static const json::Record table;
 };
 
@@ -43,7 +48,8 @@ constinit const json::Record GameStorage::table = {"GameStorage", json::strict, 
     json::required("movement", &GameStorage::movement),
     json::required("portableBackup", &GameStorage::portable_backup),
     json::defaulted("earlierFiles", &GameStorage::earlier_files).unless_empty(),
-    json::defaulted("areEarlierFilesAway", &GameStorage::are_earlier_files_away).unless_empty()}};
+    json::defaulted("areEarlierFilesAway", &GameStorage::are_earlier_files_away).unless_empty(),
+    json::defaulted("savesElsewhere", &GameStorage::saves_elsewhere).unless_empty()}};
 
 Result<Overview> library_storage(Core& core) { return storage_overview(core); }
 Result<> set_default_library_storage(Core& core, string id) {
@@ -82,6 +88,16 @@ void add_earlier_files(const Core& core, const string& game, GameStorage& storag
         storage.earlier_files = last.root.native();
 }
 
+// Where the game may have saves outside its installation.
+std::vector<Path> saves_elsewhere(const Core& core, const library::Entry& entry, const Path& root) {
+    auto folders = achievements::save_folders_for_game(entry.game_id, nullptr, &entry);
+    const auto* recipe = catalogue::installer_recipe(entry.game_id);
+    if (recipe && recipe->managed_profile && !launch::chooses_profile(*recipe->managed_profile, entry.arguments))
+        folders.push_back(core.data_folder / launch::application_profiles / entry.game_id);
+    std::erase_if(folders, [&](auto& folder) { return files::path_inside(root, folder).has_value(); });
+    return folders;
+}
+
 Result<GameStorage> game_library_storage(Core& core, string game) {
     const auto* entry = core.library->find(game);
     if (!entry) return fail("Install this game first.");
@@ -92,6 +108,7 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     storage.movement = last_move(core, game);
     storage.portable_backup = downloads::portable_reference_job(game, installed->current).has_value();
     add_earlier_files(core, game, storage);
+    storage.saves_elsewhere = saves_elsewhere(core, *entry, installed->current.root);
     return storage;
 }
 

@@ -100,6 +100,11 @@ TEST_CASE("of a game's files, those that are as installed are told from the play
     CHECK(storage.starts_with(R"({"location":"app","locations":[{"id":"app",)"));
     CHECK(storage.ends_with(R"("movement":null,"portableBackup":false})"));
 
+    put(**profile.store.lock(), "stella", {install(profile.folder / "games/stella/release-1", "1")});
+    CHECK(profile("game_library_storage", R"({"gameId":"stella"})")
+              .contains(fmt::format(R"("savesElsewhere":["{}"])",
+                                    (profile.folder / "application-profiles/stella").native())));
+
     REQUIRE(put_game(*(*profile.store.lock())->library, "openttd", {}));
     CHECK(profile("measure_game_storage", game) == "! This installation is managed outside Tolvu.");
     CHECK(profile("game_library_storage", game) == "! This game is managed outside Tolvu.");
