@@ -1,7 +1,7 @@
 import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Refusal} from '../src/core/api';
-import type {ModProfile, ModProfiles} from '../src/core/records';
+import type {ImportPlan, ModProfile, ModProfiles} from '../src/core/records';
 
 /// A core with one mod, which is damaged.
 const core: ModProfiles = {
@@ -12,12 +12,13 @@ const refuse = (text: string, code = '') =>
     new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code}});
 
 const asked: string[] = [];
+let plan: ImportPlan | null = null;
 
 async function answer(command: string, {profiles, revision}: {profiles: ModProfile[]; revision: number}) {
     asked.push(command);
     if (command === 'mod_profile_finish_import')
         return refuse('The profile changed during import. Cancel this plan and choose the archive again.');
-    if (command === 'mod_profile_prepare_import') return Response.json(null);
+    if (command === 'mod_profile_prepare_import') return Response.json(plan);
     if (command === 'mod_profile_verify_files') return refuse('local-1 has changed or is damaged.', 'local-1');
     if (command === 'mod_profiles_save') {
         if (revision !== core.revision) return refuse('Profiles changed. Reload them before saving.');
@@ -48,6 +49,32 @@ test('changes build on each other, and one that was overtaken by somebody else c
     await rejects(() => add('stones'), /Reload them/);
     await add('stones');
     deepEqual(mods(), ['local-1', 'maps', 'stones']);
+});
+
+test('a mod that was switched off and moved stays off, and one that was removed stays away', async () => {
+    const {changeMod, changeMods, modProfiles, moveMod} = await profiles;
+    const [{id}] = modProfiles.value!.profiles;
+    await Promise.all([
+        changeMod(id, 'local-1', () => ({enabled: false})), moveMod(id, 'local-1', 1),
+        changeMods(id, mods => mods.filter(mod => mod.id !== 'maps')), moveMod(id, 'maps', 1),
+    ]);
+    deepEqual(modProfiles.value!.profiles[0].mods.map(mod => [mod.id, mod.enabled]),
+        [['local-1', false], ['stones', true]]);
+});
+
+test('what the player changes during an import is saved after it', async () => {
+    const {changeMod, importArchive, modProfiles, planToChoose} = await profiles;
+    const [{id}] = modProfiles.value!.profiles;
+    plan = {token: 't', title: 'Lanterns', components: [], warnings: [], profileId: id, modId: null};
+    asked.length = 0;
+    const isImported = importArchive(id), isSaved = changeMod(id, 'stones', () => ({enabled: false}));
+    await new Promise(done => setTimeout(done, 20));
+    deepEqual(asked, ['mod_profile_prepare_import']);
+    equal(planToChoose.value?.token, 't');
+    planToChoose.value = plan = null;                         // the player is done with it
+    await isImported;
+    await isSaved;
+    deepEqual(asked, ['mod_profile_prepare_import', 'mod_profiles_save']);
 });
 
 test('an import that was overtaken by a change offers to begin again', async () => {

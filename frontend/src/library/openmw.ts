@@ -59,6 +59,9 @@ const setRight = (...modIds: string[]) => {
 };
 
 const oneByOne = queue();
+/// A change to profiles is over before the next begins. An import is one change, from its archive to the last file: the
+/// core never takes a plan that is older than the last change to any profile.
+const changes = queue();
 
 /// The core does one thing at a time for mods and refuses a second: here it waits for its turn. A refusal that is about
 /// a mod's files stays until they are in order, and offers to import them again.
@@ -85,15 +88,16 @@ async function inTurn<Answer>(profileId: string, what: string, act: () => Promis
 }
 
 /// Saves all profiles as `change` makes them of those that are there when its turn comes.
-export const saveProfiles = (change: (profiles: ModProfile[]) => ModProfile[]) => inTurn('', '', async () => {
-    const {profiles, revision} = modProfiles.value!;
-    try {
-        show(await invoke('mod_profiles_save', {profiles: change(profiles), revision}));
-    } catch (refusal) {
-        await lookAtProfiles();                               // so that the next try goes by what holds now
-        throw refusal;
-    }
-});
+export const saveProfiles = (change: (profiles: ModProfile[]) => ModProfile[]) =>
+    changes(() => inTurn('', '', async () => {
+        const {profiles, revision} = modProfiles.value!;
+        try {
+            show(await invoke('mod_profiles_save', {profiles: change(profiles), revision}));
+        } catch (refusal) {
+            await lookAtProfiles();                           // so that the next try goes by what holds now
+            throw refusal;
+        }
+    }));
 
 export const changeProfile = (profileId: string, change: Partial<ModProfile>) =>
     saveProfiles(profiles => profiles.map(one => (one.id === profileId ? {...one, ...change} : one)));
@@ -101,14 +105,23 @@ export const changeProfile = (profileId: string, change: Partial<ModProfile>) =>
 export const changeMods = (profileId: string, change: (mods: ModChoice[]) => ModChoice[]) => saveProfiles(profiles =>
     profiles.map(one => (one.id === profileId ? {...one, mods: change(one.mods)} : one)));
 
+export const changeMod = (profileId: string, modId: string, change: (mod: ModChoice) => Partial<ModChoice>) =>
+    changeMods(profileId, mods => mods.map(mod => (mod.id === modId ? {...mod, ...change(mod)} : mod)));
+
+/// One that has gone meanwhile stays away.
+export const moveMod = (profileId: string, modId: string, to: number) => changeMods(profileId, mods => {
+    const others = mods.filter(mod => mod.id !== modId), moved = mods.filter(mod => mod.id === modId);
+    return [...others.slice(0, to), ...moved, ...others.slice(to)];
+});
+
 /// A profile's id names its folder, where the game's saves are: none is ever used twice.
 export function newProfile(name: string, mods: ModChoice[] = []): ModProfile {
     const words = name.toLowerCase().replace(/[^a-z0-9]+/g, '-').slice(0, 40).replace(/^-|-$/g, '');
     return {id: `${words || 'profile'}-${Date.now().toString(36)}`, name, gameId: openmw, mods};
 }
 
-export const chooseGameData = (profileId: string) => inTurn(profileId, '', async () =>
-    show(await invoke('mod_profile_choose_data', {profileId})));
+export const chooseGameData = (profileId: string) => changes(() => inTurn(profileId, '', async () =>
+    show(await invoke('mod_profile_choose_data', {profileId}))));
 
 export const checkFiles = (profileId: string) => inTurn(profileId, 'Checking every file', async () => {
     show(await invoke('mod_profile_verify_files', {profileId}));
@@ -125,23 +138,52 @@ export const planToChoose = signal<ImportPlan | null>(null);
 export const isOther = ({profileId, modId, taken}: ImportPlan) =>
     !taken && !!profileOf(profileId)?.mods.some(mod => mod.id === modId && mod.version);
 
+/// Lets the player choose, and ends when he has taken something or given the archive up.
+const choose = (plan: ImportPlan) => new Promise<void>(isOver => {
+    planToChoose.value = plan;
+    const stop = planToChoose.subscribe(now => {
+        if (now) return;
+        stop();
+        isOver();
+    });
+});
+
+/// For an import that was left.
+export const goOnWithImport = (plan: ImportPlan) => changes(() => choose(plan));
+
+/// For one that a change to any profile has overtaken.
+export async function importAgain({token, profileId, modId}: ImportPlan) {
+    await dropImport(token);
+    await importArchive(profileId, modId ?? undefined);
+}
+
 /// Takes an archive apart. One that offers nothing to choose is imported at once, unless it may be the wrong one.
-export async function importArchive(profileId: string, modId?: string) {
+export const importArchive = (profileId: string, modId?: string) => changes(async () => {
     const plan = await inTurn(profileId, modId ? `Importing the archive of ${titleOf(modId)}` : 'Importing the archive',
         () => invoke('mod_profile_prepare_import', {profileId, modId}));
     if (!plan) return;
     const isPlain = plan.components.length === 1 && plan.warnings.length === 1 && !isOther(plan);
-    if (!isPlain) return void (planToChoose.value = plan);
+    if (!isPlain) return choose(plan);
     try {
         await finishImport(plan, [plan.components[0].id]);
     } catch (refusal) {
         await dropImport(plan.token);
         throw refusal;
     }
-}
+});
 
-/// The core never takes a plan that is older than the last change to any profile.
+/// Somebody else changed a profile: another window, or another program.
 const isOutdated = (refusal: Refusal) => refusal.message.startsWith('The profile changed during import.');
+
+/// Imports an archive as another mod, which takes the old one's place.
+async function importInPlaceOf(profileId: string, modId: string) {
+    const before = profileOf(profileId)!.mods;
+    await importArchive(profileId);
+    const [added] = profileOf(profileId)!.mods.filter(({id}) => !before.some(mod => mod.id === id));
+    if (added)
+        await changeMods(profileId, mods => mods.filter(mod => mod.id !== added.id)
+            .map(mod => (mod.id === modId ? added : mod)));
+}
 
 export async function finishImport({profileId, modId, token, title}: ImportPlan, components: string[]) {
     try {
@@ -154,6 +196,13 @@ export async function finishImport({profileId, modId, token, title}: ImportPlan,
             await dropImport(token);
             const again = () => importArchive(profileId, modId ?? undefined);
             refusal.remedy = {label: 'Choose the archive again…', act: again};
+        }
+        if (refusal.code === 'too_many_versions' && modId) {
+            const asAnother = () => {
+                closeDialog();
+                return importInPlaceOf(profileId, modId);
+            };
+            refusal.remedy = {label: 'Import it as a new mod…', act: asAnother};
         }
         throw refusal;
     }

@@ -3,8 +3,8 @@ import type {ImportPlan, ModChoice, ModProfile} from '../core/records';
 import {ago, count, joined} from '../core/words';
 import {reviewedMods} from '../library/mods';
 import {
-    changeMods, damageOf, dropImport, importArchive, modProfiles, modWork, named, newChoice, openmw, planToChoose,
-    titleOf,
+    changeMod, changeMods, damageOf, dropImport, goOnWithImport, importAgain, importArchive, modProfiles, modWork,
+    moveMod, named, newChoice, openmw, planToChoose, titleOf,
 } from '../library/openmw';
 import {Button} from '../parts/button';
 import {Row, Tick} from '../parts/controls';
@@ -18,12 +18,8 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
     const known = modProfiles.value!.packages.find(one => one.id === mod.id);
     const version = known?.versions.find(one => one.version === mod.version);
     const isReviewed = reviewedMods.value.some(one => one.id === mod.id);
-    const change = (change: (now: ModChoice) => Partial<ModChoice>) => changeMods(id, mods =>
-        mods.map(one => (one.id === mod.id ? {...one, ...change(one)} : one)));
-    const move = (to: number) => changeMods(id, mods => {
-        const others = mods.filter(one => one.id !== mod.id);
-        return [...others.slice(0, to), mod, ...others.slice(to)];
-    });
+    const change = (change: (now: ModChoice) => Partial<ModChoice>) => changeMod(id, mod.id, change);
+    const move = (to: number) => moveMod(id, mod.id, to);
     const all = version?.plugins ?? [], uses = ({plugins}: ModChoice, one: string) => plugins?.includes(one) ?? true;
     const use = (plugin: string) => (isOn: boolean) => change(now => {
         const plugins = all.filter(one => (one === plugin ? isOn : uses(now, one)));
@@ -31,6 +27,7 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
     });
     const openPage = () => invoke('open_mod_source', {modId: mod.id, evidence: false});
     const fetch = () => importArchive(id, mod.id);
+    const useVersion = (version: string) => () => change(() => ({version, plugins: undefined}));
     const damage = damageOf(mod), {mod: asking, issues} = modProfiles.value!.reviews[id] ?? {};
     const others = known?.versions.filter(one => one.version !== mod.version) ?? [];
     return (
@@ -39,7 +36,8 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
             <Tick isOn={mod.enabled} change={enabled => change(() => ({enabled}))}>
                 {title}
                 <small>
-                    {!version ? 'Get its archive from its page, then import it here.'
+                    {!version ? known ? 'Its files are here already, from another profile.'
+                        : 'Get its archive from its page, then import it here.'
                         : joined(' · ', known!.version !== mod.version && 'earlier files', all.length === 1 && all[0])}
                 </small>
                 {version && (damage || asking === mod.id) && (
@@ -48,7 +46,8 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
             </Tick>
             {(!version || damage) && (
                 <span class="buttons">
-                    {isReviewed && <Button icon="external" act={openPage}>Its page</Button>}
+                    {!version && known ? <Button icon="check" act={useVersion(known.version)}>Use them</Button>
+                        : isReviewed && <Button icon="external" act={openPage}>Its page</Button>}
                     <Button icon="folder" act={fetch}>{version ? 'Import again…' : 'Import…'}</Button>
                 </span>
             )}
@@ -57,9 +56,8 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
                 <Menu label={`More for ${title}`} icon="more">
                     {version && <Button act={fetch}>Import its archive again…</Button>}
                     {version && isReviewed && <Button act={openPage}>Open its page</Button>}
-                    {version && others.map(one => (
-                        <Button key={one.version}
-                            act={() => change(() => ({version: one.version, plugins: undefined}))}>
+                    {others.map(one => (
+                        <Button key={one.version} act={useVersion(one.version)}>
                             Use {one.title}{one.importedAt && `, imported ${ago(one.importedAt)}`}
                         </Button>
                     ))}
@@ -80,7 +78,7 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
 }
 
 export function Mods({profile}: {profile: ModProfile}) {
-    const {id, mods} = profile, {pendingImports, profiles} = modProfiles.value!;
+    const {id, mods} = profile, {pendingImports, profiles, revision} = modProfiles.value!;
     const isElsewhere = (plan: ImportPlan | null) =>
         plan?.profileId !== id && profiles.some(one => one.id === plan?.profileId);
     const left = pendingImports.filter(({token, plan}) =>
@@ -91,12 +89,12 @@ export function Mods({profile}: {profile: ModProfile}) {
                 Its mods
                 <Button icon="plus" act={() => importArchive(id)}>Add from an archive…</Button>
             </h2>
-            {left.map(({token, plan}) => (
+            {left.map(({token, plan, revision: begun}) => (
                 <Row key={token} label={plan?.title ?? 'An archive'} hint="Its import was not finished.">
                     <span class="buttons">
-                        {plan?.profileId === id && (
-                            <Button act={async () => (planToChoose.value = plan)}>Go on…</Button>
-                        )}
+                        {plan?.profileId === id && (begun === revision
+                            ? <Button act={() => goOnWithImport(plan)}>Go on…</Button>
+                            : <Button act={() => importAgain(plan)}>Choose it again…</Button>)}
                         <Button act={() => dropImport(token)}>Give it up</Button>
                     </span>
                 </Row>

@@ -119,6 +119,14 @@ function Standing({game, profile}: {game: Game; profile: ModProfile}) {
     }
     if (issue) return <Issue profile={profile} issue={issue} />;
     const lack = engineLack(game);
+    if (!lack && game.entry!.arguments.length) {
+        return (
+            <p class="issue">
+                <span>Profiles are played without arguments of your own.</span>
+                <a class="button plain" href={`#/game/${openmw}/launch`}>Clear them in Launch options</a>
+            </p>
+        );
+    }
     return (
         <div class="profile-standing">
             <small class={lack ? 'news' : 'good'}>

@@ -39,11 +39,14 @@ Result<GameData> scan_game_data(const Path& folder) {
 
 Result<Engine> check_engine(const Path& program, std::string_view version_text, platform::Runner runner) {
     const auto version = mod_formats::parse_version_triple(version_text);
-    if (!version || *version < mod_formats::Version{0, 48})
-        return fail("This profile needs OpenMW 0.48 or later. For an imported engine, set its verified version in "
-                    "launch options first.");
+    const auto unverified = fail("This profile needs OpenMW 0.48 or later. For an imported engine, set its verified "
+                                 "version in launch options first.");
+    if (!version || *version < mod_formats::Version{0, 48}) return unverified;
     if (!program.has_parent_path()) return fail("OpenMW engine folder unavailable.");
     Engine engine{program.parent_path() / "resources", {}, std::move(runner)};
+    // The player's word for the version outlives an update of the program.
+    const bool is_newer = files::kind_of(engine.resources / "vfs-mw") != files::Kind::missing;
+    if (is_newer && *version < mod_formats::Version{0, 49}) return unverified;
     if (!files::open_ordinary_file(engine.resources / "vfs/builtin.omwscripts"))
         return fail("The OpenMW built-in resources are unavailable. Repair the engine installation first.");
     if (*version < mod_formats::Version{0, 49}) return engine;

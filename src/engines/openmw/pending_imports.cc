@@ -7,7 +7,8 @@ namespace engines::openmw {
 
 constinit const json::Record PendingImport::table = {"PendingImport", json::strict, {
     json::required("token", &PendingImport::token),
-    json::required("plan", &PendingImport::plan)}};
+    json::required("plan", &PendingImport::plan),
+    json::required("revision", &PendingImport::revision)}};
 
 std::vector<PendingImport> list_pending_imports(const Path& storage) {
     const auto& [name, limit] = store::openmw_import_plan;
@@ -22,7 +23,8 @@ std::vector<PendingImport> list_pending_imports(const Path& storage) {
         if (!folder) continue;
         auto read = store::read_state_file<Pending>(*folder / name, limit);
         const bool is_whole = read && read->plan.token == token;
-        pending.push_back({token, is_whole ? std::optional(std::move(read->plan)) : std::nullopt});
+        if (is_whole) pending.push_back({token, std::move(read->plan), read->revision});
+        else pending.push_back({token, std::nullopt});
     }
     return pending;
 }

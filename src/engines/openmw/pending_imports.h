@@ -8,6 +8,7 @@ namespace engines::openmw {
 struct PendingImport {
     std::string token;
     std::optional<Plan> plan;                                 // none when it was cut short; it can only be removed
+    std::uint64_t revision = 0;                               // of the registry: it can be finished only in this one
     static const json::Record table;
 };
 std::vector<PendingImport> list_pending_imports(const Path& storage);

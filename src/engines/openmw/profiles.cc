@@ -17,7 +17,8 @@ Result<> retain(Registry& registry, const Package& current, const std::string& i
     std::size_t all = 0;
     for (auto& [id, retained] : registry.history) all += retained.size();
     if (versions.size() >= most_versions || all >= most_retained)
-        return fail("This mod has reached its retained-version limit. Existing versions and saves were kept.");
+        return fail("This mod has reached its retained-version limit. Existing versions and saves were kept.",
+                    "too_many_versions");
     versions.push_back(current);
     return {};
 }

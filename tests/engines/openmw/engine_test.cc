@@ -58,6 +58,7 @@ TEST_CASE("an engine brings its resources as its version has them") {
         "The OpenMW Morrowind resources are unavailable. Repair the engine installation first.";
     CHECK(sentence(check("0.49.0")) == no_morrowind);
     std::filesystem::create_directory(folder / "resources/vfs-mw");
+    CHECK(sentence(check("0.48.0")) == too_old);              // the program was updated since
     for (auto* version : {"0.49.0", "1.0.0"}) CHECK(check(version)->morrowind_resources == folder / "resources/vfs-mw");
     std::filesystem::rename(folder / "resources/vfs-mw", folder / "moved");
     std::filesystem::create_directory_symlink(folder / "moved", folder / "resources/vfs-mw");
