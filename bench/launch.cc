@@ -4,6 +4,7 @@
 #include "library/launch_target.h"
 #include "measure.h"
 #include "mods/actions.h"
+#include "support/desktop.h"
 #include "support/profile.h"
 #include "support/program.h"
 
@@ -16,7 +17,10 @@ void launch_benchmarks() {
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
-    const play::Player playing{player.store, client, account, cloud_saves, mod_changes, mod_operations};
+    Desktop desktop;
+    overlay::Overlay overlay(*desktop.shell, player.store, account, player.folder.path);
+    upscaler::Upscaler upscaler(desktop.shell->desktop(), overlay, client, player.folder.path, player.folder.path);
+    const play::Player playing{player.store, client, account, cloud_saves, mod_changes, mod_operations, upscaler};
     write_text(player.folder / "runner.json", R"({"command":["/bin/true"]})");
     const auto program = write_program(player.folder / "game.exe");
     std::filesystem::resize_file(program, 500'000'000);

@@ -8,8 +8,8 @@
     each(launch_commands) each(library_commands) each(media_commands) each(mod_commands) each(notification_commands) \
     each(openmw_commands) each(openttd_commands) each(overlay_commands) each(play_commands) each(preferences_commands) \
     each(release_commands) each(saves_commands) each(snapshot_commands) each(storage_commands) each(tray_commands) \
-    each(upcoming_commands) each(upload_commands) each(web_gaming_commands) each(website_commands) \
-    each(window_commands) each(workshop_commands)
+    each(upcoming_commands) each(upload_commands) each(upscaler_commands) each(web_gaming_commands) \
+    each(website_commands) each(window_commands) each(workshop_commands)
 
 #define DECLARED(table) extern const std::span<const commands::Command> table;
 TABLES(DECLARED)

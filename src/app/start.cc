@@ -16,7 +16,6 @@
 #include "downloads/update_checks.h"
 #include "downloads/worker.h"
 #include "engines/openmw/registry.h"
-#include "enhancer/sdk.h"
 #include "enhancer/work.h"
 #include "launch/original_data.h"
 #include "launch/shortcut_requests.h"
@@ -37,6 +36,7 @@
 #include "storage/unfinished.h"
 #include "store/state_files.h"
 #include "uploads/uploads.h"
+#include "upscaler/upscaler.h"
 #include "web_gaming/player.h"
 #include "web_gaming/settings.h"
 #include "website/website.h"
@@ -60,7 +60,6 @@ public:
           store(Rank::core, "Library busy.", std::move(core)),
           client(endpoints),
           vault(folders.configuration / "sealing.key"),
-          streamline(folders.data, folders.configuration, client),
           charts(folders.data, endpoints),
           uploads(store, client, folders.data),
           account(store, connection, endpoints, {folders.data, vault},
@@ -70,14 +69,20 @@ public:
           chat(shell, folders.data / store::friends_chat_window_file.name),
           overlay(shell, store, account, folders.data),
           pinned_note(shell, store, overlay),
-          captures(shell, store, account, overlay, client, folders.data) {
+          captures(shell, store, account, overlay, client, folders.data),
+          upscaler(shell.desktop(), overlay, client, folders.data, folders.configuration) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    pack_reports, mod_changes, mod_operations, player, enhancer_work);
+        states.add(upscaler);
         states.add<commands::Account>(account);
-        states.add<enhancer::Sdk>(streamline);
+        states.add<enhancer::Sdk>(upscaler);
+        if (auto core = store.lock()) {
+            upscaler.push_profile((*core)->web_gaming->stored->profile);
+            (*core)->web_gaming->upscaler = [this] { return upscaler.upscaler_status(); };
+        }
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
         });
@@ -173,7 +178,6 @@ private:
     Store store;
     net::Client client;
     platform::Vault vault;
-    enhancer::OwnSdk streamline;
     enhancer::WorkLock enhancer_work{Rank::feature, "Library busy."};
     charts::Cache charts;
     media::State media{store, client};
@@ -190,13 +194,14 @@ private:
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
     community::Connection connection;
     community::Account account;
-    play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations};
     website::Website site;
     community::LibraryPages pages;
     community::ChatWindow chat;
     overlay::Overlay overlay;
     overlay::PinnedNote pinned_note;
     capture::State captures;
+    upscaler::Upscaler upscaler;
+    play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations, upscaler};
     launch::ShortcutRequests shortcuts;
     tray::Menu tray_menu{{shell, store, pages, chat}};
     commands::States states;

@@ -8,9 +8,6 @@ using enum Run;
 namespace {
 
 using Text = std::string;
-using Texts = std::vector<std::string>;
-using Set = std::set<std::string>;
-using Byte = std::uint8_t;
 using json::Value;                                            // also in place of records that do not exist yet
 using Values = std::vector<Value>;
 template <class T> using Maybe = std::optional<T>;
@@ -20,17 +17,6 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 }
 
 constexpr Command rows[] = {
-    // upscaler
-    upcoming<>("overlay_install_streamline", task)
-        .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
-    upcoming<>("overlay_upscaler_status", at_once)
-        .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
-    upcoming<bool, Maybe<Text>, Maybe<Byte>>("overlay_upscaler_toggle", task, "enabled", "qualityPreset", "sharpness")
-        .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
-    upcoming<Maybe<Byte>, Maybe<Text>, Maybe<Byte>, Maybe<Byte>, Maybe<Byte>, Maybe<Byte>, Maybe<bool>>(
-        "overlay_upscaler_tune", at_once, "sharpness", "neuralPreset", "neuralIntensity", "neuralLocalTone",
-        "neuralStructure", "neuralSkinHudProtect", "splitCompare")
-        .only("game-overlay", "Open super-resolution controls from the in-game overlay."),
     // marketplace
     upcoming<Value>("choose_marketplace_zip", task, "target").in_chat(),
     upcoming<Value, Maybe<bool>, Maybe<bool>>("install_marketplace_preview", task, "target", "verifyOnly", "repair")
@@ -53,11 +39,6 @@ constexpr Command rows[] = {
         .only("main", "Open desktop integrations in the main library."),
     upcoming<Maybe<Text>>("desktop_api_disconnect", at_once, "id")
         .only("main", "Open desktop integrations in the main library."),
-    upcoming<>("web_gaming_install_streamline", task),
-    upcoming<>("web_gaming_probe_hardware", at_once),
-    upcoming<Byte>("web_gaming_upscaler_sharpness", at_once, "sharpness"),
-    upcoming<Maybe<Text>>("web_gaming_upscaler_start", task, "gameId"),
-    upcoming<>("web_gaming_upscaler_stop", at_once),
     // updates
     upcoming<>("launcher_update_check", at_once).in_chat().with(Needs::nothing),
     upcoming<bool>("launcher_update_preferences", at_once, "automatic").in_chat(),

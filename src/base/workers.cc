@@ -1,7 +1,9 @@
 #include "base/workers.h"
 #include <fmt/format.h>
 #include <pthread.h>
+#include <sys/eventfd.h>
 #include <system_error>
+#include <unistd.h>
 
 namespace {
 
@@ -59,6 +61,14 @@ bool Bell::wait(std::stop_token stop, std::chrono::milliseconds at_most) {
     rung.wait_for(lock, stop, at_most, [&] { return is_rung; });
     is_rung = false;
     return !stop.stop_requested();
+}
+
+DoorBell::DoorBell() : button(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+DoorBell::~DoorBell() { ::close(button); }
+void DoorBell::ring() { ::eventfd_write(button, 1); }
+bool DoorBell::answer() {
+    eventfd_t rings = 0;
+    return ::eventfd_read(button, &rings) == 0;
 }
 
 Workers::Workers(std::size_t most) : most(most) {}

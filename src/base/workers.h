@@ -40,6 +40,20 @@ private:
     bool is_rung = false;
 };
 
+// The same for a thread that waits for descriptors too.
+class DoorBell {
+public:
+    DoorBell();
+    DoorBell(const DoorBell&) = delete;
+    ~DoorBell();
+    int descriptor() const { return button; }                 // can be read once somebody rang
+    void ring();
+    bool answer();                                            // whether somebody rang since the last time
+
+private:
+    const int button;
+};
+
 // A pool that grows with what is waiting, up to `most` threads, and takes its jobs in order.
 class Workers {
 public:

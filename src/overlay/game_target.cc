@@ -16,13 +16,6 @@ using enum GameTarget::Kind;
 
 namespace {
 
-std::string title_of(const Core& core, std::string_view game) {
-    if (const auto* entry = core.library->find(game)) return entry->title;
-    if (const auto* known = catalogue::find_game(game)) return known->title;
-    if (const auto* pinned = core.web_gaming->pinned(game)) return pinned->title;
-    return game == web_gaming::browser_id ? "Tolvu Web Gaming Browser" : "";
-}
-
 GameTarget launched_target(const std::string& game, std::string title, const launch::TrackedGame& tracked) {
     return {launched, game, std::move(title), tracked.process.id(), 0, tracked.launch.is_browser_game, tracked.start,
             tracked.seconds()};
@@ -65,23 +58,13 @@ std::optional<GameTarget> recognise(const Core& core, std::uint32_t pid, Recogni
     return target;
 }
 
-// The largest one is taken for it: no dialog, no splash screen, and not too small.
-std::optional<ForeignWindow> find_main_window(Desktop& desktop, std::uint32_t pid) {
-    std::optional<ForeignWindow> best;
-    std::int64_t best_area = 0;
-    for (auto& window : desktop.windows()) {
-        if (window.pid != pid || !window.visible || window.is_owned) continue;
-        if (window.kind == ForeignWindow::Kind::splash) continue;
-        const auto& place = window.place;
-        if (!window.minimised && (place.width < 320 || place.height < 200)) continue;
-        const std::int64_t area = window.minimised ? 1 : std::int64_t(place.width) * place.height;
-        if (area <= best_area) continue;
-        best_area = area;
-        best = std::move(window);
-    }
-    return best;
 }
 
+std::string title_of(const Core& core, std::string_view game) {
+    if (const auto* entry = core.library->find(game)) return entry->title;
+    if (const auto* known = catalogue::find_game(game)) return known->title;
+    if (const auto* pinned = core.web_gaming->pinned(game)) return pinned->title;
+    return game == web_gaming::browser_id ? "Tolvu Web Gaming Browser" : "";
 }
 
 bool is_still_running(const GameTarget& target, const Core& core) {
@@ -111,10 +94,26 @@ std::optional<std::string> live_target_game_id(const GameTarget& target, const C
     return target.game_id;
 }
 
+std::optional<ForeignWindow> find_main_window(Desktop& desktop,
+                                              const std::function<bool(const ForeignWindow&)>& belongs) {
+    std::optional<ForeignWindow> best;
+    std::int64_t best_area = 0;
+    for (auto& window : desktop.windows()) {
+        if (!window.pid || !window.visible || window.is_owned || window.kind == ForeignWindow::Kind::splash) continue;
+        const auto& place = window.place;
+        if (!window.minimised && (place.width < 320 || place.height < 200)) continue;
+        const std::int64_t area = window.minimised ? 1 : std::int64_t(place.width) * place.height;
+        if (area <= best_area || !belongs(window)) continue;
+        best_area = area;
+        best = std::move(window);
+    }
+    return best;
+}
+
 std::optional<ForeignWindow> find_game_window(Desktop& desktop, std::uint64_t window, std::uint32_t pid) {
     if (!pid) return std::nullopt;
     const auto found = desktop.find(window, pid);
-    return found ? found : find_main_window(desktop, pid);
+    return found ? found : find_main_window(desktop, [&](auto& window) { return window.pid == pid; });
 }
 
 Result<GameTarget> confirm_game_window(Desktop& desktop, std::uint64_t id, std::uint32_t pid) {

@@ -9,6 +9,9 @@
 // Which game the launcher's features above games act on.
 namespace overlay {
 
+// As the library has it, the catalogue, or the player's pinned web games; "" when nobody knows it.
+std::string title_of(const Core& core, std::string_view game);
+
 // One run of a game.
 struct GameTarget {
     // How it became one, and so how long it lasts.
@@ -36,6 +39,9 @@ bool same_game_target(const GameTarget& a, const GameTarget& b);
 // Nothing for an attached window: it is no game that others know.
 std::optional<std::string> live_target_game_id(const GameTarget& target, const Core& core, platform::Desktop& desktop);
 
+// The largest of the windows that belong to a game is its main one: no dialog, no splash screen, and not too small.
+std::optional<platform::ForeignWindow> find_main_window(
+    platform::Desktop& desktop, const std::function<bool(const platform::ForeignWindow&)>& belongs);
 // That window, or the program's main one when it is gone: games make theirs anew, to fill the screen say.
 std::optional<platform::ForeignWindow> find_game_window(platform::Desktop& desktop, std::uint64_t window,
                                                         std::uint32_t pid);

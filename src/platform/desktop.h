@@ -1,5 +1,6 @@
 #pragma once
 #include "base/rectangle.h"
+#include "platform/redrawing.h"
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -45,6 +46,10 @@ public:
     // As long as the answer is kept, the window has a picture of its own: whole, whatever lies over it or however far it
     // is off the screen. Without that its covered parts are black to who films it.
     virtual std::shared_ptr<void> keep_whole(std::uint64_t window) = 0;
+
+    virtual bool can_redraw() = 0;
+    // `in_step`: with the screen, which shows no more pictures than it can.
+    virtual Result<std::unique_ptr<Redrawing>> redraw(std::uint64_t window, bool in_step) = 0;
 
     // "ctrl-shift-k", "alt-shift-k", "f12". A combination of our own reaches no other program: false when somebody has
     // it already. A shared one goes on to whoever has the focus, and counts whatever else is held: a player runs with

@@ -1,4 +1,5 @@
 #include "platform/x11_keys.h"
+#include "platform/x11_redrawing.h"
 #include "base/text.h"
 #include <algorithm>
 #include <unistd.h>
@@ -28,6 +29,10 @@ public:
     void focus(std::uint64_t window) override;
     void when_front_changes(std::function<void()> changed) override;
     std::shared_ptr<void> keep_whole(std::uint64_t window) override;
+    bool can_redraw() override;
+    Result<std::unique_ptr<Redrawing>> redraw(std::uint64_t window, bool in_step) override {
+        return redraw_x11_window(window, keep_whole(window), in_step);
+    }
     bool listen_for(std::string_view combination, Use use, std::function<void()> pressed) override {
         return keys.listen_for(combination, use, std::move(pressed));
     }
@@ -177,6 +182,14 @@ std::shared_ptr<void> X11Desktop::keep_whole(std::uint64_t window) {
         xcb_composite_redirect_window_checked(own.get(), xcb_window_t(window), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     const Answer<xcb_generic_error_t> refused(xcb_request_check(own.get(), asked));
     return refused ? nullptr : own;
+}
+
+bool X11Desktop::can_redraw() {
+    return is_available() && std::ranges::all_of(redrawing_extensions, [&](std::string_view name) {
+        const auto asked = xcb_query_extension(x, std::uint16_t(name.size()), name.data());
+        const Answer<xcb_query_extension_reply_t> known(xcb_query_extension_reply(x, asked, nullptr));
+        return known && known->present;
+    });
 }
 
 void X11Desktop::noticed(const xcb_property_notify_event_t& change) {

@@ -10,13 +10,19 @@
 #include "saves/automatic_sync.h"
 #include "storage/busy.h"
 #include "storage/state.h"
+#include "upscaler/automatic.h"
 #include "workshop/playtime.h"
 
 namespace play {
 
 Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode,
                            std::stop_token stop) {
-    auto& [store, client, account, cloud_saves, mod_changes, mod_operations] = player;
+    auto& [store, client, account, cloud_saves, mod_changes, mod_operations, upscaler] = player;
+    const auto start = [&](Core& core, const auto& entry, launch::Launch launch = {}) -> Result<std::uint32_t> {
+        const auto pid = TRY(launch::start_entry(core, entry, std::move(launch)));
+        upscaler::auto_attach_on_launch(upscaler, core, game);
+        return pid;
+    };
     launch::watch_tracked_games(*TRY(store.lock()));          // the game may have ended just now
     // What may use the network comes first.
     std::shared_ptr<saves::SyncSession> synced;
@@ -41,12 +47,12 @@ Result<std::uint32_t> play(const Player& player, const std::string& game, Accoun
     const auto mods = game == "openmw" ? mod_operations.try_lock() : std::nullopt;
     if (game == "openmw" && !mods) return fail("Wait for the mod operation to finish.");
     if (!profile) {
-        launch::Launch start;
+        launch::Launch launch;
         const auto owner = account.current_save_account(*core);
         const auto owner_key = owner ? std::optional(owner->key) : std::nullopt;
-        start.add(saves::keep_for_launch(*core, game, owner_key, std::move(synced)));
-        start.add(std::move(packs));
-        return launch::start_entry(*core, entry, std::move(start));
+        launch.add(saves::keep_for_launch(*core, game, owner_key, std::move(synced)));
+        launch.add(std::move(packs));
+        return start(*core, entry, std::move(launch));
     }
 
     const auto runner = platform::Runner::find(core->launch->configuration_folder);
@@ -60,7 +66,7 @@ Result<std::uint32_t> play(const Player& player, const std::string& game, Accoun
     if (mode == Account::PlayMode::offline) TRY(account.check_offline_play(*core_again));
     if (!entries_equal(TRY(launch::entry_to_start(*core_again, game)), entry))
         return fail("The installation or launch profile changed during setup. Please try Play again.");
-    return launch::start_entry(*core_again, entry);
+    return start(*core_again, entry);
 }
 
 }

@@ -4,6 +4,7 @@
 #include "mods/change.h"
 #include "net/client.h"
 #include "saves/cloud_requests.h"
+#include "upscaler/upscaler.h"
 
 // The road from Play to a running game. Each answer is the number of the game's process.
 //
@@ -23,6 +24,7 @@ struct Player {
     saves::CloudSavesLock& cloud_saves;
     mods::ChangeLock& mod_changes;
     engines::openmw::ModOperationsLock& mod_operations;
+    upscaler::Upscaler& upscaler;
 };
 Result<std::uint32_t> play(const Player& player, const std::string& game, Account::PlayMode mode, std::stop_token stop);
 inline constexpr const char* interrupted = "Game launch was interrupted. Please try again.";

@@ -2,6 +2,7 @@
 #include "base/base64.h"
 #include "base/clock.h"
 #include "base/text.h"
+#include "base/workers.h"
 #include "json/read.h"
 #include "shell/assets.h"
 #include "shell/window_thread.h"
@@ -11,7 +12,6 @@
 #include <deque>
 #include <fmt/format.h>
 #include <poll.h>
-#include <sys/eventfd.h>
 #include <unistd.h>
 
 using json::defaulted, json::required;
@@ -46,7 +46,7 @@ struct Line {
     std::optional<std::string> keys;
     std::optional<std::vector<std::string>> taken;
     std::optional<int> later, slept;
-    bool opened = false, windows = false, quit = false;
+    bool opened = false, windows = false, upscaled = false, quit = false;
     static const json::Record table;
 };
 
@@ -74,7 +74,7 @@ constinit const json::Record Line::table = {"Line", json::lenient, {
     defaulted("panel", &Line::panel), defaulted("cursor", &Line::cursor), defaulted("place", &Line::place),
     defaulted("desktop", &Line::desktop), defaulted("keys", &Line::keys), defaulted("taken", &Line::taken),
     defaulted("later", &Line::later), defaulted("slept", &Line::slept),
-    defaulted("quit", &Line::quit)}};
+    defaulted("upscaled", &Line::upscaled), defaulted("quit", &Line::quit)}};
 constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("label", &WindowLine::label), required("visible", &WindowLine::visible),
     required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
@@ -100,7 +100,6 @@ using Picked = std::optional<std::filesystem::path>;
 class Headless : public Shell {
 public:
     Headless(int input, int output) : input(input), output(output) {}
-    ~Headless() override { ::close(bell); }
 
     void listen(Listener& wanted) override { listener = &wanted; }
     void serve(std::string scheme, MediaHandler handler) override { served[std::move(scheme)] = std::move(handler); }
@@ -187,8 +186,9 @@ private:
     void ask_scheme(Line& line, const std::string& id);
     void answer_dialog(const json::Value& picked);
 
-    const int input, output, bell = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    WindowThread thread{[this] { ::eventfd_write(bell, 1); }};
+    const int input, output;
+    DoorBell bell;
+    WindowThread thread{[this] { bell.ring(); }};
     std::mutex writing;
     ScriptedDesktop others{[this] { thread.tell([this] { give_focus({}); }); }};
 
@@ -261,10 +261,10 @@ void Headless::answer_dialog(const json::Value& answer) {
 
 int Headless::run() {
     while (!ended_with) {
-        pollfd ready[] = {{last_moment ? -1 : input, POLLIN, 0}, {bell, POLLIN, 0}};
+        pollfd ready[] = {{last_moment ? -1 : input, POLLIN, 0}, {bell.descriptor(), POLLIN, 0}};
         ::poll(ready, 2, last_moment ? 100 : -1);
         // What was done before an answer holds before the next line.
-        if (eventfd_t calls; ready[1].revents) ::eventfd_read(bell, &calls), thread.run_jobs();
+        if (bell.answer()) thread.run_jobs();
         if (ready[0].revents) listen_to_script();
         if (last_moment && (!unanswered || steady_now() > *last_moment)) quit(0);
     }
@@ -301,6 +301,7 @@ void Headless::obey(const std::string& said) {
     if (line.scheme) return ask_scheme(line, id);
     if (line.opened) return say(R"({{"id":{},"ok":{}}})", id, json::compact(handed_over));
     if (line.windows) return say(R"({{"id":{},"ok":{}}})", id, json::compact(list_windows()));
+    if (line.upscaled) return say(R"({{"id":{},"ok":{}}})", id, json::compact(others.redrawn()));
     if (line.desktop == json::Value(true)) return say(R"({{"id":{},"ok":{}}})", id, json::compact(others.state()));
     if (line.desktop != json::Value(nullptr)) {
         const auto shown = json::read_free<ScriptedDesktop::Line>(line.desktop);

@@ -22,11 +22,14 @@ namespace shell {
 //     → {"window": "main", "place": [0, 0, 1280, 840]}          the player moves a window, or sizes it
 //     → {"desktop": {"front": 4242, "windows": [{"id": 4242, "pid": 123, "title": "Doom", "place": [100, 60, 1280, 720]}]}}
 //                                              the windows of other programs; "visible", "minimised", "owned" and "kind"
-//                                              ("splash", "panel", "desktop") may tell more of them
+//                                              ("splash", "panel", "desktop") may tell more of them, and "picture", a
+//                                              file, what it shows: each such line is a new picture
 //     → {"keys": "ctrl-shift-k"}               are down from now on; "" lets go
 //     → {"taken": ["ctrl-shift-o"]}            combinations that another program has
 //     → {"later": 3000}                        the program's clocks go ahead by so many milliseconds
 //     → {"slept": 3000}                        the same for those that go on while the computer sleeps
+//     → {"id": 6, "upscaled": true}            ← {"id": 6, "ok": {"place": [100, 60, 1280, 720], "picture": "Base64"}}
+//                                              a game as it was drawn anew above it, as PNG; null while none is
 //     → {"id": 5, "desktop": true}             ← {"id": 5, "ok": {"front": 4242, "keys": ["ctrl-shift-k"]}}
 //
 // A line that has an id gets an answer, whatever it says: null where there is nothing to tell.

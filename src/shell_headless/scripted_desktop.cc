@@ -1,4 +1,6 @@
 #include "shell_headless/scripted_desktop.h"
+#include "base/base64.h"
+#include "files/files.h"
 #include <algorithm>
 
 namespace shell {
@@ -9,8 +11,9 @@ using Line = ScriptedDesktop::Line;
 
 constinit const json::Record Line::Window::table = {"Window", json::strict, {
     required("id", &Window::id), required("pid", &Window::pid), defaulted("title", &Window::title),
-    defaulted("kind", &Window::kind), defaulted("place", &Window::place), defaulted("visible", &Window::visible),
-    defaulted("minimised", &Window::minimised), defaulted("owned", &Window::owned)}};
+    defaulted("kind", &Window::kind), defaulted("picture", &Window::picture), defaulted("place", &Window::place),
+    defaulted("visible", &Window::visible), defaulted("minimised", &Window::minimised),
+    defaulted("owned", &Window::owned)}};
 constinit const json::Record Line::table = {"Desktop", json::strict, {
     defaulted("front", &Line::front), defaulted("windows", &Line::windows)}};
 
@@ -27,11 +30,15 @@ void ScriptedDesktop::show(const Line& line) {
     {
         std::lock_guard lock(mutex);
         all.clear();
-        for (auto& w : line.windows)
+        pictures.clear();
+        for (auto& w : line.windows) {
             all.push_back({w.id, w.pid, w.title, kind_of(w.kind), {w.place[0], w.place[1], w.place[2], w.place[3]},
                            w.visible, w.minimised, w.owned});
+            pictures[w.id] = w.picture;
+        }
         bring_to_front(line.front.value_or(0));
     }
+    shown.ring();
     if (line.front) lose_focus();
 }
 
@@ -96,6 +103,57 @@ void ScriptedDesktop::bring_to_front(std::uint64_t window) {
 void ScriptedDesktop::when_front_changes(std::function<void()> changed) {
     std::lock_guard lock(mutex);
     followers.push_back(std::move(changed));
+}
+
+// It draws by the processor.
+class ScriptedDesktop::Redrawing final : public platform::Redrawing {
+public:
+    Redrawing(ScriptedDesktop& desktop, std::uint64_t window) : desktop(desktop), window(window) {}
+    ~Redrawing() override { hide(); }
+    int descriptor() const override { return desktop.shown.descriptor(); }
+    bool has_news() override { return is_new |= desktop.shown.answer(); }
+    std::optional<Sizes> draw(const images::Look& look) override {
+        const auto game = desktop.look_up(window);
+        if (!game || game->minimised || game->place.is_empty()) return std::nullopt;
+        const images::Size size = {unsigned(game->place.width), unsigned(game->place.height)};
+        const images::Image picture = what_it_shows(size);
+        Drawn drawn{game->place, images::redrawn(picture, size, look)};
+        std::lock_guard lock(desktop.mutex);
+        desktop.drawn = std::move(drawn);
+        is_new = false;
+        return Sizes{picture.size, size};
+    }
+    void hide() override {
+        std::lock_guard lock(desktop.mutex);
+        desktop.drawn.reset();
+    }
+
+private:
+    images::Image what_it_shows(const images::Size& size) {
+        std::unique_lock lock(desktop.mutex);
+        const std::string file = desktop.pictures[window];
+        lock.unlock();
+        const auto content = files::read_whole(file, 100'000'000);
+        auto picture = content ? images::decode(*content, {8'192, 400'000'000}) : std::nullopt;
+        if (!picture) return {size, std::vector<std::uint8_t>(std::size_t(4) * size.width * size.height)};
+        return std::move(*picture);
+    }
+
+    ScriptedDesktop& desktop;
+    const std::uint64_t window;
+    bool is_new = true;
+};
+
+Result<std::unique_ptr<platform::Redrawing>> ScriptedDesktop::redraw(std::uint64_t window, bool) {
+    return std::make_unique<Redrawing>(*this, window);
+}
+
+json::Value ScriptedDesktop::redrawn() {
+    std::lock_guard lock(mutex);
+    if (!drawn) return nullptr;
+    const auto& [x, y, width, height] = drawn->place;
+    return json::Object{{"place", json::Array{x, y, width, height}},
+                        {"picture", base64(images::encode_png(drawn->picture).value_or(""))}};
 }
 
 bool ScriptedDesktop::listen_for(std::string_view keys, Use use, std::function<void()> pressed) {

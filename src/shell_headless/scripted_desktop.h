@@ -1,7 +1,8 @@
 #pragma once
+#include "base/workers.h"
 #include "json/read.h"
-#include <array>
 #include "platform/desktop.h"
+#include <array>
 #include <map>
 #include <mutex>
 #include <set>
@@ -16,7 +17,7 @@ public:
         struct Window {
             std::uint64_t id = 0;
             std::uint32_t pid = 0;
-            std::string title, kind = "ordinary";
+            std::string title, kind = "ordinary", picture;
             std::array<int, 4> place = {0, 0, 800, 600};
             bool visible = true, minimised = false, owned = false;
             static const json::Record table;
@@ -34,6 +35,7 @@ public:
     void take(std::vector<std::string> keys);                 // another program has them
     void launcher_has_focus();
     json::Object state();
+    json::Value redrawn();                                    // what the player sees in a game's place; null: the game
 
     bool is_available() const override { return true; }
     std::optional<platform::ForeignWindow> front() override;
@@ -42,21 +44,29 @@ public:
     void when_front_changes(std::function<void()> changed) override;
     // So a real window cannot be filmed here while it is partly off the screen.
     std::shared_ptr<void> keep_whole(std::uint64_t) override { return nullptr; }
+    bool can_redraw() override { return true; }
+    Result<std::unique_ptr<platform::Redrawing>> redraw(std::uint64_t window, bool in_step) override;
     bool listen_for(std::string_view keys, Use use, std::function<void()> pressed) override;
     void forget(std::string_view keys) override;
 
 private:
+    class Redrawing;
+    struct Drawn { Rectangle place; images::Image picture; };
+
     std::optional<platform::ForeignWindow> look_up(std::uint64_t window) override;
     void bring_to_front(std::uint64_t window);                // `mutex` is held
 
     const std::function<void()> lose_focus;
     std::mutex mutex;                                         // over all that follows
     std::vector<platform::ForeignWindow> all;
+    std::map<std::uint64_t, std::string> pictures;            // files of what windows show
+    std::optional<Drawn> drawn;                               // above a game
     std::uint64_t in_front = 0;                               // 0: a window of the launcher's, or none
     std::vector<std::function<void()>> followers;             // called when that changes
     std::set<std::string, std::less<>> taken;
     std::map<std::string, std::function<void()>, std::less<>> awaited;
     std::string down;
+    DoorBell shown;                                           // anew: each time is another picture of every window
 };
 
 }

@@ -1,6 +1,7 @@
 #include "core/core.h"
 #include "preferences/games.h"
 #include "storage/busy.h"
+#include "upscaler/automatic.h"
 #include "web_gaming/player_start.h"
 #include "web_gaming/settings.h"
 #include "web_gaming/site_data.h"
@@ -13,9 +14,11 @@ namespace web_gaming {
 namespace {
 
 using std::optional, std::string;
+using upscaler::Upscaler;
 
-Result<View> web_gaming_save_profile(Core& core, GpuProfile profile) {
+Result<View> web_gaming_save_profile(Core& core, Upscaler& upscaler, GpuProfile profile) {
     TRY(replace_web_gaming_profile(*core.web_gaming, profile));
+    (void)upscaler.set_live_sharpness(profile.sharpness);
     return build_web_gaming_snapshot(core);
 }
 
@@ -53,20 +56,27 @@ Result<View> web_gaming_clear_data(Store& store, bool clear_history, bool clear_
     return build_web_gaming_snapshot(*core);
 }
 
-Result<std::uint32_t> web_gaming_open_url(Core& core, string url, optional<string> title, optional<bool> is_private) {
-    return open_gaming_browser(core, url, title, is_private.value_or(false));
+Result<std::uint32_t> web_gaming_open_url(Core& core, Upscaler& upscaler, string url, optional<string> title,
+                                          optional<bool> is_private) {
+    const auto pid = TRY(open_gaming_browser(core, url, title, is_private.value_or(false)));
+    auto_attach_with_profile(upscaler, core, string(browser_id), title.value_or(""));
+    return pid;
 }
 
-Result<std::uint32_t> launch_browser_game(Core& core, string game, optional<bool> is_private) {
-    return start_browser_game(core, game, is_private.value_or(false));
+Result<std::uint32_t> launch_browser_game(Core& core, Upscaler& upscaler, string game, optional<bool> is_private) {
+    const auto pid = TRY(start_browser_game(core, game, is_private.value_or(false)));
+    auto_attach_with_profile(upscaler, core, game);
+    return pid;
 }
 
 using Byte = optional<std::uint8_t>;
-Result<View> web_gaming_upscaler_tune(Core& core, Byte sharpness, optional<NeuralPreset> preset, Byte intensity,
-                                      Byte local_tone, Byte structure, Byte skin_hud_protect, optional<bool> split) {
+Result<View> web_gaming_upscaler_tune(Core& core, Upscaler& upscaler, Byte sharpness, optional<NeuralPreset> preset,
+                                      Byte intensity, Byte local_tone, Byte structure, Byte skin_hud_protect,
+                                      optional<bool> split) {
     const GpuProfile& profile = core.web_gaming->stored->profile;
     const GpuProfile next =
         tuned(profile, {sharpness, preset, intensity, local_tone, structure, skin_hud_protect, split});
+    upscaler.push_profile(next);
     if (next != profile) TRY(replace_web_gaming_profile(*core.web_gaming, next));
     return build_web_gaming_snapshot(core);
 }

@@ -2,6 +2,7 @@
 #include "base/owned.h"
 #include "base/address.h"
 #include "store/document.h"
+#include "upscaler/records.h"
 #include "web_gaming/records.h"
 #include <optional>
 
@@ -15,6 +16,7 @@ bool is_pinned_id(std::string_view id);                       // not whether the
 struct State {
     store::Document<Settings> stored;
     std::string playground = {};                              // the address of Tolvu's own web game
+    std::function<Result<upscaler::Status>()> upscaler = {};  // tells how it stands
     const PinnedGame* pinned(std::string_view id) const;
 };
 Result<Owned<State>> load_web_gaming_settings(const files::Path& data_folder);

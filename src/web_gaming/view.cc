@@ -24,6 +24,8 @@ View build_web_gaming_snapshot(const Core& core) {
               .history = settings.history,
               .browser_running = launch::running_game(core, browser_id) != nullptr,
               .playground = core.web_gaming->playground};
+    if (auto& upscaler = core.web_gaming->upscaler)
+        if (auto status = upscaler()) view.upscaler = std::move(*status);
     for (auto& game : settings.pinned_games | std::views::values) view.pinned_games.push_back(game);
     std::ranges::stable_sort(view.pinned_games, [](const PinnedGame& a, const PinnedGame& b) {
         return a.added_at != b.added_at ? a.added_at > b.added_at : a.title < b.title;

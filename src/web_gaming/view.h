@@ -1,6 +1,6 @@
 #pragma once
 #include "core/core.h"
-#include "web_gaming/records.h"
+#include "upscaler/records.h"
 
 namespace web_gaming {
 
@@ -15,7 +15,7 @@ struct View {
     std::vector<Visit> history;
     bool browser_running = false;
     std::string playground;                                   // the address of Tolvu's own web game
-    std::optional<json::Value> upscaler;                      // its status, when it can be told
+    std::optional<upscaler::Status> upscaler;                 // when it can be told
     static const json::Record table;
 };
 View build_web_gaming_snapshot(const Core& core);

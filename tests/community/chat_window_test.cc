@@ -4,6 +4,7 @@
 #include "support/local_service.h"
 #include "support/player.h"
 #include "support/profile.h"
+#include <doctest/doctest.h>
 #include <fmt/format.h>
 
 using community::ChatWindow;

@@ -9,6 +9,7 @@
 #include "library/launch_target.h"
 #include "preferences/document.h"
 #include "saves/cloud_requests.h"
+#include "support/desktop.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/runner.h"
@@ -31,7 +32,10 @@ struct Player : Profile {
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
-    play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations};
+    Desktop desktop;
+    overlay::Overlay overlay{*desktop.shell, store, account, folder.path};
+    upscaler::Upscaler upscaler{desktop.shell->desktop(), overlay, client, folder.path, folder.path};
+    play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations, upscaler};
     StubRunner runner{folder.path};
 
     Player() {

@@ -1,12 +1,12 @@
 #pragma once
 #include "shell_headless/headless.h"
-#include <doctest/doctest.h>
+#include <cstdlib>
 #include <unistd.h>
 
 // A desktop without a screen, for what opens windows and needs no launcher around it.
 struct Desktop {
     Desktop() {
-        REQUIRE(pipe(output) == 0);
+        if (pipe(output)) std::abort();
         shell = shell::headless(-1, output[1]);
         shell->listen(nobody);
     }

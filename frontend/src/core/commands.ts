@@ -7,7 +7,8 @@ import type {
     ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
     PackTuning, Panel, PictureReport, ProfileChange, RecordStatus, Release, RemoteInstalls, Settings,
     SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction,
-    SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, VideoDetails, WebGame, WebGaming,
+    SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, UpscalerState,
+    VideoDetails, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
@@ -178,6 +179,11 @@ export type Commands = {
     overlay_pin_set: (args: {panel: Panel | null}) => null;
     overlay_pin_arrange: (args: {arranging: boolean}) => null;
     overlay_pin_snapshot: () => {panel: Panel; arranging: boolean} | null;
+    overlay_upscaler_status: () => UpscalerState;
+    overlay_upscaler_toggle: (args: {enabled: boolean}) => UpscalerState;
+    /// What is not given stays as it is; a preset brings its own values.
+    overlay_upscaler_tune: (args: Partial<Pick<GpuProfile, 'sharpness' | 'neuralPreset' | 'neuralIntensity'
+        | 'neuralLocalTone' | 'neuralStructure' | 'neuralSkinHudProtect' | 'splitCompare'>>) => UpscalerState;
 
     /// False when the player cancels, else where it is now.
     export_game_capture: (

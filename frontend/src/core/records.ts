@@ -301,7 +301,7 @@ export interface Notice {
     readAt: number;
 }
 
-/// How web games are drawn.
+/// How web games are drawn, and every game whose picture is drawn anew. The numbers are per cent.
 export interface GpuProfile {
     rtxVsr: boolean;
     highPerformanceGpu: boolean;
@@ -310,6 +310,21 @@ export interface GpuProfile {
     backgroundThrottle: boolean;
     qualityPreset: 'native-aa' | 'ultra-quality' | 'quality' | 'balanced' | 'performance';
     autoAttachUpscaler: boolean;
+    sharpness: number;
+    neuralPreset: 'off' | 'natural' | 'balanced' | 'cinematic' | 'custom';
+    neuralIntensity: number;
+    neuralLocalTone: number;
+    neuralStructure: number;
+    neuralSkinHudProtect: number;
+    splitCompare: boolean;
+}
+
+/// The picture that is drawn anew above a game.
+export interface UpscalerState {
+    upscaler: {hardware: {wgcD3d11Supported: boolean}; active: {lastError: string | null} | null};
+    profile: GpuProfile;
+    /// The one below the overlay.
+    attachedToCurrent: boolean;
 }
 
 /// How a pack draws a game. The numbers are per cent.

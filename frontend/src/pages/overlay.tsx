@@ -15,15 +15,18 @@ import {shortcutName} from '../parts/shortcut-name';
 import {OverlayCaptures} from '../views/overlay-captures';
 import {OverlayGame} from '../views/overlay-game';
 import {OverlayNotes} from '../views/overlay-notes';
+import {OverlayPicture} from '../views/overlay-picture';
 import './overlay.css';
 
-type Place = 'game' | 'captures' | 'friends' | 'notes';
+type Place = 'game' | 'captures' | 'friends' | 'notes' | 'picture';
 /// It opens where the player left it: who films comes back for his films.
 const place = signal((localStorage.getItem('overlay place') ?? 'game') as Place);
 effect(() => localStorage.setItem('overlay place', place.value));
 const context = signal<OverlayContext | null>(null);
-/// Without a game there are no notes.
-const shown = computed(() => (place.value === 'notes' && !context.value?.playing ? 'game' : place.value));
+/// These need a game below them.
+const ofGame: [Place, string][] = [['notes', 'Notes'], ['picture', 'Picture']];
+const shown = computed(() =>
+    (!context.value?.playing && ofGame.some(([name]) => name === place.value) ? 'game' : place.value));
 const accountKey = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
 const unread = computed(() => [...conversationOf.value.values()].reduce((sum, thread) => sum + thread.unread, 0));
@@ -34,7 +37,7 @@ function Head() {
     const now = context.value, playing = now?.playing;
     const friends = unread.value ? `Friends · ${unread}` : 'Friends';
     const places: [Place, string][] = [['game', 'Game'], ['captures', 'Captures'], ['friends', friends]];
-    if (playing) places.push(['notes', 'Notes']);
+    if (playing) places.push(...ofGame);
     return (
         <header class="over-game">
             <h1>{playing?.title ?? 'Tolvu'}</h1>
@@ -54,6 +57,7 @@ function Room() {
     const playing = context.value?.playing;
     if (shown.value === 'friends') return <TalkRoom />;
     if (shown.value === 'captures') return <OverlayCaptures playing={playing} />;
+    if (shown.value === 'picture') return <OverlayPicture />;
     return shown.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} />
         : <OverlayGame key={playing?.gameId} />;
 }

@@ -9,7 +9,6 @@ import {Button} from '../parts/button';
 import {Choice, Empty, Row, Switch} from '../parts/controls';
 import {Captures} from './captures';
 import {shareButton, Shared} from './overlay-share';
-import './overlay-captures.css';
 
 const status = signal<RecordStatus | null>(null);
 const captures = signal<Capture[]>([]);
@@ -109,7 +108,7 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
     }
     const said = refusal.value || now.message, hasKeys = !!playing && !playing.attached;
     return (
-        <div class="overlay-captures">
+        <div class="sections">
             {(playing || now.mode) && (
                 <section class="settings">
                     {playing && (

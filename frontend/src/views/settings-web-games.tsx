@@ -41,8 +41,8 @@ export function WebGameSettings() {
                 hint="Smoother on quick screens, and warmer." />
             <Flip name="backgroundThrottle" label="Rest in the background"
                 hint="A game whose window is hidden hardly works on." />
-            <Flip name="autoAttachUpscaler" label="Draw smaller pictures"
-                hint="Quicker on slow graphics cards, and less sharp." />
+            <Flip name="autoAttachUpscaler" label="Draw smaller, then sharpen"
+                hint="Quicker on slow graphics cards. Tolvu draws the game’s window anew, as sharp as it can." />
             {autoAttachUpscaler && (
                 <Setting label="Size" hint="Of the window’s width and height">
                     <Select value={qualityPreset} change={preset => save({qualityPreset: preset})} options={scales} />
