@@ -99,12 +99,13 @@ Result<std::string> restore(const BackupWork& work, GameWork& told, const Backup
                                             .unmade = "Could not create a staging folder for the restored game."}));
     const Path staged = staging.path / "game";
     if (files::make_folders(staged)) return fail("Could not create the restored game folder.");
-    TRY(backup.check_files(told.count(backup.bytes(), "The game restore was interrupted."), &staged));
+    const auto go_on = told.count(backup.bytes(), "The game restore was interrupted.");
+    TRY(backup.check_files(go_on, &staged));
 
     InstalledVersion package = backup.manifest.package;
     package.executable = TRY(files::join_archive_entry(staged, TRY(slash_path(package.executable))));
     const std::string title =
-        TRY(activate_restored_installation(work.store, game, folder, staged, std::move(package)));
+        TRY(activate_restored_installation(work.store, game, folder, staged, std::move(package), go_on));
     return fmt::format("Restored {} and verified {} game files. Existing game folders were kept.", title,
                        backup.manifest.files.size());
 }

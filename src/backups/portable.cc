@@ -134,7 +134,7 @@ Result<std::string> restore(const BackupWork& work, GameWork& told, const Portab
         return fail("A portable save conflicts with a publisher file.");
     TRY(backup.copy_saves(go_on, &staged));
     const std::string title =
-        TRY(activate_restored_installation(work.store, game, folder, staged, std::move(installed)));
+        TRY(activate_restored_installation(work.store, game, folder, staged, std::move(installed), go_on));
     return fmt::format("Restored {} from verified publisher files with {} saves.", title, backup.manifest.saves.size());
 }
 

@@ -24,12 +24,14 @@ Result<Scratch> stage_restore(Store& store, const Path& folder, std::uint64_t by
 }
 
 Result<std::string> activate_restored_installation(Store& store, const std::string& game, const Path& folder,
-                                                   const Path& staged, InstalledVersion package) {
+                                                   const Path& staged, InstalledVersion package,
+                                                   const files::GoOn& go_on) {
     const Path root = package.root = folder / fmt::format("release-{}-{}", package.asset_id, Uuid::random().text());
     package.restored_at = now_unix_ms();
     const auto before = TRY(store.lock())->library->share(game);
     Unfinished listed = TRY(Unfinished::list(store, folders_of_activation(before.get(), package)));
     auto core = TRY(store.lock());
+    TRY(go_on(0));                                            // under the lock that whoever cancels takes too
     if (TRY(downloads::game_install_folder(*core, game)) != folder)
         return fail("The destination library changed. Choose Restore again.");
     TRY(ensure_game_not_played(*core, game));

@@ -36,6 +36,7 @@ struct Owner {
                                            .pins = {{.name = "ares-windows-x64.zip", .sha256 = sha256_hex(package)}}}}};
     TemporaryFolder data, disk;
     const Path games = data / "games" / game, root = games / "release-1";
+    std::stop_source quits;
     const Path backup = disk / "a.tolvu-backup", portable = disk / "a.tolvu-portable", next = disk / "b";
 
     Owner() {
@@ -69,7 +70,7 @@ struct Owner {
         Store store{Rank::core, "Library busy.", app::load(data.path).value()};
         net::Client client(project.service.endpoints());
         const platform::Vault vault(disk / "sealing.key");
-        const BackupWork work{store, *shell, vault, {}};
+        const BackupWork work{store, *shell, vault, quits.get_token()};
         const auto told = action == "back up"      ? create_game_file_backup(work, game, file)
                           : action == "take along" ? create_portable_backup(work, client, game, file)
                           : action == "restore"    ? restore_game_file_backup(work, file)
@@ -144,6 +145,19 @@ TEST_CASE("a disk that refuses a backup or a restored game leaves everything as 
                         [&] { return std::make_error_code(failure); });
             CHECK(player(action, file) == told);
         }
+        CHECK(player.save() == "new");
+    }
+}
+
+TEST_CASE("a restore that is ended when all its files are there changes nothing") {
+    for (const std::string_view action : {"restore", "restore portable"}) {
+        Owner player;
+        const At at(Step::rename, 2, player.data.path, [&] { // its new folder is being listed
+            player.quits.request_stop();
+            return files::Failure();
+        });
+        CHECK(player(action, action == "restore" ? player.backup : player.portable) ==
+              "The game restore was interrupted.");
         CHECK(player.save() == "new");
     }
 }

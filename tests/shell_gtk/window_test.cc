@@ -302,7 +302,8 @@ struct Agreeing {
             if (!GTK_IS_FILE_CHOOSER(widget)) ++static_cast<Agreeing*>(self)->questions;
             else if (g_autofree char* name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(widget)); !name) continue;
             g_object_set_data(G_OBJECT(widget), "told", self);
-            gtk_dialog_response(GTK_DIALOG(widget), GTK_RESPONSE_ACCEPT);
+            const bool may_agree = gtk_dialog_get_widget_for_response(GTK_DIALOG(widget), GTK_RESPONSE_ACCEPT);
+            gtk_dialog_response(GTK_DIALOG(widget), may_agree ? GTK_RESPONSE_ACCEPT : GTK_RESPONSE_CANCEL);
             break;
         }
         g_list_free(windows);
@@ -335,6 +336,25 @@ TEST_CASE("a file is saved with its extension, and an old one of that name is re
         CHECK(picked == films / saved);
         CHECK(player.questions == questions);
     }
+}
+
+TEST_CASE("where nothing is replaced, a taken name is asked for again") {
+    auto& [home, bus, core, shell] = desktop();
+    REQUIRE(loads());
+    const auto backups = home / "backups";
+    std::filesystem::create_directory(backups);
+    write_text(backups / "old.tolvu-backup", "");
+    const Agreeing player;
+    bool is_done = false;
+    std::jthread other([&] {
+        (void)shell->pick({.kind = FileDialog::Kind::save_file, .title = "Back up", .filters = {{"Backup", {"tolvu-backup"}}},
+                           .file_name = "old", .folder = backups, .may_replace = false});
+        shell->post([&] { is_done = true; });
+    });
+    CHECK(comes([&] { return player.questions == 1; }));
+    CHECK_FALSE(is_done);
+    answer_box(GTK_RESPONSE_CANCEL);
+    CHECK(comes([&] { return is_done; }));
 }
 
 TEST_CASE("panels that draw the tray icon themselves are told of it whenever they come, and their clicks arrive") {
