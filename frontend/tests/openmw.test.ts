@@ -63,7 +63,7 @@ test('a mod that was switched off and moved stays off, and one that was removed 
 });
 
 test('what the player changes during an import is saved after it', async () => {
-    const {changeMod, importArchive, modProfiles, planToChoose} = await profiles;
+    const {changeMod, importArchive, isImporting, modProfiles, planToChoose} = await profiles;
     const [{id}] = modProfiles.value!.profiles;
     plan = {token: 't', title: 'Lanterns', components: [], warnings: [], profileId: id, modId: null};
     asked.length = 0;
@@ -71,9 +71,11 @@ test('what the player changes during an import is saved after it', async () => {
     await new Promise(done => setTimeout(done, 20));
     deepEqual(asked, ['mod_profile_prepare_import']);
     equal(planToChoose.value?.token, 't');
+    equal(isImporting.value, true);
     planToChoose.value = plan = null;                         // the player is done with it
     await isImported;
     await isSaved;
+    equal(isImporting.value, false);
     deepEqual(asked, ['mod_profile_prepare_import', 'mod_profiles_save']);
 });
 

@@ -6,6 +6,7 @@ import {downloads, refresh, settings, settled} from '../core/state';
 import {joined} from '../core/words';
 import {going, lookAtWork, nameOf} from '../library/game-work';
 import {isGoing} from '../library/jobs';
+import {isImporting} from '../library/openmw';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {saveAllTyped} from '../parts/typed';
@@ -24,7 +25,9 @@ const textsLost = async () => joined(' ',
 /// What stops when the launcher ends, as it is at the moment. Games go on without it.
 const losses = (texts: string) => joined(' ',
     downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
-    ...going.value.map(work => `${nameOf(work)} is not finished. It ends now and has to begin anew.`), texts);
+    ...going.value.map(work => `${nameOf(work)} is not finished. It ends now and has to begin anew.`),
+    isImporting.value && 'An archive of mods is being imported. Changes to profiles since then are not saved yet.',
+    texts);
 const Losses = ({texts}: {texts: string}) => <>{losses(texts)}</>;
 
 const end = () => invoke('quit_launcher');

@@ -62,6 +62,12 @@ const oneByOne = queue();
 /// A change to profiles is over before the next begins. An import is one change, from its archive to the last file: the
 /// core never takes a plan that is older than the last change to any profile.
 const changes = queue();
+/// Until then changes wait, so no dialog may wait for one: the choice from the archive waits for the dialog.
+export const isImporting = signal(false);
+const importing = <Answer>(act: () => Promise<Answer>) => changes(() => {
+    isImporting.value = true;
+    return act().finally(() => (isImporting.value = false));
+});
 
 /// The core does one thing at a time for mods and refuses a second: here it waits for its turn. A refusal that is about
 /// a mod's files stays until they are in order, and offers to import them again.
@@ -149,7 +155,7 @@ const choose = (plan: ImportPlan) => new Promise<void>(isOver => {
 });
 
 /// For an import that was left.
-export const goOnWithImport = (plan: ImportPlan) => changes(() => choose(plan));
+export const goOnWithImport = (plan: ImportPlan) => importing(() => choose(plan));
 
 /// For one that a change to any profile has overtaken.
 export async function importAgain({token, profileId, modId}: ImportPlan) {
@@ -158,7 +164,7 @@ export async function importAgain({token, profileId, modId}: ImportPlan) {
 }
 
 /// Takes an archive apart. One that offers nothing to choose is imported at once, unless it may be the wrong one.
-export const importArchive = (profileId: string, modId?: string) => changes(async () => {
+export const importArchive = (profileId: string, modId?: string) => importing(async () => {
     const plan = await inTurn(profileId, modId ? `Importing the archive of ${titleOf(modId)}` : 'Importing the archive',
         () => invoke('mod_profile_prepare_import', {profileId, modId}));
     if (!plan) return;

@@ -7,9 +7,9 @@ import {count} from '../core/words';
 import type {Game} from '../library/games';
 import {loadMods} from '../library/mods';
 import {
-    changeMods, changeProfile, checkFiles, chooseGameData, damageOf, importArchive, lookAtProfiles, modProfiles,
-    modProgress, modShare, modWork, named, newChoice, newProfile, openmw, playProfile, saveProfiles, stopModWork,
-    titleOf, versionHint,
+    changeMods, changeProfile, checkFiles, chooseGameData, damageOf, importArchive, isImporting, lookAtProfiles,
+    modProfiles, modProgress, modShare, modWork, named, newChoice, newProfile, openmw, playProfile, saveProfiles,
+    stopModWork, titleOf, versionHint,
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
@@ -63,10 +63,10 @@ function ProfileMenu({profile: {id, name, mods}}: {profile: ModProfile}) {
     return (
         <Menu label={`More for ${name}`} icon="more">
             <Button act={check}>Check its files</Button>
-            <Button onClick={rename}>Rename…</Button>
-            <Button onClick={copy}>Copy…</Button>
-            <Button onClick={remove}>Remove…</Button>
-            <Button onClick={askForNew}>New profile…</Button>
+            <Button onClick={rename} disabled={isImporting.value}>Rename…</Button>
+            <Button onClick={copy} disabled={isImporting.value}>Copy…</Button>
+            <Button onClick={remove} disabled={isImporting.value}>Remove…</Button>
+            <Button onClick={askForNew} disabled={isImporting.value}>New profile…</Button>
         </Menu>
     );
 }
