@@ -2,6 +2,7 @@
 // library again and again takes memory. Needs a screen with a window manager:
 //
 //   ninja -C build tray-benchmarks && xvfb-run sh -c 'openbox & build/tray-benchmarks'
+#include "../processor.h"
 #include "app/run.h"
 #include "shell/configuration.h"
 #include "shell_gtk/gtk_shell.h"
@@ -9,7 +10,6 @@
 #include "support/profile.h"
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 #include <sstream>
 #include <unistd.h>
 
@@ -50,32 +50,6 @@ double open_menu() {
     return double(g_get_monotonic_time() - start) / 1e3;
 }
 
-// Of this process and all that it started, in seconds of one core.
-double processor_time() {
-    std::map<int, std::pair<int, double>> processes;          // by id: the parent's, and its time
-    for (auto& entry : std::filesystem::directory_iterator("/proc")) {
-        const int id = std::atoi(entry.path().filename().c_str());
-        std::error_code ignored;
-        if (!id || !std::filesystem::exists(entry.path() / "stat", ignored)) continue;
-        const std::string stat = text_in(entry.path() / "stat");
-        std::istringstream rest(stat.substr(std::min(stat.size(), stat.rfind(')') + 1)));
-        std::vector<std::string> fields{std::istream_iterator<std::string>(rest), {}};
-        if (fields.size() > 12) processes[id] = {std::stoi(fields[1]), (std::stod(fields[11]) + std::stod(fields[12])) / double(sysconf(_SC_CLK_TCK))};
-    }
-    double sum = 0;
-    for (auto& [id, process] : processes)
-        for (int at = id; at; at = processes.contains(at) ? processes[at].first : 0)
-            if (at == getpid()) { sum += process.second; break; }
-    return sum;
-}
-
-void wait(int seconds) {
-    bool is_over = false;
-    const guint alarm = g_timeout_add_seconds(guint(seconds), [](gpointer over) -> gboolean { return *static_cast<bool*>(over) = true; }, &is_over);
-    while (!is_over) g_main_context_iteration(nullptr, TRUE);
-    g_source_remove(alarm);
-}
-
 gboolean measure_launcher(gpointer) {
     WebKitWebView* page = find_view(shell::main_window.title);
     if (!page || webkit_web_view_is_loading(page)) return G_SOURCE_CONTINUE;
@@ -95,9 +69,7 @@ gboolean measure_launcher(gpointer) {
 
     gtk_widget_hide(GTK_WIDGET(find_window(shell::main_window.title)));
     wait(10);
-    const double before = processor_time();
-    wait(60);
-    fmt::print("Hidden and idle for a minute         {:>8.2f} % of a core\n", (processor_time() - before) / 60 * 100);
+    fmt::print("Hidden and idle for a minute         {:>8.2f} % of a core\n", per_cent_of_a_core(60));
     std::fflush(stdout);
     _exit(0);
 }

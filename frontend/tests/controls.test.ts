@@ -133,7 +133,7 @@ test('old messages are no news, and neither are they after the service was away'
     const {FriendsButton} = await import('../src/frame/friends-button');
     const {refresh} = await import('../src/core/state');
     const {told} = await import('../src/parts/toast');
-    const snapshot = {notifications: {enabled: {}, messageAlerts: true}, preferences: {}, releases: null};
+    const snapshot = {notifications: {enabled: {}, messageAlerts: true}, preferences: {}, running: [], releases: null};
     let unread: number | null = null;
     const fetch = async (address: string) => (address.endsWith('snapshot') ? Response.json(snapshot)
         : unread === null ? Response.json('The service is away.', {status: 400}) : Response.json({unread}));

@@ -1,7 +1,7 @@
-import {deepEqual} from 'node:assert/strict';
+import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import {Refusal} from '../src/core/api';
-import {account, choicesOf, choose, refresh} from '../src/core/state';
+import {account, choicesOf, choose, entries, preferences, refresh} from '../src/core/state';
 
 test('changes that are made at once all hold, and so does what the core changed meanwhile', async () => {
     let game = {notes: '', favorite: false, collections: ['a'], cover: ''};
@@ -24,6 +24,45 @@ test('changes that are made at once all hold, and so does what the core changed 
     ]);
     deepEqual(game, {notes: 'at the gate', favorite: true, collections: ['a', 'b', 'c'], cover: 'chosen just now'});
     deepEqual(choicesOf('doom'), game);
+});
+
+test('the core tells only what changed, and the rest stays', async () => {
+    const [doom, quake] = [{notes: 'a'}, {notes: 'b'}], revisions = {discoveryOwner: 'me', preferences: 1};
+    const whole = {
+        revisions, entries: [{gameId: 'doom'}], downloads: [], notifications: {items: []}, running: [],
+        preferences: {games: {doom, quake}, activity: {doom: {launches: 1}}, collections: []},
+    };
+    const news = {
+        ...whole, entries: null, downloads: null, notifications: null, revisions: {...revisions, preferences: 2},
+        preferences: {games: {quake: {notes: 'c'}}, activity: {}, collections: [{id: 'new'}]},
+    };
+    const answers = [whole, news, {...news, preferences: null}], known: unknown[] = [];
+    const fetch = async (_: string, {body}: {body: string}) => {
+        known.push(JSON.parse(body).revisions);
+        return Response.json(answers[known.length - 1]);
+    };
+    Object.assign(globalThis, {window: {}, fetch});
+    for (let time = 0; time < 3; ++time) await refresh();
+    deepEqual(known.slice(1), [revisions, news.revisions]);
+    deepEqual(entries.value, whole.entries);
+    deepEqual(preferences.value, {
+        games: {doom, quake: {notes: 'c'}}, activity: whole.preferences.activity, collections: [{id: 'new'}],
+    });
+});
+
+test('a choice shows at once, and is taken back when the core refuses it', async () => {
+    let answer = (_: Response) => {};
+    const snapshot = {preferences: {games: {doom: {favorite: false}}}, running: [], releases: null};
+    const fetch = async (address: string) => (address.endsWith('snapshot') ? Response.json(snapshot)
+        : new Promise<Response>(done => (answer = done)));
+    Object.assign(globalThis, {window: {}, fetch});
+    await refresh();
+    const refused = choose('doom', {favorite: true}).catch(refusal => refusal.message);
+    equal(choicesOf('doom').favorite, true);
+    await new Promise(done => setTimeout(done, 10));
+    answer(Response.json('Library busy.', {status: 400}));
+    equal(await refused, 'Library busy.');
+    equal(choicesOf('doom').favorite, false);
 });
 
 test('a session that ends without a word does not leave the player before a dead library', async () => {

@@ -17,21 +17,36 @@
 #include <fmt/ranges.h>
 
 using namespace commands;
-using json::required;
+using json::defaulted, json::required;
 
 namespace {
 
 using Jobs = std::vector<downloads::Job>;
 
+// How often each large part has changed. A page that names what it has gets null for a part that is still the same, and
+// of the preferences only those games that changed since.
+struct Revisions {
+    std::string discovery_owner;                              // none: the page has nothing yet
+    std::uint64_t notifications = 0, entries = 0, preferences = 0, downloads = 0;
+    static const json::Record table;
+};
+
+constinit const json::Record Revisions::table = {"LibraryRevisions", json::lenient, {
+    defaulted("discoveryOwner", &Revisions::discovery_owner),
+    defaulted("notifications", &Revisions::notifications),
+    defaulted("entries", &Revisions::entries),
+    defaulted("preferences", &Revisions::preferences),
+    defaulted("downloads", &Revisions::downloads)}};
+
 // Everything that the main window shows of the player's library. Its pages ask for it again and again, so what is large
 // is shared with the features, not copied. What no feature fills yet is empty.
 struct Snapshot {
     std::string discovery_owner;                              // the account whose discovery record `preferences` holds
-    std::shared_ptr<const notifications::History> notifications;
+    std::shared_ptr<const notifications::History> notifications;                 // none, as below: the page has it
     std::optional<std::string> notification_warning;
     achievements::ProgressSnapshot automatic_progress;
-    std::vector<library::EntryView> entries;
-    std::shared_ptr<const preferences::PreferencesDocument> preferences;         // none: the page has them already
+    std::optional<std::vector<library::EntryView>> entries;
+    std::shared_ptr<const preferences::PreferencesDocument> preferences;
     std::vector<launch::RunningGame> running;
     std::shared_ptr<const Jobs> downloads;
     std::shared_ptr<const catalogue::Releases> releases;      // none: not wanted
@@ -39,7 +54,7 @@ struct Snapshot {
     files::Path storage;                                      // the main library's folder
     std::vector<launch::PreparationStatus> preparations;
     web_gaming::View web_gaming;
-    std::optional<std::string> preferences_revision;          // for a page that names the one that it has
+    std::optional<Revisions> revisions;                       // for a page that names those that it has
     static const json::Record table;
 };
 
@@ -57,11 +72,11 @@ constinit const json::Record Snapshot::table = {"LauncherSnapshot", json::strict
     required("storage", &Snapshot::storage),
     required("preparations", &Snapshot::preparations),
     required("webGaming", &Snapshot::web_gaming),
-    required("preferencesRevision", &Snapshot::preferences_revision).unless_empty()}};
+    required("revisions", &Snapshot::revisions).unless_empty()}};
 
 // Which folder a job takes over is between the player's choice and the download worker.
 std::shared_ptr<const Jobs> without_folders(std::shared_ptr<const Jobs> jobs) {
-    if (std::ranges::none_of(*jobs, [](auto& job) { return job.adoption_source.has_value(); })) return jobs;
+    if (!jobs || std::ranges::none_of(*jobs, [](auto& job) { return job.adoption_source.has_value(); })) return jobs;
     Jobs shown = *jobs;
     for (auto& job : shown) job.adoption_source.reset();
     return std::make_shared<const Jobs>(std::move(shown));
@@ -81,17 +96,25 @@ std::optional<std::string> warning_of(const Core& core) {
     return all.empty() ? std::nullopt : std::optional(fmt::format("{}", fmt::join(all, " ")));
 }
 
-// `known`: the revision of the preferences that the page has, or an empty text.
-Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, std::optional<std::string> known) {
+Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, std::optional<Revisions> known) {
     notifications::refresh_notification_history(store);
     auto core = TRY(store.lock());
     Snapshot now{.discovery_owner = TRY(community::discovery_account_key(*core))};
-    const auto preferences = core->preferences->stored.share();
-    if (known)
-        now.preferences_revision = fmt::format("{} {}", core->preferences->stored.revision(), now.discovery_owner);
-    const auto library = core->library->stored.share();
+    const Revisions latest{now.discovery_owner, core->notifications->stored.revision(),
+                           core->library->stored.revision(), core->preferences->stored.revision(),
+                           core->downloads->stored.revision()};
+    const bool has_all = known && known->discovery_owner == now.discovery_owner;
+    const auto lacks = [&](auto part) { return !has_all || (*known).*part != latest.*part; };
+    if (known) now.revisions = latest;
+
+    const auto library = lacks(&Revisions::entries) ? core->library->stored.share() : nullptr;
+    const auto preferences = has_all ? nullptr : core->preferences->stored.share();
+    if (has_all && lacks(&Revisions::preferences))
+        now.preferences = std::make_shared<const preferences::PreferencesDocument>(
+            changes_since(*core->preferences, known->preferences, now.discovery_owner));
+    if (lacks(&Revisions::notifications)) now.notifications = core->notifications->stored.share();
+    if (lacks(&Revisions::downloads)) now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};
     if (include_releases.value_or(true)) now.releases = core->releases->releases();
-    now.notifications = core->notifications->stored.share();
     now.notification_warning = core->notifications->failure;
     now.automatic_progress = achievements::progress_snapshot(*core->progress);
     now.running = launch::running_games(*core);
@@ -99,18 +122,16 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, st
     now.warning = warning_of(*core);
     now.web_gaming = web_gaming::build_web_gaming_snapshot(*core);
     now.storage = core->storage->locations.main_root;
-    now.downloads = {core->downloads->stored.share(), &core->downloads->jobs()};
     core.release();
 
     now.downloads = without_folders(std::move(now.downloads));
-    now.entries = library_entry_views(*library);
-    if (!known || known != now.preferences_revision)
-        now.preferences = preferences_of(preferences, now.discovery_owner);
+    if (library) now.entries = library_entry_views(*library);
+    if (preferences) now.preferences = preferences_of(preferences, now.discovery_owner);
     return now;
 }
 
 constexpr Command rows[] = {
-    command<snapshot>("snapshot", Run::at_once, "includeReleases", "preferencesRevision").in_chat(),
+    command<snapshot>("snapshot", Run::at_once, "includeReleases", "revisions").in_chat(),
 };
 
 }

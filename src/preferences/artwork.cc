@@ -7,8 +7,25 @@ namespace preferences {
 namespace {
 
 constexpr std::string_view unfinished = ".artwork-";          // what the names of temporary files begin with
-constexpr std::uint64_t largest_file = 20'971'520;
+constexpr std::uint64_t largest_file = 20'971'520, largest_shown = 8'388'607;
 constexpr images::Limits limits{.longest_side = 8192, .decoded_bytes = 134'217'728};
+
+files::Path new_temporary(const files::Path& folder) {
+    return folder / fmt::format("{}{}.tmp", unfinished, Uuid::random().text());
+}
+
+bool is_opaque(const images::Image& image) {
+    for (std::size_t at = 3; at < image.pixels.size(); at += 4)
+        if (image.pixels[at] != 255) return false;
+    return true;
+}
+
+std::optional<std::string> small_copy(std::string_view png) {
+    const auto image = images::decode(png, limits);
+    if (!image) return {};
+    const auto small = images::scaled(*image, images::fitted(image->size, {768, 384}));
+    return is_opaque(small) ? images::encode_jpeg(small, 90) : images::encode_png(small);
+}
 
 }
 
@@ -31,8 +48,7 @@ Result<std::string> keep_artwork(const files::Path& folder, std::string_view png
         if (files::read_whole(path, png.size()) != png) return fail("An existing artwork file could not be verified.");
         return name;
     }
-    const files::Path temporary = folder / fmt::format("{}{}.tmp", unfinished, Uuid::random().text());
-    if (auto failed = files::place(path, png, temporary))
+    if (auto failed = files::place(path, png, new_temporary(folder)))
         return fail(failed == files::Step::create ? "Could not prepare the local artwork file." : "Could not save artwork.");
     return name;
 }
@@ -45,8 +61,18 @@ void remove_unfinished_artwork(const files::Path& folder) {
 }
 
 std::optional<std::string> read_artwork(const files::Path& folder, const std::string& name) {
-    auto content = files::read_whole(folder / name, 8'388'607);
+    auto content = files::read_whole(folder / name, largest_shown);
     return content && content->starts_with("\x89PNG\r\n\x1a\n") ? content : std::nullopt;
+}
+
+std::optional<std::string> read_cover(const files::Path& folder, const std::string& name) {
+    const files::Path small = folder / ("small-" + files::Path(name).stem().native());
+    if (auto copy = files::read_whole(small, largest_shown); copy && images::recognise(*copy)) return copy;
+    auto whole = read_artwork(folder, name);
+    auto copy = whole ? small_copy(*whole) : std::nullopt;
+    if (!copy) return whole;
+    (void)files::place(small, *copy, new_temporary(folder));
+    return copy;
 }
 
 }

@@ -15,4 +15,8 @@ void remove_unfinished_artwork(const files::Path& folder);
 // A picture in the folder; nothing when it is none or too large to show.
 std::optional<std::string> read_artwork(const files::Path& folder, const std::string& name);
 
+// The same at the size of a list's covers, which scrolls much faster: a JPEG unless one sees through it. It is made when it
+// is first asked for, and kept beside the large one.
+std::optional<std::string> read_cover(const files::Path& folder, const std::string& name);
+
 }

@@ -102,18 +102,23 @@ bool check_tag_list(std::span<const std::string> tags) {
     });
 }
 
+const Discovery& discovery_for_account(const StoredPreferences& stored, std::string_view account) {
+    static const Discovery untouched;
+    if (stored.discovery_accounts.empty()) return stored.document.discovery;
+    const auto own = stored.discovery_accounts.find(account);
+    return own == stored.discovery_accounts.end() ? untouched : own->second;
+}
+
 PreferencesDocument preferences_for_account(const StoredPreferences& stored, std::string_view account) {
     PreferencesDocument document = stored.document;
-    if (stored.discovery_accounts.empty()) return document;
-    const auto own = stored.discovery_accounts.find(account);
-    document.discovery = own == stored.discovery_accounts.end() ? Discovery{} : own->second;
+    document.discovery = discovery_for_account(stored, account);
     return document;
 }
 
 Result<> store_account_discovery(State& state, const std::string& account, PreferencesDocument document) {
     if (!is_account_key(account)) return fail("Invalid Discovery account.");
     TRY(validate_preferences(document));
-    return state.stored.change([&](StoredPreferences& next) {
+    return state.change_stored([&](StoredPreferences& next) {
         next.discovery_accounts[account] = std::exchange(document.discovery, {});
         next.document = std::move(document);
     });

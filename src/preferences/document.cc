@@ -7,6 +7,36 @@
 #include "store/state_files.h"
 
 namespace preferences {
+namespace {
+
+template <class T>
+void note(const ByGame<T>& before, const ByGame<T>& now, std::uint64_t revision, ByGame<std::uint64_t>& changed) {
+    for (auto& [game, record] : now)
+        if (auto old = before.find(game); old == before.end() || old->second != record) changed[game] = revision;
+}
+
+}
+
+void State::note_changed_games(const PreferencesDocument& before) {
+    note(before.games, document().games, stored.revision(), changed);
+    note(before.activity, document().activity, stored.revision(), changed);
+}
+
+PreferencesDocument changes_since(const State& state, std::uint64_t revision, std::string_view account) {
+    const auto only_changed = [&]<class T>(const ByGame<T>& games) {
+        ByGame<T> some;
+        for (auto& [game, changed_at] : state.changed)
+            if (auto found = games.find(game); changed_at > revision && found != games.end()) some.insert(*found);
+        return some;
+    };
+    const auto& now = state.document();
+    return {.games = only_changed(now.games),
+            .collections = now.collections,
+            .activity = only_changed(now.activity),
+            .settings = now.settings,
+            .wishlist_order = now.wishlist_order,
+            .discovery = discovery_for_account(*state.stored, account)};
+}
 
 Result<Owned<State>> load(const files::Path& data_folder) {
     const auto& [name, limit] = store::preferences_file;

@@ -8,14 +8,27 @@ namespace preferences {
 // What the library lock guards of the player's preferences.
 struct State {
     store::Document<StoredPreferences> stored;
+    ByGame<std::uint64_t> changed = {};                       // the revision that last changed what is kept of a game
 
     const PreferencesDocument& document() const { return stored->document; }
     bool is_offline() const { return document().settings.offline; }
     // `edit` works on a copy, which counts once it was found valid and is written.
     template <class F> auto change(F&& edit) {
-        return stored.change([&](StoredPreferences& next) { return edit(next.document); });
+        return change_stored([&](StoredPreferences& next) { return edit(next.document); });
     }
+    template <class F> auto change_stored(F&& edit) {
+        const auto before = stored.share();
+        auto answer = stored.change(std::forward<F>(edit));
+        if (before != stored.share()) note_changed_games(before->document);
+        return answer;
+    }
+
+private:
+    void note_changed_games(const PreferencesDocument& before);
 };
+
+// The document as the account sees it, with only those games that changed after the revision. None ever leaves it.
+PreferencesDocument changes_since(const State& state, std::uint64_t revision, std::string_view account);
 
 Result<Owned<State>> load(const files::Path& data_folder);
 

@@ -1,5 +1,6 @@
 #include "preferences/own_pictures.h"
 #include "base/text.h"
+#include "images/image.h"
 #include "preferences/artwork.h"
 #include "preferences/games.h"
 #include <algorithm>
@@ -8,7 +9,8 @@ namespace preferences {
 namespace {
 
 std::optional<std::string> find_picture(Store& store, std::string_view game, std::string_view role) {
-    const auto kind = std::ranges::find(json::names<ArtworkKind>, role, &json::Spelling::text);
+    const bool is_cover = role == "cover";
+    const auto kind = std::ranges::find(json::names<ArtworkKind>, is_cover ? "card" : role, &json::Spelling::text);
     if (kind == std::end(json::names<ArtworkKind>)) return {};
     auto found = store.read([&](const Core& core) {
         return std::pair(core.data_folder / "covers", game_preferences(core.preferences->document(), game));
@@ -16,7 +18,8 @@ std::optional<std::string> find_picture(Store& store, std::string_view game, std
     if (!found) return {};
     auto& [folder, record] = *found;
     const auto& name = picture(record, ArtworkKind(kind - json::names<ArtworkKind>));
-    return name && !files::is_link(folder) ? read_artwork(folder, *name) : std::nullopt;
+    if (!name || files::is_link(folder)) return {};
+    return is_cover ? read_cover(folder, *name) : read_artwork(folder, *name);
 }
 
 }
@@ -25,7 +28,8 @@ shell::MediaAnswer show_picture(Store& store, std::string_view address) {
     const auto words = split(address.substr(0, address.find('?')), '/');        // "", "pictures", game, role
     auto content = words.size() == 4 ? find_picture(store, words[2], words[3]) : std::nullopt;
     if (!content) return {.status = 404};
-    return {.headers = {{"content-type", "image/png"}}, .body = std::move(*content)};
+    const bool is_jpeg = images::recognise(*content) == images::Format::jpeg;
+    return {.headers = {{"content-type", is_jpeg ? "image/jpeg" : "image/png"}}, .body = std::move(*content)};
 }
 
 }

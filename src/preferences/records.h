@@ -18,6 +18,7 @@ enum class ArtworkKind : std::uint8_t { card, hero, background, logo };
 // Names of pictures in the covers folder, and the title that the player gave.
 struct GameArtwork {
     std::optional<std::string> hero, background, logo, title;
+    bool operator==(const GameArtwork&) const = default;
     static const json::Record table;
 };
 
@@ -38,6 +39,7 @@ struct GamePreferences {
     bool pinned = false;
     std::vector<std::string> tags;
     std::string seen_release;
+    bool operator==(const GamePreferences&) const = default;
     static const json::Record table;
 };
 
@@ -46,6 +48,7 @@ struct PlaySession {
     std::uint64_t seconds = 0;
     std::optional<std::int32_t> exit_code;                    // none: the launcher ended the game
     std::optional<Uuid> play_session_id;
+    bool operator==(const PlaySession&) const = default;
     static const json::Record table;
 };
 
@@ -55,6 +58,7 @@ struct Activity {
     std::uint64_t last_played = 0;
     std::uint64_t last_session_seconds = 0;
     std::vector<PlaySession> sessions;                        // newest first
+    bool operator==(const Activity&) const = default;
     static const json::Record table;
 };
 

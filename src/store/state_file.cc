@@ -32,13 +32,18 @@ Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, co
     std::uint64_t size = 0;
     Result<bool> written = true;
     const Path temporary = temporary_of(path);
-    const auto failed = files::replace(path, [&](files::File& file) {
-        written = json::write(type, value, json::Layout::indented, [&](std::string_view piece) {
-            size += piece.size();
-            return size <= limit && !file.write(std::as_bytes(std::span(piece)));
-        });
-        return written.value_or(false);
-    }, temporary, 0600);
+    const auto replace = [&](json::Layout layout) {
+        size = 0;
+        return files::replace(path, [&](files::File& file) {
+            written = json::write(type, value, layout, [&](std::string_view piece) {
+                size += piece.size();
+                return size <= limit && !file.write(std::as_bytes(std::span(piece)));
+            });
+            return written.value_or(false);
+        }, temporary, 0600);
+    };
+    auto failed = replace(json::Layout::indented);
+    if (size > limit) failed = replace(json::Layout::compact);            // a third smaller
     if (!failed) return {};
     if (!written) return fail("Could not encode local data.");
     if (size > limit) return fail("The local data file exceeds its size limit.");

@@ -1,8 +1,10 @@
 #include "downloads/queue.h"
 #include "json/read.h"
 #include "library/document.h"
+#include "preferences/activity.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 
 TEST_CASE("a snapshot holds every part of the library, releases only when they are wanted") {
     Profile profile;
@@ -27,19 +29,43 @@ TEST_CASE("a snapshot holds every part of the library, releases only when they a
     CHECK(jobs.contains("download-b"));
     CHECK_FALSE(jobs.contains("/games/a"));
 
-    const auto ask = [&](const std::string& known) {
-        auto told =
-            json::read<json::Object>(profile("snapshot", R"({"preferencesRevision":")" + known + "\"}")).value();
-        return std::pair(std::holds_alternative<json::Object>(told.at("preferences")),
-                         std::get<std::string>(told.at("preferencesRevision")));
-    };
-    const auto [has_preferences, revision] = ask("");
-    CHECK(has_preferences);
-    CHECK(ask(revision) == std::pair(false, revision));
-    CHECK(profile("save_settings", R"({"value":{}})") == "null");
-    CHECK(ask(revision).first);
-    CHECK(ask(revision).second != revision);
-
     CHECK_THROWS([&] { auto core = profile.store.lock(); throw std::runtime_error("half done"); }());
     CHECK(profile("snapshot") == "! Library busy.");
+}
+
+TEST_CASE("a page that names what it has is told only what changed since") {
+    Profile profile;
+    const auto ask = [&](const json::Value& known) {
+        return json::read<json::Value>(
+                   profile("snapshot", R"({"includeReleases":false,"revisions":)" + json::compact(known) + "}"))
+            .value();
+    };
+    const auto games = [](const json::Value& told, const char* part = "games") {
+        std::vector<std::string> ids;
+        for (auto& [id, game] : *told.find("preferences")->find<json::Object>(part)) ids.push_back(id);
+        return ids;
+    };
+    const auto choose = [&](const char* game, const char* value) {
+        CHECK(profile("set_game_preferences",
+                      fmt::format(R"({{"gameId":"{}","value":{}}})", game, value)) == "null");
+    };
+    choose("openttd", R"({"notes":"kept"})");
+    const json::Value first = ask(json::Object()), known = *first.find("revisions");
+    CHECK(games(first) == std::vector<std::string>{"openttd"});
+    for (auto part : {"notifications", "entries", "preferences", "downloads"}) {
+        CHECK(*first.find(part) != json::Value(nullptr));
+        CHECK(*ask(known).find(part) == json::Value(nullptr));
+    }
+
+    choose("freedoom-1", R"({"favorite":true})");
+    CHECK(preferences::record_launch(*(*profile.store.lock())->preferences, "zelda64", 1));
+    const json::Value changed = ask(known);
+    CHECK(games(changed) == std::vector<std::string>{"freedoom-1"});
+    CHECK(games(changed, "activity") == std::vector<std::string>{"zelda64"});
+    CHECK(*changed.find("entries") == json::Value(nullptr));
+    CHECK(library::put_library_entry(*(*profile.store.lock())->library, {.game_id = "custom-a", .sha256 = std::string(64, '0')}));
+    CHECK(ask(*changed.find("revisions")).find<json::Array>("entries")->size() == 1);
+
+    (*profile.store.lock())->sessions->account->account_key = std::string(32, 'c');
+    CHECK(games(ask(*changed.find("revisions"))) == std::vector<std::string>{"freedoom-1", "openttd"});
 }

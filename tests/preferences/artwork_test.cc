@@ -62,6 +62,18 @@ TEST_CASE("a stored picture is used again, and nothing else in its place is touc
     CHECK(keep_artwork(folder / "link", "a picture").error().text == "Artwork folder cannot be a link.");
 }
 
+TEST_CASE("lists show a small copy of a cover, or the large one where none can be made") {
+    TemporaryFolder folder;
+    const std::string large = png(480, 720), odd = "\x89PNG\r\n\x1a\n.";
+    const std::string name = keep_artwork(folder.path, large).value();
+    for (int time = 0; time < 2; ++time)
+        CHECK(images::read_header(read_cover(folder.path, name).value()).value().size == images::Size{256, 384});
+    CHECK(read_artwork(folder.path, name) == large);
+    CHECK(std::distance(std::filesystem::directory_iterator(folder.path), {}) == 2);
+    CHECK(read_cover(folder.path, keep_artwork(folder.path, odd).value()) == odd);
+    CHECK_FALSE(read_cover(folder.path, "missing.png"));
+}
+
 TEST_CASE("a player gives games pictures of their own, and shows some on their pages") {
     Player player;
     write_text(player.home / "picked.png", jpeg(plain_picture(64, 36)));
@@ -94,6 +106,7 @@ TEST_CASE("a player gives games pictures of their own, and shows some on their p
         return "data:image/png;base64," + std::get<std::string>(*read.find("body"));
     };
     for (auto address : {"openttd/card", "openttd/hero?changed"}) CHECK(shown(address) == openttd.at("card"));
+    CHECK(shown("openttd/cover").size() < openttd.at("card").size());
     for (auto address : {"openttd/logo", "openttd/title", "openttd", "..", "freedoom-1/card", "none/card", "a/b/c"})
         CHECK(shown(address) == "data:image/png;base64,");
     CHECK(player("reset_local_artwork", R"({"gameId":"openttd","role":"card"})") == "null");

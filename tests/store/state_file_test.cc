@@ -83,21 +83,24 @@ TEST_CASE("a write that fails at any step leaves the old document") {
 TEST_CASE("a document is written up to the size that will be read, and never through a link") {
     TemporaryFolder folder;
     const auto path = folder / "note";
+    const std::string without_indents = R"({"lines":["newer"]})";
     CHECK(write_state_file(path, Note{{"old"}}, one_line.size()));
-    CHECK(write_state_file(path, Note{{"newer"}}, one_line.size()).error().text ==
+    CHECK(text_in(path) == one_line);
+    CHECK(write_state_file(path, Note{{"newer"}}, without_indents.size()));
+    CHECK(write_state_file(path, Note{{"newest"}}, without_indents.size()).error().text ==
           "The local data file exceeds its size limit.");
     write_text(folder / "other", "other");
     std::filesystem::create_symlink("other", folder / "note.json.tmp");
     CHECK(write_state_file(path, Note{}, 100).error().text == "Could not save local data.");
     CHECK(text_in(folder / "other") == "other");
-    CHECK(text_in(path) == one_line);
+    CHECK(text_in(path) == without_indents);
     CHECK(write_state_file("/", Note{}, 100).error().text == "Invalid local data folder.");
 }
 
 TEST_CASE("a long document that is refused half-way leaves nothing, wherever the refusal meets it") {
     TemporaryFolder folder;
     for (std::size_t shift = 0; shift < 10; ++shift) {
-        std::vector<std::vector<std::string>> lists(60'000);
+        std::vector<std::vector<std::string>> lists(120'000);
         lists[0] = {std::string(shift, 'x')};
         CHECK(write_state_file(folder / "lists", lists, 300'000).error().text ==
               "The local data file exceeds its size limit.");

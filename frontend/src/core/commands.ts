@@ -5,8 +5,8 @@ import type {
     GameWork, GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget,
     LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles,
     ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
-    PackTuning, Panel, PictureReport, ProfileChange, RecordStatus, Release, RemoteInstalls, Settings,
-    SharedCollection, ShortcutLocation, ShortcutStatus, Snapshot, StorageOverview, StorageProgress, SyncAction,
+    PackTuning, Panel, PictureReport, ProfileChange, RecordStatus, Release, RemoteInstalls, Revisions, Settings,
+    SharedCollection, ShortcutLocation, ShortcutStatus, SnapshotNews, StorageOverview, StorageProgress, SyncAction,
     SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, UpscalerState,
     VideoDetails, WebGame, WebGaming,
 } from './records';
@@ -58,9 +58,9 @@ export type Commands = {
     ) => null;
     play_pending_library_shortcut: () => {error: string | null} | null;
 
-    /// Without preferences when the page has them in that revision; '' asks for them with theirs.
-    snapshot: (args: {includeReleases: boolean; preferencesRevision: string}) =>
-        Omit<Snapshot, 'preferences'> & {preferences: Snapshot['preferences'] | null};
+    /// Without what the page has in these revisions: such parts are null, and the preferences hold only those games that
+    /// changed.
+    snapshot: (args: {includeReleases: boolean; revisions: Partial<Revisions>}) => SnapshotNews;
     launch_game: (args: OneGame) => number;
     choose_game_cartridge: (args: OneGame) => number | null;
     stop_game: (args: OneGame) => null;

@@ -419,6 +419,15 @@ export interface AutomaticProgress {
     cloudMessage: string;
 }
 
+/// How often the large parts of the library have changed.
+export interface Revisions {
+    discoveryOwner: string;
+    notifications: number;
+    entries: number;
+    preferences: number;
+    downloads: number;
+}
+
 export interface Snapshot {
     discoveryOwner: string;
     notifications: {
@@ -437,9 +446,12 @@ export interface Snapshot {
     releases: Record<string, Release> | null;
     preparations: Preparation[];
     warning: string | null;
-    preferencesRevision?: string;
+    revisions: Revisions;
     webGaming: WebGaming;
 }
+
+type LargePart = 'notifications' | 'entries' | 'preferences' | 'downloads';
+export type SnapshotNews = Omit<Snapshot, LargePart> & {[Part in LargePart]: Snapshot[Part] | null};
 
 export interface StorageLocation {
     id: string;

@@ -3,7 +3,7 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
 import {queue} from './queue';
-import type {Account, ArtworkRole, GamePreferences, Job, Release, Settings, Snapshot} from './records';
+import type {Account, ArtworkRole, GamePreferences, Job, Release, RunningGame, Settings, Snapshot, SnapshotNews} from './records';
 import {watch} from './watch';
 import {isFinished, isGoing} from '../library/jobs';
 
@@ -60,17 +60,18 @@ const unchosen: GamePreferences = {
     seenRelease: '',
 };
 
-export function choicesOf(gameId: string): GamePreferences {
-    return preferences.value?.games[gameId] ?? unchosen;
-}
+/// What the player has just chosen, which shows at once and until the core has kept or refused it.
+const chosen = signal<Record<string, GamePreferences>>({});
+const keptChoicesOf = (gameId: string) => preferences.value?.games[gameId] ?? unchosen;
+export const choicesOf = (gameId: string) => chosen.value[gameId] ?? keptChoicesOf(gameId);
 
-/// The address of the picture that the player gave a game, which changes with the picture. Offline nobody tells whether
-/// there is one.
-export function pictureOf(gameId: string, role: ArtworkRole): string | null {
+/// The address of the picture that the player gave a game, which changes with the picture; "cover" is the card at the
+/// size of lists. Offline nobody tells whether there is one.
+export function pictureOf(gameId: string, role: ArtworkRole | 'cover'): string | null {
     const address = `/pictures/${gameId}/${role}`;
     if (!preferences.value) return account.value?.phase === 'offline' ? address : null;
     const {cover, artwork} = choicesOf(gameId);
-    const name = role === 'card' ? cover : artwork ? artwork[role] : role === 'hero' ? cover : null;
+    const name = role === 'card' || role === 'cover' ? cover : artwork ? artwork[role] : role === 'hero' ? cover : null;
     return name && `${address}?${name}`;
 }
 
@@ -88,8 +89,16 @@ export const inTurn = (change: () => Promise<unknown>) => saved(() => look().the
 /// Whatever was begun to be saved is saved, or refused.
 export const settled = () => saved(async () => {});
 
-export const choose = (gameId: string, change: Change<GamePreferences>) =>
-    inTurn(() => invoke('set_game_preferences', {gameId, value: changed(choicesOf(gameId), change)}));
+export async function choose(gameId: string, change: Change<GamePreferences>) {
+    const shown = changed(choicesOf(gameId), change);
+    chosen.value = {...chosen.value, [gameId]: shown};
+    try {
+        await inTurn(() => invoke('set_game_preferences', {gameId, value: changed(keptChoicesOf(gameId), change)}));
+    } finally {
+        const {[gameId]: latest, ...others} = chosen.value;
+        if (latest === shown) chosen.value = others;
+    }
+}
 
 export const saveSettings = (change: Change<Settings>) =>
     inTurn(() => invoke('save_settings', {value: changed(settings.value!, change)}));
@@ -103,17 +112,36 @@ export async function refreshAccount() {
     }
 }
 
+/// After the first minute nobody reads seconds, and what tells the time need not be drawn again with each of them.
+const inMinutes = (game: RunningGame) => ({...game, seconds: game.seconds - (game.seconds < 60 ? 0 : game.seconds % 60)});
+
+/// The core tells a page only what that does not know.
+function completed(news: SnapshotNews, known: Snapshot | null): Snapshot {
+    const whole = {...news, running: news.running.map(inMinutes), releases: null} as Snapshot, {preferences} = news;
+    if (!known) return whole;
+    return {
+        ...whole,
+        notifications: news.notifications ?? known.notifications,
+        entries: news.entries ?? known.entries,
+        downloads: news.downloads ?? known.downloads,
+        preferences: preferences ? {
+            ...preferences,
+            games: {...known.preferences.games, ...preferences.games},
+            activity: {...known.preferences.activity, ...preferences.activity},
+        } : known.preferences,
+    };
+}
+
 let asked = 0, shown = 0;
 
 /// Answers may cross: what was asked for last counts. It only peeks, or whoever follows the library would begin anew.
 async function look(includeReleases = false) {
     const number = ++asked, known = snapshot.peek();
-    const latest = await invoke('snapshot', {includeReleases, preferencesRevision: known?.preferencesRevision ?? ''});
-    if (latest.releases) releases.value = keepEqual(releases.value, latest.releases);
+    const news = await invoke('snapshot', {includeReleases, revisions: known?.revisions ?? {}});
+    if (news.releases) releases.value = keepEqual(releases.value, news.releases);
     if (number < shown) return;
     shown = number;
-    const preferences = latest.preferences ?? known!.preferences;
-    snapshot.value = keepEqual(snapshot.value, {...latest, preferences, releases: null});
+    snapshot.value = keepEqual(snapshot.value, completed(news, known));
     libraryRefusal.value = '';
 }
 

@@ -1,12 +1,20 @@
 // Numbers and times as a player reads them.
 
-const one = new Intl.NumberFormat('en', {maximumFractionDigits: 1});
-const counted = new Intl.NumberFormat('en');
+/// Making the system's first format takes longer than drawing a page, so it waits until somebody reads a date.
+let dates: Intl.DateTimeFormat | undefined;
 
 /// Services also send what is no time: nothing is said of that.
-const written = (format: Intl.DateTimeFormat) => (time: number) => (isNaN(+new Date(time)) ? '' : format.format(time));
-const day = written(new Intl.DateTimeFormat('en-GB', {day: 'numeric', month: 'short', year: 'numeric'}));
-export const clock = written(new Intl.DateTimeFormat('en-GB', {hour: '2-digit', minute: '2-digit', hour12: false}));
+const isTime = (time: number) => !isNaN(+new Date(time));
+
+function day(time: number): string {
+    dates ??= new Intl.DateTimeFormat('en-GB', {day: 'numeric', month: 'short', year: 'numeric'});
+    return isTime(time) ? dates.format(time) : '';
+}
+
+export function clock(time: number): string {
+    const at = new Date(time);
+    return isTime(time) ? timeOfDay(at.getHours() * 60 + at.getMinutes()) : '';
+}
 
 /// A date in words may have small letters between its parts.
 const unixTime = (time: number | string) => (typeof time === 'string' ? Date.parse(time.toUpperCase()) : time);
@@ -16,13 +24,13 @@ export const joined = (between: string, ...texts: (string | false | undefined)[]
     texts.filter(Boolean).join(between.replace(' ·', '\u00a0·'));
 
 export const count = (value: number, singular: string, plural = `${singular}s`) =>
-    `${counted.format(value)} ${value === 1 ? singular : plural}`;
+    `${value < 1000 ? value : value.toLocaleString('en')} ${value === 1 ? singular : plural}`;
 
 export function size(bytes: number): string {
     const units = ['bytes', 'KB', 'MB', 'GB', 'TB'];
     let unit = 0;
     for (; bytes >= 1000 && unit < units.length - 1; ++unit) bytes /= 1000;
-    return `${unit < 2 || bytes >= 100 ? Math.round(bytes) : one.format(bytes)} ${units[unit]}`;
+    return `${unit < 2 || bytes >= 100 ? Math.round(bytes) : Math.round(bytes * 10) / 10} ${units[unit]}`;
 }
 
 /// A path that breaks after its slashes only.

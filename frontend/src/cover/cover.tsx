@@ -89,7 +89,7 @@ interface Props {
 /// The player's own picture, or one drawn from the title.
 export function Cover({id, title, category}: Props) {
     return (
-        <OwnPicture class="cover" address={pictureOf(id, 'card')}>
+        <OwnPicture class="cover" address={pictureOf(id, 'cover')}>
             <Drawn title={title} category={category} />
         </OwnPicture>
     );

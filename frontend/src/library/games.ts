@@ -1,7 +1,8 @@
 // The player's games: what the catalogue, the library and the player's own choices say of each, in one record.
 import {computed} from '@preact/signals';
+import {keepEqual} from '../core/equal';
 import type {Activity, Collection, CollectionRules, Entry, GamePreferences, Settings, WebGame} from '../core/records';
-import {choicesOf, entries, entryOf, preferences, webGameOf} from '../core/state';
+import {choicesOf, collections, entries, entryOf, preferences, webGameOf} from '../core/state';
 import {projectOf, type Project} from './catalogue';
 
 export interface Game {
@@ -16,15 +17,20 @@ export interface Game {
     activity?: Activity;
 }
 
+const known = new Map<string, Game>();
+
+/// The same record as before while nothing about the game has changed.
 export function gameOf(id: string): Game {
     const project = projectOf.value.get(id), entry = entryOf.value.get(id), web = webGameOf.value.get(id);
     const choices = choicesOf(id);
-    return {
+    const game = keepEqual(known.get(id), {
         id, project, entry, web, choices,
         title: choices.artwork?.title || project?.title || entry?.title || web?.title || id,
         category: project?.category ?? 'Games',
         activity: preferences.value?.activity[id],
-    };
+    });
+    known.set(id, game);
+    return game;
 }
 
 /// A game of the player's own that was removed, and a web game that was unpinned, leave only his choices.
@@ -55,15 +61,24 @@ export function meets(game: Game, rules: CollectionRules): boolean {
         && (!rules.tag.trim() || choices.tags.some(tag => same(rules.tag, tag)));
 }
 
-export function gamesIn(collection: Collection): Game[] {
-    const {rules} = collection;
+/// The games of every collection that is picked by hand.
+const picked = computed(() => {
+    const games = new Map<string, Game[]>();
+    for (const {id} of collections.value) games.set(id, []);
+    for (const [id, {collections}] of Object.entries(preferences.value?.games ?? {}))
+        for (const one of collections) games.get(one)?.push(gameOf(id));
+    return games;
+});
+
+export function gamesIn({id, rules}: Collection): Game[] {
     if (rules) return library.value.filter(game => !game.choices.hidden && meets(game, rules));
-    return Object.entries(preferences.value?.games ?? {})
-        .filter(([, choices]) => choices.collections.includes(collection.id)).map(([id]) => gameOf(id)).filter(isThere);
+    return (picked.value.get(id) ?? []).filter(isThere);
 }
 
-const titles = new Intl.Collator('en', {numeric: true});
-const byTitle = (a: Game, b: Game) => titles.compare(a.title, b.title);
+/// Made when titles are first compared: that takes longer than drawing a page.
+let titles: Intl.Collator | undefined;
+const byTitle = (a: Game, b: Game) =>
+    (titles ??= new Intl.Collator('en', {numeric: true})).compare(a.title, b.title);
 const largest = (read: (game: Game) => number | undefined) => (a: Game, b: Game) =>
     (read(b) ?? 0) - (read(a) ?? 0) || byTitle(a, b);
 

@@ -1,5 +1,5 @@
 import {computed, useSignal} from '@preact/signals';
-import {useMemo} from 'preact/hooks';
+import {useLayoutEffect, useMemo, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Collection} from '../core/records';
 import {go, place2} from '../core/route';
@@ -7,7 +7,7 @@ import {choose, collections, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {Cover} from '../cover/cover';
 import {projects, search} from '../library/catalogue';
-import {gameOf, gamesIn, library, orders} from '../library/games';
+import {gameOf, gamesIn, library, orders, type Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Empty, Tick} from '../parts/controls';
 import {ask, closeDialog, confirm} from '../parts/dialog';
@@ -25,16 +25,33 @@ function shift(id: string, by: number) {
     return invoke('reorder_collections', {expected: ids.value, order});
 }
 
+/// The covers of a collection's first games, drawn once it comes in sight.
+function Fan({games}: {games: Game[]}) {
+    const fan = useRef<HTMLSpanElement>(null), isSeen = useSignal(false);
+    useLayoutEffect(() => {
+        const sight = new IntersectionObserver(changes => {
+            if (!changes.some(one => one.isIntersecting)) return;
+            isSeen.value = true;
+            sight.disconnect();
+        }, {rootMargin: '200px'});
+        sight.observe(fan.current!);
+        return () => sight.disconnect();
+    }, []);
+    return (
+        <span ref={fan} class="fan">
+            {isSeen.value && games.slice(0, 4).map(game => (
+                <Cover key={game.id} id={game.id} title={game.title} category={game.category} />
+            ))}
+        </span>
+    );
+}
+
 function CollectionCard({collection}: {collection: Collection}) {
     const {id, name, color, rules} = collection, games = gamesIn(collection), at = ids.value.indexOf(id);
     return (
         <li class={color}>
             <a href={`#/collection/${id}`}>
-                <span class="fan">
-                    {games.slice(0, 4).map(game => (
-                        <Cover key={game.id} id={game.id} title={game.title} category={game.category} />
-                    ))}
-                </span>
+                <Fan games={games} />
                 <strong>{name}</strong>
                 <small>{count(games.length, 'game')}{rules && ', fills by itself'}</small>
             </a>
