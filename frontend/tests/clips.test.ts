@@ -4,19 +4,20 @@ import type {Capture} from '../src/core/records';
 import {moveEnd, moveStart, openFilm, readPosition} from '../src/library/clips';
 
 /// A core that answers when the test lets it.
-const asked: {clip: {start: number; end: number}; answer: (text: string) => void}[] = [];
+const asked: {clip: {start: number; end: number}; answer: (text: string, code?: string) => void}[] = [];
 const core: typeof fetch = (address, init) => new Promise(done => {
     if (String(address).endsWith('cancel_library_move')) {
         asked.at(-1)!.answer('The action was interrupted. Please try again.');
         return done(Response.json(null));
     }
-    const answer = (text: string) => done(text ? new Response(JSON.stringify(text), {status: 400})
+    const answer = (text: string, code = '') => done(text
+        ? new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code}})
         : new Response('film', {headers: {'content-type': 'application/octet-stream'}}));
     asked.push({clip: JSON.parse(String(init?.body)).clip, answer});
 });
 const goOn = () => new Promise(done => setTimeout(done, 5));
-const answer = async (text = '') => {
-    asked.at(-1)!.answer(text);
+const answer = async (text = '', code = '') => {
+    asked.at(-1)!.answer(text, code);
     await goOn();
 };
 const open = () => openFilm({id: 'film', gameId: 'boats', kind: 'replay', seconds: 300, markers: []} as unknown as Capture);
@@ -77,7 +78,7 @@ test('while the player looks through a film, only the places where he stays are 
     // A refusal goes with the next try, and a film that was closed asks for nothing more.
     void film.goTo(50);
     await goOn();
-    await answer('The local data file is unavailable.');
+    await answer('The local data file is unavailable.', 'no_recorder');
     equal(film.refusal.value,
         'The recorder has to be installed first: on the overlay’s Captures tab, while you play.');
     void film.goTo(60);

@@ -17,7 +17,8 @@ let plan: ImportPlan | null = null;
 async function answer(command: string, {profiles, revision}: {profiles: ModProfile[]; revision: number}) {
     asked.push(command);
     if (command === 'mod_profile_finish_import')
-        return refuse('The profile changed during import. Cancel this plan and choose the archive again.');
+        return refuse('The profile changed during import. Cancel this plan and choose the archive again.',
+            'outdated_plan');
     if (command === 'mod_profile_prepare_import') return Response.json(plan);
     if (command === 'mod_profile_verify_files') return refuse('local-1 has changed or is damaged.', 'local-1');
     if (command === 'mod_profiles_save') {

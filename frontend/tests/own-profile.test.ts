@@ -8,6 +8,7 @@ interface Item {
 }
 
 const busy = 'A profile video is already being prepared.';
+const codes: Record<string, string> = {[busy]: 'already_sending'};
 const kept = new Map<string, string>(), service = {refuse: '', isAway: false, items: [] as Item[]};
 
 /// Keeps what stands there as it is, as the service does.
@@ -19,8 +20,10 @@ function add(item: Item) {
 const fetch = async (address: string, {body}: {body: string}) => {
     const {details, data} = JSON.parse(body);
     if (service.isAway) return Response.json('The service does not answer.', {status: 400});
-    if (address.endsWith('upload_profile_capture'))
-        return service.refuse ? Response.json(service.refuse, {status: 400}) : Response.json(add(details));
+    if (address.endsWith('upload_profile_capture')) {
+        const headers = {'x-tolvu-code': codes[service.refuse] ?? ''};
+        return service.refuse ? Response.json(service.refuse, {status: 400, headers}) : Response.json(add(details));
+    }
     if (data?.operation === 'add') return Response.json(add(data));
     if (data?.operation === 'remove') service.items = service.items.filter(({id}) => id !== data.id);
     return Response.json({items: service.items, nativeContext: {sessionTag: 'a'}});

@@ -22,6 +22,7 @@ constexpr std::uint64_t most_memory = 536'870'912;
 
 constexpr auto& record_file = store::recorder_record;
 constexpr const char* download_name = "download.zip";
+constexpr const char* damaged = "damaged_recorder";
 constexpr const char* program_name = "ffmpeg.exe";
 constexpr const char* pending_name = "ffmpeg.exe.pending";
 constexpr std::string_view source_notice =
@@ -146,12 +147,13 @@ bool is_recorder_installed(const Path& root) {
 
 Result<Path> recorder_ready(const Path& root) {
     TRY(ensure_capture_folder(root));
-    const auto record = TRY(store::read_state_file<json::Value>(root / record_file.name, record_file.limit));
-    const auto repair = fail("Repair the recorder before capturing.");
-    if (!record.has("archiveSha256", archive_sha256)) return repair;
+    const auto record = store::read_state_file<json::Value>(root / record_file.name, record_file.limit);
+    if (!record) return fail(record.error().text, is_recorder_installed(root) ? "" : "no_recorder");
     const Path program = root / program_name;
-    if (!record.has("exeSha256", TRY(hash_recorder_executable(program)))) return repair;
-    return program;
+    const auto digest = hash_recorder_executable(program);
+    if (!digest) return fail(digest.error().text, damaged);
+    if (record->has("archiveSha256", archive_sha256) && record->has("exeSha256", *digest)) return program;
+    return fail("Repair the recorder before capturing.", damaged);
 }
 
 Result<platform::Process> start_recorder(platform::Command command, const char* refusal) {

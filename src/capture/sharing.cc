@@ -174,7 +174,7 @@ Result<json::Value> upload_profile_video(State& state, std::string capture_id, s
     if (!is_valid(details) || account_key.size() != account_key_size)
         return fail("Review your video range, title, description and sharing permission.");
     const auto lock = state.profile_video.try_lock();
-    if (!lock) return fail("A profile video is already being prepared.");
+    if (!lock) return fail("A profile video is already being prepared.", "already_sending");
     const auto uploader = TRY(current_uploader(state, account_key, std::move(stop)));
     const auto capture = TRY(find_video(uploader, capture_id, details.start));
 

@@ -17,12 +17,14 @@ std::optional<Stop> reason_to_wait(const Core& core, const Job& job, Status want
         return Stop{Status::scheduled,
                     settings.offline ? "Waiting for online mode." : "Waiting for play or setup to finish.",
                     "Scheduled."};
-    if (is_played) return Stop{Status::paused, "Paused while a tracked game is running.", "Paused."};
+    if (is_played) return Stop{Status::paused, paused_for_play, "Paused."};
     if (settings.offline) return Stop{Status::paused, "Paused in offline mode.", "Paused."};
-    if (wanted == Status::downloading && !preferences::is_download_window_open(settings))
-        return Stop{Status::scheduled,
-                    "Waiting for your local download window. Keep the app open to continue automatically.",
-                    "Scheduled."};
+    if (wanted == Status::downloading && !preferences::is_download_window_open(settings)) {
+        constexpr std::string_view reason =
+            "Waiting for your local download window. Keep the app open to continue automatically.";
+        static_assert(reason.starts_with(waits_for_hours));
+        return Stop{Status::scheduled, reason, "Scheduled."};
+    }
     return std::nullopt;
 }
 

@@ -5,6 +5,10 @@
 // How far a job is, as its steps tell it; and the answer whether it may go on.
 namespace downloads {
 
+// Why a job waits; the pages know these two by heart (`library/jobs.ts`).
+inline constexpr std::string_view paused_for_play = "Paused while a tracked game is running.",
+                                  waits_for_hours = "Waiting for your local download window.";
+
 struct Progress {
     Status status;
     std::uint64_t downloaded = 0, speed = 0;                  // bytes, and bytes a second

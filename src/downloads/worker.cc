@@ -42,7 +42,7 @@ void wait_for_window(State& queue) {
     queue.stored.touch([](Document& now) {
         for (Job& job : now.jobs)
             if (job.status == Status::queued)
-                job.status = Status::scheduled, job.error = "Waiting for your local download window. Keep Tolvu open.";
+                job.status = Status::scheduled, job.error = fmt::format("{} Keep Tolvu open.", waits_for_hours);
     });
     (void)queue.stored.save();
 }

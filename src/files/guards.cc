@@ -80,7 +80,7 @@ Result<Path> validate_local_folder(const Path& path) {
 Result<Executable> validate_windows_executable(const Path& given) {
     if (ascii_lower(given.extension().native()) != ".exe") return fail("Choose a Windows .exe file.");
     const Path path = real_path(given);
-    if (path.empty()) return fail("The executable cannot be found.");
+    if (path.empty()) return fail("The executable cannot be found.", "other_program");
     if (is_on_network(path)) return fail("Choose a local executable, not a network share.");
     if (kind_of(path) != Kind::file) return fail("Choose a regular executable smaller than 1 GB.");
     auto file = open(path);

@@ -69,7 +69,8 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
     if (recipe) TRY(catalogue::check_cpu_requirement(*recipe));
     const auto program = TRY(files::validate_windows_executable(entry.executable));
     if (program.sha256 != entry.sha256)
-        return fail("This executable changed since import. Use Review executable to inspect and accept this version.");
+        return fail("This executable changed since import. Use Review executable to inspect and accept this version.",
+                    "other_program");
 
     const Path program_folder = program.path.parent_path();
     platform::Command command{program.path};

@@ -36,7 +36,7 @@ Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launc
     if (entry.managed) {
         TRY(storage::resolve_installation_root(core.storage->locations, game, entry.managed->current));
         if (needs_disc_image(game) && !entry.managed->current.data_prepared)
-            return fail("Prepare your original PS2 ISO before launching this managed OpenGOAL copy.");
+            return fail("Prepare your original PS2 ISO before launching this managed OpenGOAL copy.", "no_disc");
     }
     const auto runner = platform::Runner::find(core.launch->configuration_folder);
     platform::Command& command = launch.command = TRY(build_launch_command(core.data_folder, entry, runner));

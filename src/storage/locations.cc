@@ -26,7 +26,9 @@ constinit const json::Record NewLibrary::table = {"NewLibrary", json::strict, {
     json::required("root", &NewLibrary::root)}};
 
 constexpr std::size_t most_folders = 32;
-constexpr const char* unavailable = "This Tolvu library folder is unavailable. Reconnect the drive and try again.";
+std::unexpected<Error> away() {
+    return fail("This Tolvu library folder is unavailable. Reconnect the drive and try again.", "library_away");
+}
 
 Path marker_in(const Path& root) { return root / ".tolvu-library"; }
 
@@ -116,14 +118,14 @@ Result<Path> resolve_location(const Locations& locations, std::string_view id) {
     if (found == known.folders.end()) return fail("Unknown library location.");
     const Path& root = found->second;
     TRY(files::check_library_folder(root));
-    if (files::read_whole(marker_in(root), id.size()) != id) return fail(unavailable);
+    if (files::read_whole(marker_in(root), id.size()) != id) return away();
     return root;
 }
 
 Result<std::string> location_of_installation(const Locations& locations, std::string_view game,
                                              const library::InstalledVersion& version) {
     const Path folder = version.root.parent_path(), root = folder.parent_path();
-    if (!folder.has_filename()) return fail(unavailable);
+    if (!folder.has_filename()) return away();
     if (!is_game_id(game) || folder.filename() != game)
         return fail("The installation is outside its registered game folder.");
     if (files::same_folder(root, locations.main_root)) return std::string(main_library);

@@ -5,6 +5,8 @@
 namespace store::detail {
 namespace {
 
+constexpr const char* not_written = "not_written";             // the disk may be full
+
 Path temporary_of(const Path& path) { return Path(path).replace_extension("json.tmp"); }
 
 }
@@ -47,9 +49,9 @@ Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, co
     if (!failed) return {};
     if (!written) return fail("Could not encode local data.");
     if (size > limit) return fail("The local data file exceeds its size limit.");
-    if (*failed == files::Step::create) return fail("Could not save local data.");
-    return fail(*failed == files::Step::rename ? "Could not replace the local data file."
-                                               : "Could not flush local data.");
+    if (*failed == files::Step::create) return fail("Could not save local data.", not_written);
+    if (*failed == files::Step::rename) return fail("Could not replace the local data file.");
+    return fail("Could not flush local data.", not_written);
 }
 
 bool set_aside(const Path& path, std::uint64_t limit) {

@@ -54,7 +54,7 @@ Result<std::uint32_t> open_gaming_browser(Core& core, std::string_view url, cons
     const std::string title = check_text(given.value_or(""), longest_title).value_or("");
     if (!is_private) TRY(record_browser_visit(*core.web_gaming, address, title));
     auto command = player_command(core.web_gaming->stored->profile, id, is_private);
-    if (!command) return fail("Tolvu browser unavailable.");
+    if (!command) return fail("Tolvu browser unavailable.", "no_browser");
     command->environment[variables::url] = address.text();
     if (!title.empty()) command->environment[variables::title] = title;
     return start(core, id, *command, false);
@@ -66,7 +66,7 @@ Result<std::uint32_t> start_browser_game(Core& core, const std::string& id, bool
     if (!pinned) TRY(catalogue::browser_edition(id));
     if (!is_private) TRY(preferences::save_game_to_library(*core.preferences, id));
     auto command = player_command(core.web_gaming->stored->profile, id, is_private);
-    if (!command) return fail("Tolvu player unavailable.");
+    if (!command) return fail("Tolvu player unavailable.", "no_browser");
     if (pinned) {
         command->environment[variables::url] = pinned->url;
         command->environment[variables::title] = pinned->title;

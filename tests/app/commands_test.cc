@@ -1,7 +1,9 @@
 #include "app/commands.h"
+#include "downloads/job_status.h"
 #include "files/files.h"
 #include <algorithm>
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 #include <map>
 #include <regex>
 
@@ -28,6 +30,13 @@ std::vector<std::string> members(const std::string& type) {
     return names;
 }
 
+}
+
+TEST_CASE("pages know why a download waits by the same words as the core") {
+    const files::Path reasons = files::Path(PAGE_COMMANDS).parent_path() / "../library/jobs.ts";
+    const std::string text = files::read_whole(reasons, 1'000'000).value();
+    for (auto reason : {downloads::paused_for_play, downloads::waits_for_hours})
+        CHECK(text.contains(fmt::format("'{}'", reason)));
 }
 
 TEST_CASE("every command has a name of its own, and what the pages call has its row with these keys") {

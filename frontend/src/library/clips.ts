@@ -26,13 +26,12 @@ export function readPosition(text: string): number | null {
 /// The core makes one clip at a time.
 export const inTurn = queue();
 
-/// The recorder cuts films as well, and only the overlay installs it. Its first sentence is about what the installation
-/// leaves, which is how the overlay knows of it.
+/// The recorder cuts films as well, and only the overlay installs it.
 export function withAdvice(refused: unknown) {
     const refusal = refused as Refusal, place = 'on the overlay’s Captures tab, while you play.';
-    if (refusal.message === 'The local data file is unavailable.')
+    if (refusal.code === 'no_recorder')
         refusal.message = `The recorder has to be installed first: ${place}`;
-    else if (/^(Recorder |Repair the recorder)/.test(refusal.message))
+    else if (refusal.code === 'damaged_recorder')
         refusal.message = `The recorder has to be installed again: “Repair the recorder” ${place}`;
     return refusal;
 }

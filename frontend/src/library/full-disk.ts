@@ -6,7 +6,7 @@ const least = 16_000_000;
 /// The core refuses whatever it cannot write down, and does not tell why. Where the disk is full the player learns
 /// that, and where to make room.
 export async function withCause(refusal: Refusal): Promise<Refusal> {
-    if (!/^Could not (save|write|flush) local data\.$/.test(refusal.message)) return refusal;
+    if (refusal.code !== 'not_written') return refusal;
     const storage = await invoke('library_storage').catch(() => null);
     const free = storage?.locations.find(({id}) => id === 'app')?.freeBytes ?? least;
     if (free >= least) return refusal;

@@ -8,6 +8,12 @@ export const isStopped = (job: Job) => job.status === 'paused' || job.status ===
 export const isGoing = (job: Job) => !isFinished(job) && !isStopped(job);
 export const isWaiting = (job: Job) => job.status === 'queued' || job.status === 'scheduled';
 
+/// Two reasons why a job waits, as the core words them: these are stored with it, and have no code.
+export const reasons = {
+    pausedForPlay: 'Paused while a tracked game is running.',
+    waitsForHours: 'Waiting for your local download window.',
+};
+
 /// What the launcher does with a job, in a word.
 export const statusWords: Record<Job['status'], string> = {
     queued: 'Queued', scheduled: 'Waiting', downloading: 'Downloading', verifying: 'Verifying',

@@ -179,7 +179,7 @@ export const importArchive = (profileId: string, modId?: string) => importing(as
 });
 
 /// Somebody else changed a profile: another window, or another program.
-const isOutdated = (refusal: Refusal) => refusal.message.startsWith('The profile changed during import.');
+const isOutdated = (refusal: Refusal) => refusal.code === 'outdated_plan';
 
 /// Imports an archive as another mod, which takes the old one's place.
 async function importInPlaceOf(profileId: string, modId: string) {

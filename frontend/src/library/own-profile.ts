@@ -101,9 +101,9 @@ export async function send(next: Video) {
         end(await place('profile-videos', details,
             () => invoke('upload_profile_capture', {captureId, details, accountKey: accountKey()})));
     } catch (refused) {
-        const {message} = refused as Error;
+        const {message, code} = refused as Refusal;
         // An earlier page has sent it off, and the core is still at it.
-        if (message !== 'A profile video is already being prepared.') {
+        if (code !== 'already_sending') {
             refusal.value = message;
             keep(next);
         }

@@ -3,7 +3,7 @@ import {invoke, Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
 import type {Game} from './games';
-import {fileFor} from './jobs';
+import {fileFor, reasons} from './jobs';
 
 /// Asks for a game's newest release. What is known of it has to do when no answer comes soon.
 function lookAgain(known: Release): Promise<Release> {
@@ -32,7 +32,7 @@ export async function install(gameId: string) {
     try {
         await invoke('queue_install', {gameId, assetId: file.id});
     } catch (refusal) {
-        const isAway = !entry && (refusal as Error).message.startsWith('This Tolvu library folder is unavailable.');
+        const isAway = !entry && (refusal as Refusal).code === 'library_away';
         throw isAway ? Object.assign(refusal as Refusal, {remedy: otherFolder}) : refusal;
     }
     return true;
@@ -57,7 +57,7 @@ export const waitsForPlay = ({status, gameId}: Job) =>
 
 /// Play interrupted it, and is over. It goes on when the player says so.
 export const isLeftByPlay = ({status, error}: Job) =>
-    status === 'paused' && error === 'Paused while a tracked game is running.' && !holdsDownloads.value;
+    status === 'paused' && error === reasons.pausedForPlay && !holdsDownloads.value;
 
 export interface LaunchOptions {
     arguments?: string;
@@ -107,8 +107,8 @@ async function inBrowser(start: Promise<unknown>) {
     try {
         await start;
     } catch (refusal) {
-        const {message} = refusal as Error;
-        throw !/^Tolvu (player|browser) unavailable\.$/.test(message) ? refusal
+        const {message, code} = refusal as Refusal;
+        throw code !== 'no_browser' ? refusal
             : new Refusal(`${message} Install the package “chromium”, then try again.`);
     }
 }
@@ -136,8 +136,8 @@ export async function started(gameId: string, start: Promise<unknown>) {
         await start;
     } catch (error) {
         const refusal = error as Refusal, {message} = refusal;
-        if (/Review executable|^The executable cannot be found/.test(message)) refusal.remedy = programRemedy(gameId);
-        if (message.startsWith('Prepare your original')) refusal.remedy = discRemedy(gameId);
+        if (refusal.code === 'other_program') refusal.remedy = programRemedy(gameId);
+        if (refusal.code === 'no_disc') refusal.remedy = discRemedy(gameId);
         const advice = remedies[refusal.code];
         throw advice ? new Refusal(`${message} ${advice}`) : refusal;
     }

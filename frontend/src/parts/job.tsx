@@ -6,7 +6,7 @@ import {entryOf, releases, settings} from '../core/state';
 import {count, duration, joined, size, timeOfDay} from '../core/words';
 import {gameOf} from '../library/games';
 import {
-    isFinished, isGoing, isHeld, isOvertaken, isStopped, isWaiting, secondsLeft, share, statusWords,
+    isFinished, isGoing, isHeld, isOvertaken, isStopped, isWaiting, reasons, secondsLeft, share, statusWords,
 } from '../library/jobs';
 import {install, isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
 import {Button} from './button';
@@ -68,7 +68,7 @@ export function JobButtons({job}: {job: Job}) {
 function reasonOf(job: Job): string {
     if (isFinished(job)) return '';
     if (isLeftByPlay(job)) return 'Paused while you played.';
-    if (job.error.startsWith('Waiting for your local download window.') && settings.value)
+    if (job.error.startsWith(reasons.waitsForHours) && settings.value)
         return `Waits for your download hours, from ${timeOfDay(settings.value.downloadStart)}. Keep Tolvu open.`;
     if (job.error) return job.error;
     if (isHeldBack(job)) return 'The installed version is held.';

@@ -43,7 +43,8 @@ Result<Pending> read_pending(const Path& import, const std::string& token, const
     auto pending = TRY(store::read_state_file<Pending>(import / name, limit));
     if (pending.plan.token != token || pending.profile_id != target.profile_id || pending.mod_id != target.mod_id ||
         pending.revision != target.revision)
-        return fail("The profile changed during import. Cancel this plan and choose the archive again.");
+        return fail("The profile changed during import. Cancel this plan and choose the archive again.",
+                    "outdated_plan");
     TRY(check_record(pending));
     return pending;
 }
