@@ -42,8 +42,8 @@ Result<SessionState> session_state(Upscaler& upscaler, Overlay& overlay, const C
 }
 
 // The picture changes at once. Where that cannot be kept for the next time, the overlay says nothing.
-void use_profile(Upscaler& upscaler, Core& core, const GpuProfile& next) {
-    upscaler.push_profile(next);
+void use_profile(Upscaler& upscaler, Core& core, const GpuProfile& next, bool with_sharpness = true) {
+    upscaler.push_profile(next, with_sharpness);
     if (next != core.web_gaming->stored->profile) (void)replace_web_gaming_profile(*core.web_gaming, next);
 }
 
@@ -58,7 +58,8 @@ Result<SessionState> overlay_upscaler_tune(Upscaler& upscaler, Overlay& overlay,
     TRY(check_signed_in(core));
     use_profile(upscaler, core,
                 web_gaming::tuned(core.web_gaming->stored->profile,
-                                  {sharpness, preset, intensity, local_tone, structure, skin_hud_protect, split}));
+                                  {sharpness, preset, intensity, local_tone, structure, skin_hud_protect, split}),
+                sharpness.has_value());
     return session_state(upscaler, overlay, core);
 }
 

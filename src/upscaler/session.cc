@@ -43,7 +43,6 @@ private:
     Result<> move_to(ForeignWindow next);
     std::optional<ForeignWindow> find_again(const std::stop_token& stop);
     Result<bool> look_around(const std::stop_token& stop);
-    bool is_seen();
     void hide();
     bool draw();
     void tell_frame(const LiveTuning& tuning, const Redrawing::Sizes& sizes, double milliseconds);
@@ -83,6 +82,7 @@ Result<> Run::move_to(ForeignWindow next) {
 // Games close their window to open another one, and starters end when the game itself comes.
 std::optional<ForeignWindow> Run::find_again(const std::stop_token& stop) {
     hide();
+    is_visible = false;                                       // nothing that happens to the old window matters
     for (const Time end = steady_now() + until_given_up; !stop.stop_requested() && steady_now() < end;) {
         if (auto found = find_window(desktop, target)) return found;
         controls.bell->answer();

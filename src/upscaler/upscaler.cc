@@ -62,7 +62,11 @@ void Upscaler::change_tuning(const LiveTuning& tuning) {
     controls.bell->ring();
 }
 
-void Upscaler::push_profile(const GpuProfile& profile) { change_tuning(LiveTuning(profile)); }
+void Upscaler::push_profile(const GpuProfile& profile, bool with_sharpness) {
+    LiveTuning tuning(profile);
+    if (!with_sharpness) tuning.sharpness = controls.tuning.load().sharpness;
+    change_tuning(tuning);
+}
 
 Result<Status> Upscaler::set_live_sharpness(std::uint8_t sharpness) {
     LiveTuning tuning = controls.tuning;

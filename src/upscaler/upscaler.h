@@ -22,8 +22,9 @@ public:
     Result<Status> upscaler_status();                         // what is known; never a new look at the hardware
     Result<Hardware> refresh_hardware();
 
-    // A session that runs shows both at once.
-    void push_profile(const GpuProfile& profile);
+    // A session that runs shows both at once. It may have a sharpness of its own, which stays until the player changes
+    // just that.
+    void push_profile(const GpuProfile& profile, bool with_sharpness = true);
     Result<Status> set_live_sharpness(std::uint8_t sharpness);
 
     // In place of the session that runs. A target that cannot be drawn leaves that one alone.

@@ -17,8 +17,9 @@ using std::optional, std::string;
 using upscaler::Upscaler;
 
 Result<View> web_gaming_save_profile(Core& core, Upscaler& upscaler, GpuProfile profile) {
+    const auto before = core.web_gaming->stored->profile.sharpness;
     TRY(replace_web_gaming_profile(*core.web_gaming, profile));
-    (void)upscaler.set_live_sharpness(profile.sharpness);
+    if (profile.sharpness != before) (void)upscaler.set_live_sharpness(profile.sharpness);
     return build_web_gaming_snapshot(core);
 }
 
@@ -76,7 +77,7 @@ Result<View> web_gaming_upscaler_tune(Core& core, Upscaler& upscaler, Byte sharp
     const GpuProfile& profile = core.web_gaming->stored->profile;
     const GpuProfile next =
         tuned(profile, {sharpness, preset, intensity, local_tone, structure, skin_hud_protect, split});
-    upscaler.push_profile(next);
+    upscaler.push_profile(next, sharpness.has_value());
     if (next != profile) TRY(replace_web_gaming_profile(*core.web_gaming, next));
     return build_web_gaming_snapshot(core);
 }

@@ -110,6 +110,11 @@ TEST_CASE("a game that is to have it gets its picture by itself at Play, once it
     CHECK(active.at("/active")->has("qualityPreset", "performance"));
     CHECK(*active.at("/active/renderScalePercent")->whole() == 50);
     CHECK(*active.at("/active/sharpness")->whole() == 100);
+    // The game's own sharpness stays while the player changes something else.
+    CHECK(*player.overlay_says("overlay_upscaler_tune", R"({"neuralPreset":"natural"})")
+               .at("/upscaler/active/sharpness")->whole() == 100);
+    player("web_gaming_save_profile", R"({"profile":{"webgpuEnabled":false}})");
+    CHECK(*player.overlay_says("overlay_upscaler_status").at("/upscaler/active/sharpness")->whole() == 100);
     CHECK(player("web_gaming_install_streamline").contains("Detach the active"));
     CHECK(player.launcher->finish() == 0);                    // also while it draws
 }

@@ -321,7 +321,11 @@ export interface GpuProfile {
 
 /// The picture that is drawn anew above a game.
 export interface UpscalerState {
-    upscaler: {hardware: {wgcD3d11Supported: boolean}; active: {lastError: string | null} | null};
+    upscaler: {
+        hardware: {wgcD3d11Supported: boolean};
+        /// Its sharpness may be the game's own.
+        active: {lastError: string | null; sharpness: number} | null;
+    };
     profile: GpuProfile;
     /// The one below the overlay.
     attachedToCurrent: boolean;

@@ -4,6 +4,7 @@ import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {PackTuning, PictureReport} from '../core/records';
 import {path} from '../core/route';
+import {webGaming} from '../core/state';
 import {count, joined} from '../core/words';
 import type {Game} from '../library/games';
 import {
@@ -49,7 +50,7 @@ function DrawnAnew({gameId, report}: Props) {
             {isOn && (
                 <>
                     <Setting label="Sharpness" hint={sharpness === null ? 'As for all games' : `${sharpness} %`}>
-                        <Slider label="Sharpness" value={sharpness ?? 75} change={sharpness => save({sharpness})} />
+                        <Slider label="Sharpness" value={sharpness ?? webGaming.value!.profile.sharpness} change={sharpness => save({sharpness})} />
                     </Setting>
                     <Setting label="Preset" hint="Stands in the overlay. The picture stays as large as the window.">
                         <Select value={qualityPreset ?? ''} change={preset => preset && save({qualityPreset: preset})}

@@ -17,13 +17,13 @@ const shares = [
 ] as const;
 
 function Look({state}: {state: Signal<UpscalerState>}) {
-    const {profile} = state.value;
+    const {profile, upscaler} = state.value, shown = {...profile, sharpness: upscaler.active!.sharpness};
     const tune = async (change: Parameters<Commands['overlay_upscaler_tune']>[0]) => {
         state.value = await invoke('overlay_upscaler_tune', change);
     };
     const slider = (name: 'sharpness' | typeof shares[number][0], label: string) => (
-        <Setting key={name} label={label} hint={`${profile[name]} %`}>
-            <Slider label={label} value={profile[name]} change={value => tune({[name]: value})} />
+        <Setting key={name} label={label} hint={`${shown[name]} %`}>
+            <Slider label={label} value={shown[name]} change={value => tune({[name]: value})} />
         </Setting>
     );
     return (
