@@ -85,7 +85,7 @@ TEST_CASE("a change that cannot be stored did not happen") {
     files::interfere([](files::Step step, const files::Path&) {
         return step == files::Step::flush ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
     });
-    CHECK(remove_game(*state, "a").error() == Error("Could not flush local data."));
+    CHECK(remove_game(*state, "a").error().text == "Could not flush local data.");
     files::interfere({});
     CHECK(state->find("a")->sha256 == sha256);
     CHECK(text_in(folder / "library-v1.json") == before);

@@ -189,6 +189,7 @@ TEST_CASE("a page saves no file of its own accord in a private session") {
     for (bool is_private : {false, true}) {
         game.start(is_private);
         CHECK(game.told() == "later");
+        CHECK((is_private || soon([&] { return std::filesystem::exists(saved); })));
         game.stop();
         game.wait_for_end();
         CHECK(std::filesystem::remove(saved) != is_private);
