@@ -5,10 +5,10 @@
 #include "catalogue/releases.h"
 #include "catalogue/review.h"
 #include "downloads/update_policy.h"
-#include "core/online.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "preferences/online.h"
 #include <fmt/format.h>
 
 using namespace commands;

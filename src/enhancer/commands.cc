@@ -5,8 +5,8 @@
 #include "enhancer/streamline.h"
 #include "enhancer/upgrade.h"
 #include "enhancer/work.h"
-#include "core/online.h"
 #include "library/document.h"
+#include "preferences/online.h"
 #include "storage/busy.h"
 
 namespace enhancer {

@@ -1,9 +1,9 @@
-#include "core/online.h"
 #include "library/document.h"
 #include "mods/actions.h"
 #include "mods/community_catalogue.h"
 #include "mods/sources.h"
 #include "mods/standing.h"
+#include "preferences/online.h"
 #include "workshop/held.h"
 
 using namespace commands;

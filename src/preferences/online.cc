@@ -1,4 +1,4 @@
-#include "core/online.h"
+#include "preferences/online.h"
 #include "preferences/document.h"
 
 Result<bool> is_offline(Store& store) {
