@@ -131,7 +131,7 @@ int main(int count, char** arguments) {
     const auto start = Clock::now();
 
     std::this_thread::sleep_for(5s);
-    const auto recorder = platform::find_program_in(player.root);
+    const auto recorder = platform::find_program_in({player.root});
     expect(recorder.has_value(), "No recorder runs.");
     const std::string command = text_in(fmt::format("/proc/{}/cmdline", recorder->pid));
     const double cost = cost_of({recorder->pid, parent_of(recorder->pid)});
@@ -147,7 +147,7 @@ int main(int count, char** arguments) {
     judge("With a pause", player.newest());
 
     player.in_overlay("overlay_record_stop");
-    expect(soon([&] { return !platform::find_program_in(player.root); }), "The recorder does not stop.");
+    expect(soon([&] { return !platform::find_program_in({player.root}); }), "The recorder does not stop.");
     const auto words = split(std::string_view(command).substr(0, command.size() - 1), '\0');
     const double alone = cost_alone({words.begin(), words.end()}, player.home);
     fmt::print("Filming takes {:.1f} % of a core, {:.2f} times what the recorder takes alone\n", cost / 0.3,
