@@ -1,15 +1,12 @@
 #include "catalogue/documents.h"
-#include "core/known_games.h"
 #include "launch/cartridge.h"
 #include "launch/original_data.h"
-#include "launch/start.h"
 #include "launch/profiles.h"
 #include "launch/shareware.h"
+#include "launch/start.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/launch_target.h"
-#include "library/shortcuts.h"
-#include "preferences/games.h"
 #include "storage/game_work.h"
 
 using namespace commands;
@@ -104,28 +101,9 @@ Result<std::optional<Path>> choose_launch_profile_folder(shell::Shell& shell) {
     return folder ? std::optional(TRY(files::validate_local_folder(*folder))) : std::nullopt;
 }
 
-// ---- shortcuts
-
-Result<library::ShortcutStatuses> library_shortcut_status(Core& core, Text game) {
-    TRY(ensure_known_game(core, game));
-    return library::shortcut_statuses(core.data_folder, game);
-}
-
-Result<> change_library_shortcut(Core& core, Text game, library::ShortcutLocation location,
-                                 library::ShortcutAction action) {
-    TRY(ensure_known_game(core, game));
-    if (action != library::ShortcutAction::create)
-        return library::remove_shortcut(core.data_folder, game, location, action == library::ShortcutAction::remove);
-    const auto entry = TRY(entry_of(core, game));
-    const auto artwork = game_preferences(core.preferences->document(), game).artwork;
-    const Text& title = artwork && artwork->title ? *artwork->title : entry.title;
-    return library::create_shortcut(core.data_folder, game, title, location);
-}
-
 constexpr std::string_view choose_rom = "Choose your ROM from the main library.",
                            rom_interrupted = "ROM selection was interrupted.",
                            shareware_interrupted = "Shareware installation interrupted.",
-                           manage_shortcuts = "Open the main Tolvu library to manage shortcuts.",
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
 constexpr Command rows[] = {
@@ -147,10 +125,6 @@ constexpr Command rows[] = {
     command<change_game_launch_profile>("change_game_launch_profile", Run::task, "gameId", "expected", "change")
         .only("main", manage_profiles).when_interrupted("The launch profile change was interrupted."),
     command<choose_launch_profile_folder>("choose_launch_profile_folder", Run::task).only("main", manage_profiles),
-    command<library_shortcut_status>("library_shortcut_status", Run::task, "gameId")
-        .only("main", manage_shortcuts).when_interrupted("The shortcut check was interrupted."),
-    command<change_library_shortcut>("change_library_shortcut", Run::task, "gameId", "location", "action")
-        .only("main", manage_shortcuts).when_interrupted("The shortcut action was interrupted."),
 };
 
 }

@@ -1,12 +1,14 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/games.h"
-#include "enhancer/settings.h"
+#include "core/known_games.h"
 #include "engines/openttd/music.h"
+#include "enhancer/settings.h"
 #include "library/entry_view.h"
 #include "library/installation.h"
 #include "library/launch_target.h"
 #include "library/shortcuts.h"
+#include "preferences/games.h"
 #include "storage/busy.h"
 #include "storage/needs.h"
 #include "storage/state.h"
@@ -179,7 +181,23 @@ template <auto change, class... A> Result<> when_idle(Core& core, string game, A
     return change(*core.library, game, std::move(how)...);
 }
 
+Result<ShortcutStatuses> library_shortcut_status(Core& core, string game) {
+    TRY(ensure_known_game(core, game));
+    return shortcut_statuses(core.data_folder, game);
+}
+
+Result<> change_library_shortcut(Core& core, string game, ShortcutLocation location, ShortcutAction action) {
+    TRY(ensure_known_game(core, game));
+    if (action != ShortcutAction::create)
+        return remove_shortcut(core.data_folder, game, location, action == ShortcutAction::remove);
+    const Entry* entry = core.library->find(game);
+    if (!entry) return fail("Add or install this game first.");
+    const auto artwork = game_preferences(core.preferences->document(), game).artwork;
+    return create_shortcut(core.data_folder, game, artwork && artwork->title ? *artwork->title : entry->title, location);
+}
+
 using namespace commands;
+constexpr const char* manage_shortcuts = "Open the main Tolvu library to manage shortcuts.";
 
 constexpr Command rows[] = {
     command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx").in_chat(),
@@ -193,6 +211,10 @@ constexpr Command rows[] = {
     command<uninstall_game>("uninstall_game", Run::task, "gameId").in_chat(),
     command<verify_game>("verify_game", Run::task, "gameId")
         .in_chat().when_interrupted("Verification stopped unexpectedly."),
+    command<library_shortcut_status>("library_shortcut_status", Run::task, "gameId")
+        .only("main", manage_shortcuts).when_interrupted("The shortcut check was interrupted."),
+    command<change_library_shortcut>("change_library_shortcut", Run::task, "gameId", "location", "action")
+        .only("main", manage_shortcuts).when_interrupted("The shortcut action was interrupted."),
 };
 
 }

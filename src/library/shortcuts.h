@@ -1,6 +1,6 @@
 #pragma once
-#include "json/table.h"
 #include "files/files.h"
+#include "json/table.h"
 
 // Files on the desktop and in the menu that start a game. Each names a token only; which game that is stands in
 // `game-shortcuts-v1.json`, and without its record there a shortcut starts nothing any more.
