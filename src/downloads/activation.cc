@@ -58,25 +58,26 @@ std::vector<GameFiles> replaced_copies(const library::Entry& entry, const Instal
     return copies;
 }
 
+// The version that the player had last, when its folder is there.
+const InstalledVersion* last_version(const library::Entry* entry, const library::Entry* uninstalled) {
+    const auto* last = entry ? library::version_to_replace(*entry) : nullptr;
+    if (!last && uninstalled) last = library::version_to_replace(*uninstalled);
+    return last && files::kind_of(last->root) != files::Kind::missing ? last : nullptr;
+}
+
 // What the player has in the game moves into the next version, which is still being staged: from the one that it
-// replaces, whose folder is told, and from where the game was before it left the library. Answers whether nothing from
-// there stayed back.
+// replaces, and from where the game was before it left the library. Answers whether nothing from there stayed back.
 Result<bool> carry_over(const library::Entry* entry, const library::Entry* uninstalled, const GameFiles& staged,
-                        InstalledVersion& next, std::optional<Path>& from, const archive::Progress& progress) {
-    const auto* replaced = entry ? library::version_to_replace(*entry) : nullptr;
+                        const InstalledVersion& next, const archive::Progress& progress) {
+    const bool replaces = entry && library::version_to_replace(*entry);
     std::vector<GameFiles> copies;
-    if (replaced) copies = replaced_copies(*entry, next);
+    if (replaces) copies = replaced_copies(*entry, next);
     if (uninstalled)
         for (GameFiles& copy : replaced_copies(*uninstalled, next)) {
-            copy.only_adds = replaced != nullptr;             // he has played since, or brought back a backup
+            copy.only_adds = replaces;                        // he has played since, or brought back a backup
             copy.may_stay = true;                             // nothing there keeps him from the game
             copies.push_back(copy);
         }
-    if (!replaced && uninstalled) replaced = library::version_to_replace(*uninstalled);
-    if (replaced && files::kind_of(replaced->root) != files::Kind::missing) {
-        from = replaced->root;
-        next.data_prepared = replaced->data_prepared && replaced->digest == next.digest;
-    }
     return carry_user_files(copies, staged, progress);
 }
 
@@ -137,16 +138,17 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     const auto uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
     if (adopted) version.restored_at = now_unix_ms();
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
+    const InstalledVersion* last = adopted ? nullptr : last_version(entry.get(), uninstalled.get());
+    if (last) version.data_prepared = last->data_prepared && last->digest == version.digest;
     bool has_all_from_before = false;
-    std::optional<Path> replaced;
     if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
-    else has_all_from_before = TRY(carry_over(entry.get(), uninstalled.get(), next, version, replaced,
-                                              tell(Status::activating)));
+    else has_all_from_before =
+        TRY(carry_over(entry.get(), uninstalled.get(), next, version, tell(Status::activating)));
     if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
             leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
-    if (replaced) saves::take_saves_along(TRY(run.store.lock())->data_folder, *replaced, root);
+    if (last) saves::take_saves_along(TRY(run.store.lock())->data_folder, last->root, root);
 
     auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
     TRY(activate(run, folder, payload, std::move(version), listed, uninstalled && has_all_from_before));

@@ -161,7 +161,6 @@ Result<bool> carry(const Found& file, const Path& target, const files::GoOn& go_
     const auto at = copied.error().at;
     if (!file.may_stay || (at != files::CopyFailure::At::source && at != files::CopyFailure::At::reading))
         return std::unexpected(copied.error().worded({"Could not read a user file.", unkept, unkept, unkept}));
-    (void)files::remove(target);
     return false;
 }
 
