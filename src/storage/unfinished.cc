@@ -150,7 +150,7 @@ bool remove_second_copies(const Path& root, const Path& today, const files::GoOn
 
 // ---- each kind in its way: whether nothing is left to do
 
-struct Work {
+struct Clearing {
     const Path& path;
     const Leftover& item;
     const Path& disk;
@@ -159,11 +159,11 @@ struct Work {
 };
 
 // The game's folder, if it is empty.
-void remove_parent(const Work& work) {
+void remove_parent(const Clearing& work) {
     if (work.path.parent_path() != work.disk) (void)files::remove(work.path.parent_path());
 }
 
-bool finish_scratch(const Work& work) {
+bool finish_scratch(const Clearing& work) {
     // A single file may lie anywhere; every folder that is listed lies in its game's, or in the library.
     const bool is_folder = files::kind_of(work.path) == files::Kind::folder;
     if (files::remove_tree(work.path)) return false;
@@ -171,7 +171,7 @@ bool finish_scratch(const Work& work) {
     return true;
 }
 
-bool finish_version(const Work& work, Store::Locked core) {
+bool finish_version(const Clearing& work, Store::Locked core) {
     if (who_needs(*core, work.path) != Need::none) return true;
     if (is_played_in(*core, work.path)) return false;
     core.release();
@@ -184,11 +184,10 @@ bool finish_version(const Work& work, Store::Locked core) {
 // The one way in which a version's files go that the library gave up: what its package brought, and what the player has
 // in today's version too. It waits until no other game uses the files and, where the game has left the library, until
 // that has a version again.
-bool finish_original(const Work& work, Store::Locked core) {
+bool finish_original(const Clearing& work, Store::Locked core) {
     const Path& root = work.path;
     const std::string game = root.parent_path().filename();
-    if (who_needs(*core, root, game) == Need::all_files) return false;
-    if (who_needs(*core, root) == Need::all_files) return true;
+    if (who_needs(*core, root) == Need::all_files) return who_needs(*core, root, game) != Need::all_files;
     if (is_played_in(*core, root)) return false;
     const auto today = successor_of(*core, root);
     const bool has_left = !core->library->find(game) && library::uninstalled_game(*core->library, game);
@@ -210,7 +209,7 @@ bool finish(Store& store, const Path& path, const Leftover& item, const files::G
     const auto place = place_of((*core)->storage->locations, path);
     if (!place) return false;
     if (!is_ours(path, item.kind, *place) || !files::check_library_folder(path)) return true;            // nor links
-    const Work work{path, item, place->root, go_on, hash};
+    const Clearing work{path, item, place->root, go_on, hash};
     if (item.kind == Kind::version) return finish_version(work, std::move(*core));
     if (item.kind == Kind::original) return finish_original(work, std::move(*core));
     core->release();
