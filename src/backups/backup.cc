@@ -1,12 +1,12 @@
 #include "backups/backup.h"
+#include "backups/new_backup.h"
+#include "backups/restore.h"
 #include "base/parallel.h"
 #include "downloads/checks.h"
 #include "downloads/install_request.h"
 #include "files/installed_files.h"
 #include "json/read.h"
 #include "library/document.h"
-#include "backups/new_backup.h"
-#include "backups/restore.h"
 #include "storage/state.h"
 #include <fmt/format.h>
 

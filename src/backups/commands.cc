@@ -1,7 +1,6 @@
 #include "backups/library_backup.h"
 #include "backups/portable.h"
 #include "base/text.h"
-#include "catalogue/games.h"
 
 namespace backups {
 namespace {

@@ -1,4 +1,8 @@
 #include "backups/portable.h"
+#include "backups/new_backup.h"
+#include "backups/portable_archive.h"
+#include "backups/publisher_files.h"
+#include "backups/restore.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "downloads/activation.h"
@@ -6,10 +10,6 @@
 #include "downloads/install_request.h"
 #include "files/guards.h"
 #include "json/read.h"
-#include "backups/new_backup.h"
-#include "backups/portable_archive.h"
-#include "backups/publisher_files.h"
-#include "backups/restore.h"
 #include <fmt/format.h>
 #include <set>
 

@@ -1,6 +1,6 @@
 #pragma once
-#include "net/client.h"
 #include "backups/backup.h"
+#include "net/client.h"
 
 // Carries an installed game to another computer, as far as somebody has reviewed its very build: its packages are
 // fetched again from their publisher, and the player's saves join them.

@@ -1,8 +1,6 @@
 #include "backups/portable_archive.h"
 #include "base/digest.h"
 #include "base/text.h"
-#include "catalogue/games.h"
-#include "catalogue/recipes.h"
 #include "downloads/cache.h"
 #include "downloads/checks.h"
 #include "files/guards.h"

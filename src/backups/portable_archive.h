@@ -1,6 +1,6 @@
 #pragma once
-#include "downloads/records.h"
 #include "backups/backup_archive.h"
+#include "downloads/records.h"
 
 // The archive of a portable backup: the game's reviewed packages as their publisher serves them, and the player's
 // saves. Every computer can install the game from it.
@@ -18,7 +18,7 @@ struct PortableManifest {                                     // `portable.json`
 
 inline constexpr std::string_view portable_record = "portable.json", portable_digest = "manifest.sha256";
 
-// The packages of such an install, by the names of their members.
+// The packages that the job installs, by the names of their members.
 std::vector<files::OwnedFile> publisher_members(const downloads::Job& job);
 
 // What remains of an installed version's record when it leaves the computer.

@@ -1,10 +1,10 @@
 #include "backups/restore.h"
+#include "backups/backup_archive.h"
 #include "base/clock.h"
 #include "catalogue/games.h"
 #include "downloads/install_request.h"
 #include "library/document.h"
 #include "library/installation.h"
-#include "backups/backup_archive.h"
 #include "storage/busy.h"
 #include <fmt/format.h>
 

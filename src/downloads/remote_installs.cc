@@ -3,10 +3,10 @@
 #include "base/text.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
-#include "downloads/update_policy.h"
 #include "community/requests.h"
 #include "downloads/install_request.h"
 #include "downloads/queue.h"
+#include "downloads/update_policy.h"
 #include "library/document.h"
 #include "storage/busy.h"
 #include <algorithm>
@@ -197,8 +197,11 @@ std::optional<std::string> computer_name() {
     std::string_view rest = given ? given : "";
     if (!is_valid_utf8(rest)) return std::nullopt;
     std::string name;                                         // without control characters
-    for (; !rest.empty(); rest.remove_prefix(first_characters(rest, 1).size()))
-        if (const auto character = first_characters(rest, 1); text_within(character, 1, 1)) name += character;
+    while (!rest.empty()) {
+        const auto character = first_characters(rest, 1);
+        if (text_within(character, 1, 1)) name += character;
+        rest.remove_prefix(character.size());
+    }
     name = trim(first_characters(name, 48));
     return name.empty() ? std::nullopt : std::optional(name);
 }

@@ -3,7 +3,6 @@
 #include "storage/locations.h"
 #include "storage/unfinished.h"
 #include <atomic>
-#include <set>
 
 namespace storage {
 

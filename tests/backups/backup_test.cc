@@ -1,7 +1,7 @@
 #include "archive/zip_writer.h"
+#include "backups/backup_archive.h"
 #include "base/digest.h"
 #include "json/read.h"
-#include "backups/backup_archive.h"
 #include "support/installation.h"
 #include "support/keeper.h"
 #include "support/soon.h"

@@ -1,7 +1,7 @@
+#include "backups/portable.h"
 #include "catalogue/recipes.h"
 #include "preferences/document.h"
 #include "shell_headless/headless.h"
-#include "backups/portable.h"
 #include "storage/unfinished.h"
 #include "support/installation.h"
 #include "support/killed.h"
