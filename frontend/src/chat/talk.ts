@@ -2,7 +2,7 @@
 import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from '../core/api';
 import {keepEqual} from '../core/equal';
-import {account} from '../core/state';
+import {player} from '../core/state';
 import {watch} from '../core/watch';
 import {askConversation, askConversations, askFriends, askPeople, type Conversation, type Person} from './answers';
 import {markUnsent} from './unsent';
@@ -180,12 +180,11 @@ export function follow() {
     const turnAround = () => look(turnToTarget);
     listen('tolvu-social-route', turnAround);
     listen('tolvu-community-connection', turnAround);
-    const signedIn = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
     let before: string | null = null;
     effect(() => {
-        if (!signedIn.value) return;
-        if (signedIn.value !== before) forget();
-        before = signedIn.value;
+        if (!player.value) return;
+        if (player.value !== before) forget();
+        before = player.value;
         void turnAround();
         return watch(4, () => look(lookAround));
     });

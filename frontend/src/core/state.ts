@@ -9,6 +9,8 @@ import {isFinished, isGoing} from '../library/jobs';
 
 export const account = signal<Account | null>(null);
 export const accountRefusal = signal('');
+/// The account of whoever is signed in.
+export const player = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
 const snapshot = signal<Snapshot | null>(null);
 export const isLoaded = computed(() => snapshot.value !== null);

@@ -4,7 +4,7 @@ import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
 import {isTyping} from '../core/keyboard';
 import type {OverlayContext} from '../core/records';
-import {account, refreshAccount} from '../core/state';
+import {account, player, refreshAccount} from '../core/state';
 import {watch} from '../core/watch';
 import {duration} from '../core/words';
 import {loadProjects} from '../library/catalogue';
@@ -27,7 +27,6 @@ const context = signal<OverlayContext | null>(null);
 const ofGame: [Place, string][] = [['notes', 'Notes'], ['picture', 'Picture']];
 const shown = computed(() =>
     (!context.value?.playing && ofGame.some(([name]) => name === place.value) ? 'game' : place.value));
-const accountKey = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
 const unread = computed(() => [...conversationOf.value.values()].reduce((sum, thread) => sum + thread.unread, 0));
 
@@ -42,7 +41,7 @@ function Head() {
         <header class="over-game">
             <h1>{playing?.title ?? 'Tolvu'}</h1>
             {playing && <small>{duration(playing.seconds)} played</small>}
-            {accountKey.value && (
+            {player.value && (
                 <Choice label="Show" value={shown.value} options={places} change={next => (place.value = next)} />
             )}
             <Button kind="primary" onClick={close}>
@@ -68,7 +67,7 @@ function App() {
         <>
             <Head />
             <main class="room">
-                {accountKey.value ? <Room />
+                {player.value ? <Room />
                     : phase && phase !== 'checking' && <Empty title="Sign in to Tolvu in your library" />}
             </main>
         </>
@@ -77,8 +76,8 @@ function App() {
 
 /// A key takes the overlay away in the middle of a sentence. What was written, and to whom, is there the next time.
 function keepDrafts() {
-    if (!accountKey.value) return;
-    const name = `overlay drafts ${accountKey.value}`;
+    if (!player.value) return;
+    const name = `overlay drafts ${player.value}`;
     drafts.value = JSON.parse(localStorage.getItem(name) ?? '{}');
     chosen.value = localStorage.getItem(`${name}, to`) ?? '';
     return effect(() => {
@@ -102,5 +101,5 @@ effect(() => void (isInView.value = shown.value === 'friends'));
 follow();
 effect(keepDrafts);
 const look = async () => void (context.value = await invoke('overlay_context'));
-effect(() => (accountKey.value ? watch(1, look) : undefined));
+effect(() => (player.value ? watch(1, look) : undefined));
 openPage(App);

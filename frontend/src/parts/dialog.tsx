@@ -3,7 +3,7 @@ import {computed, signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {rememberOpener} from '../core/keyboard';
 import {path} from '../core/route';
-import {account} from '../core/state';
+import {player} from '../core/state';
 import {Button} from './button';
 import {Refusal} from './refusal';
 import {tell} from './toast';
@@ -16,8 +16,6 @@ interface Open {
     /// Whose library it belongs to; nobody's on the sign-in page.
     player: string | null;
 }
-
-const player = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
 /// One for each player. When a session ends, the dialog waits with all that was filled in until the player is back.
 const open = signal<Open[]>([]);
