@@ -91,6 +91,36 @@ test('what is typed is saved when the player pauses; what cannot be is told, and
     deepEqual([await saveAllTyped(), asked.at(-1)], [false, 'ice wand']);
 });
 
+test('what one player could not save is neither shown to another nor saved for them', async () => {
+    const {Text} = await import('../src/parts/controls');
+    const {account} = await import('../src/core/state');
+    const {saveAllTyped} = await import('../src/parts/typed');
+    const body = new Element('body') as unknown as HTMLElement, saved: unknown[] = [];
+    let isFull = true;
+    const change = async (text: string) => {
+        if (isFull) throw new Error('Could not flush local data.');
+        saved.push([account.value!.accountKey, text]);
+    };
+    /// Signs in, looks at the field, types there and leaves.
+    const visit = async (accountKey: string, text?: string) => {
+        account.value = {phase: 'signed-in', accountKey} as typeof account.value;
+        render(h(Text, {value: '', label: 'Diary', change}), body);
+        const field = body.firstChild!.firstChild as unknown as Element, found = field.value;
+        if (text) {
+            field.value = text;
+            field.dispatchEvent(new Event('input'));
+        }
+        render(null, body);
+        await new Promise(done => setTimeout(done));
+        return found;
+    };
+    await visit('robin', 'my secret');
+    isFull = false;
+    deepEqual([await visit('kim'), await saveAllTyped(), saved], ['', true, []]);
+    deepEqual([await visit('robin'), saved], ['my secret', [['robin', 'my secret']]]);
+    account.value = null;
+});
+
 test('after a refusal a control shows what the page has learnt meanwhile', async () => {
     const {Switch} = await import('../src/parts/controls');
     const body = new Element('body'), isOn = signal(true);

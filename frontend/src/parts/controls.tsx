@@ -2,6 +2,7 @@ import type {ComponentChildren, InputHTMLAttributes, TargetedEvent, TargetedKeyb
 import {useSignal, type Signal} from '@preact/signals';
 import {useId, useLayoutEffect, useRef} from 'preact/hooks';
 import {page} from '../core/route';
+import {player} from '../core/state';
 import {joined, timeOfDay} from '../core/words';
 import {Icon, type IconName} from './icon';
 import {MenuList} from './menu';
@@ -186,7 +187,8 @@ interface TextProps {
 }
 
 export function Text({value, change, label, placeholder, limit, isLong}: TextProps) {
-    const from = useRef(page.peek()).current, place = `${from} ${label}`, mine = typed.value[place];
+    const from = useRef(page.peek()).current, by = useRef(player.peek()).current;
+    const place = `${by} ${from} ${label}`, mine = typed.value[place];
     const isSaved = useSignal(false);
     const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
     const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -208,7 +210,7 @@ export function Text({value, change, label, placeholder, limit, isLong}: TextPro
         ref: field, value: mine?.text ?? value, placeholder, maxLength: limit, 'aria-label': label, onBlur: keep,
         onKeyDown: ({key}: KeyboardEvent) => key === 'Enter' && !isLong && keep(),
         onInput: ({currentTarget: {value: text}}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-            type(place, {text, save: write});
+            type(place, {by, text, save: write});
             clearTimeout(pause.current);
             pause.current = setTimeout(rest, 1000, text);
         },

@@ -1,14 +1,17 @@
 // What players type into fields that save by themselves. Where it cannot be saved it stays, also when they leave the
 // page and come back, and is tried again whenever they leave the field, its page or the launcher.
 import {signal} from '@preact/signals';
+import {player} from '../core/state';
 
 interface Typed {
+    /// Who typed it. Whoever else signs in neither sees nor saves it.
+    by: string | null;
     text: string;
     save: (text: string) => Promise<unknown>;
     isRefused?: boolean;
 }
 
-/// By the field's place. Nothing for a field that shows what is saved.
+/// By the player and the field's place. Nothing for a field that shows what is saved.
 export const typed = signal<Record<string, Typed>>({});
 
 export const type = (place: string, one: Typed) => void (typed.value = {...typed.peek(), [place]: one});
@@ -29,6 +32,7 @@ export async function saveTyped(place: string) {
 
 /// Answers whether something is left that cannot be saved.
 export async function saveAllTyped(): Promise<boolean> {
-    await Promise.allSettled(Object.keys(typed.peek()).map(saveTyped));
+    const mine = Object.keys(typed.peek()).filter(place => typed.peek()[place].by === player.peek());
+    await Promise.allSettled(mine.map(saveTyped));
     return Object.keys(typed.peek()).length > 0;
 }
