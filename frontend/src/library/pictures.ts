@@ -1,6 +1,6 @@
 // What a game’s picture is drawn with, as far as it outlives the page that shows it.
 import {signal, type Signal} from '@preact/signals';
-import {invoke, type Refusal} from '../core/api';
+import {invoke} from '../core/api';
 import type {Commands} from '../core/commands';
 import {queue} from '../core/queue';
 import type {PackTuning, PictureReport} from '../core/records';
@@ -26,19 +26,12 @@ export const saveTuning = (gameId: string, report: Signal<PictureReport>, change
 export const upgrading = signal<string[]>([]);
 const end = (gameId: string) => void (upgrading.value = upgrading.peek().filter(one => one !== gameId));
 
-/// Nobody has looked at the archive that a connection would bring.
-function explained(refusal: Refusal): Refusal {
-    if (refusal.code === 'not_reviewed')
-        refusal.message += ' Nobody has reviewed the newer libraries for Tolvu yet, so none are installed.';
-    return refusal;
-}
-
 export async function upgrade(gameId: string) {
     upgrading.value = [...upgrading.peek(), gameId];
     try {
         await invoke('exe_rtx_apply_dlss_upgrade', {gameId});
     } catch (refusal) {
-        if (upgrading.peek().includes(gameId)) throw explained(refusal as Refusal);
+        if (upgrading.peek().includes(gameId)) throw refusal;
     } finally {
         end(gameId);
     }

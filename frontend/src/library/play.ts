@@ -1,5 +1,5 @@
 import {computed, signal} from '@preact/signals';
-import {invoke, Refusal, type Remedy} from '../core/api';
+import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
 import type {Game} from './games';
@@ -70,24 +70,6 @@ export const saveLaunchOptions = (gameId: string, options: LaunchOptions) => inT
     await invoke('save_launch_options', {gameId, arguments: defaultArguments, version: versionLabel, ...options});
 });
 
-const runnerAdvice = 'Windows programs need a runner: install Wine, or name another one in runner.json in the '
-    + 'launcher’s configuration folder.';
-
-/// What to do about a start that was refused, by the refusal's code.
-const remedies: Record<string, string> = {
-    no_runner: runnerAdvice,
-    no_wine32: 'It is a 32-bit program, and Wine needs the package “wine32:i386” for those: run “dpkg '
-        + '--add-architecture i386” and “apt update” first, then install it.',
-};
-
-/// What to do about a game that ended before it began, by how it ended: a runner that is a script ends with 127 when it
-/// found nothing to hand the game to, and our player of web games with 69 when the browser opened no window.
-export const startAdvice = (lastExitCode: number | null | undefined) => ({
-    127: `Could not start the game. ${runnerAdvice}`,
-    69: 'The browser ended before it opened a window. Where the system gives it no room of its own, it needs the package '
-        + '“chromium-sandbox”: install it, then try again.',
-})[lastExitCode ?? 0];
-
 /// Takes a program that the player picks for what the game starts: their own copy, or the same file after it changed.
 export const importProgram = (gameId: string) => invoke('import_executable', {gameId});
 
@@ -102,26 +84,15 @@ const programRemedy = (gameId: string): Remedy => (entryOf.value.get(gameId)?.ma
     ? {label: 'Repair', act: () => invoke('repair_game', {gameId})}
     : {label: 'Review executable', act: () => importProgram(gameId)});
 
-/// Whatever is played in the browser needs one.
-async function inBrowser(start: Promise<unknown>) {
-    try {
-        await start;
-    } catch (refusal) {
-        const {message, code} = refusal as Refusal;
-        throw code !== 'no_browser' ? refusal
-            : new Refusal(`${message} Install the package “chromium”, then try again.`);
-    }
-}
-
 export const playInBrowser = (gameId: string, privateSession = false) =>
-    inBrowser(invoke('launch_browser_game', {gameId, privateSession}));
+    invoke('launch_browser_game', {gameId, privateSession});
 
 /// Whether what the gaming browser opens next leaves no trace, wherever it is opened from.
 export const isPrivate = signal(false);
 
 /// Opens an address in the gaming browser, of which there is one.
 export const openAddress = (url: string, title?: string) =>
-    inBrowser(invoke('web_gaming_open_url', {url, title, privateSession: isPrivate.value}));
+    invoke('web_gaming_open_url', {url, title, privateSession: isPrivate.value});
 
 /// What the gaming browser is called among the running games.
 export const gamingBrowser = 'tolvu-web-browser';
@@ -130,15 +101,14 @@ type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge' | '
 
 export const play = (gameId: string, command: Start = 'launch_game') => started(gameId, invoke(command, {gameId}));
 
-/// A start that is refused also tells what can be done about it, such as installing a runner for Windows programs.
+/// Some starts that are refused can be put right where that is told.
 export async function started(gameId: string, start: Promise<unknown>) {
     try {
         await start;
     } catch (error) {
-        const refusal = error as Refusal, {message} = refusal;
+        const refusal = error as Refusal;
         if (refusal.code === 'other_program') refusal.remedy = programRemedy(gameId);
         if (refusal.code === 'no_disc') refusal.remedy = discRemedy(gameId);
-        const advice = remedies[refusal.code];
-        throw advice ? new Refusal(`${message} ${advice}`) : refusal;
+        throw refusal;
     }
 }

@@ -4,7 +4,7 @@ import type {Refusal as Refused, Remedy} from '../core/api';
 import {page} from '../core/route';
 import {refresh} from '../core/state';
 import {joined} from '../core/words';
-import {withCause} from '../library/full-disk';
+import {explained} from '../library/advice';
 import {gameOf} from '../library/games';
 import {placeBelow, placeBeside} from './place';
 import {tell} from './toast';
@@ -38,7 +38,7 @@ export async function attempt(control: Element, act: () => unknown, from = page.
     try {
         await act();
     } catch (refusal) {
-        const {message: text, remedy, gameId} = await withCause(refusal as Refused);
+        const {message: text, remedy, gameId} = await explained(refusal as Refused);
         const beside = pressed.isConnected ? pressed : page.peek() === from && mainButton();
         if (beside) said.value = {text, beside, remedy};
         else announce({text: joined(': ', gameId && gameOf(gameId).title, text), remedy});

@@ -1,0 +1,41 @@
+// What players can do about a refusal, told behind the core's own sentence.
+import {invoke, type Refusal} from '../core/api';
+import {go} from '../core/route';
+
+const runner = 'Windows programs need a runner: install Wine, or name another one in runner.json in the launcher’s '
+    + 'configuration folder.';
+
+/// By the refusal's code.
+const advice = new Map([
+    ['no_runner', runner],
+    ['no_wine32', 'It is a 32-bit program, and Wine needs the package “wine32:i386” for those: run “dpkg '
+        + '--add-architecture i386” and “apt update” first, then install it.'],
+    ['no_browser', 'Install the package “chromium”, then try again.'],
+    // The core names the connection, but nobody has looked at the archive that one would bring.
+    ['not_reviewed', 'Nobody has reviewed the newer libraries for Tolvu yet, so none are installed.'],
+]);
+
+async function isDiskFull() {
+    const storage = await invoke('library_storage').catch(() => null);
+    const free = storage?.locations.find(({id}) => id === 'app')?.freeBytes;
+    return typeof free === 'number' && free < 16_000_000;
+}
+
+export async function explained(refusal: Refusal): Promise<Refusal> {
+    const {code} = refusal;
+    if (advice.has(code)) refusal.message += ` ${advice.get(code)}`;
+    // The core refuses whatever it cannot write down, and does not tell why.
+    if (code === 'not_written' && await isDiskFull()) {
+        refusal.message += ' The disk is full.';
+        refusal.remedy = {label: 'Make room', act: async () => go('/storage')};
+    }
+    return refusal;
+}
+
+/// What to do about a game that ended before it began, by how it ended: a runner that is a script ends with 127 when it
+/// found nothing to hand the game to, and our player of web games with 69 when the browser opened no window.
+export const startAdvice = (lastExitCode: number | null | undefined) => ({
+    127: `Could not start the game. ${runner}`,
+    69: 'The browser ended before it opened a window. Where the system gives it no room of its own, it needs the package '
+        + '“chromium-sandbox”: install it, then try again.',
+})[lastExitCode ?? 0];
