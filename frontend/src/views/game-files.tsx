@@ -74,7 +74,7 @@ function Check({gameId, isManaged}: {gameId: string; isManaged: boolean}) {
                     <Button icon="check" act={verify}>Check the files</Button>
                 </span>
             </Row>
-            {job && <div class="movement"><JobProgress job={job} /></div>}
+            {job && <div class="work"><JobProgress job={job} /></div>}
             {found.value && <Findings found={found.value} />}
         </>
     );

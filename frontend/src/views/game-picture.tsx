@@ -11,9 +11,10 @@ import {
     cancelUpgrade, savePicture, saveTuning, upgrade, upgrading, type PictureChange,
 } from '../library/pictures';
 import {Button} from '../parts/button';
-import {Progress, Row, Select, Setting, Slider, Switch} from '../parts/controls';
+import {Row, Select, Setting, Slider, Switch} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
+import {Ongoing} from '../parts/game-work';
 
 interface Props {
     gameId: string;
@@ -86,13 +87,8 @@ function Upgrade({against, ...props}: Props & {against: string}) {
                 </span>
             </Row>
             {isGoing && (
-                <div class="movement">
-                    <div class="job-progress">
-                        <Progress label="Newer libraries" />
-                        <small>{streamlineSdkReady ? 'Replacing them…' : 'Fetching them, up to 310 MB…'}</small>
-                    </div>
-                    <Button act={() => cancelUpgrade(gameId)}>Cancel</Button>
-                </div>
+                <Ongoing label="Newer libraries" cancel={() => cancelUpgrade(gameId)}
+                    standing={streamlineSdkReady ? 'Replacing them…' : 'Fetching them, up to 310 MB…'} />
             )}
         </>
     );
