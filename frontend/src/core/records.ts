@@ -358,7 +358,7 @@ export interface PictureReport {
     };
     antiCheatDetected: string[];
     dllUpgradeAllowed: boolean;
-    dlssTargets: {relativePath: string; featureLabel: string; isX64: boolean; alreadyLatest: boolean}[];
+    dlssTargets: {relativePath: string; featureLabel: string}[];
     upgradableCount: number;
     otherUpscalers: string[];
     backupPresent: boolean;

@@ -1,4 +1,4 @@
-import {settings} from '../core/state';
+import {isOffline} from '../core/state';
 import {Button} from '../parts/button';
 import {Icon} from '../parts/icon';
 import {Bell} from './bell';
@@ -20,7 +20,7 @@ export function TitleBar({hasLibrary}: {hasLibrary: boolean}) {
                         <Button kind="quiet" icon="forward" aria-label="Forward" onClick={() => history.forward()} />
                     </div>
                     <Search />
-                    {settings.value?.offline && (
+                    {isOffline.value && (
                         <a class="offline-mark" href="#/settings"><Icon name="offline" /> Offline mode</a>
                     )}
                     <div class="title-bar-end">{/* what has news for the player, and last the player */}

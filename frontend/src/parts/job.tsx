@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
-import {entryOf, releases, settings} from '../core/state';
+import {entryOf, isOffline, releases, settings} from '../core/state';
 import {count, duration, joined, size, timeOfDay} from '../core/words';
 import {gameOf} from '../library/games';
 import {
@@ -72,7 +72,7 @@ function reasonOf(job: Job): string {
         return `Waits for your download hours, from ${timeOfDay(settings.value.downloadStart)}. Keep Tolvu open.`;
     if (job.error) return job.error;
     if (isHeldBack(job)) return 'The installed version is held.';
-    if (job.status === 'queued' && settings.value?.offline) return 'Waits until offline mode is off.';
+    if (job.status === 'queued' && isOffline.value) return 'Waits until offline mode is off.';
     return waitsForPlay(job) ? 'Waits while you play.' : '';
 }
 

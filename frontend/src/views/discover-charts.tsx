@@ -2,7 +2,7 @@ import {signal, useSignal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
 import {useLatest} from '../core/answer';
 import type {Chart, ChartDay, ChartKind, ChartPeriod, ChartRow} from '../core/records';
-import {settings} from '../core/state';
+import {isOffline} from '../core/state';
 import {ago, date} from '../core/words';
 import {Cover} from '../cover/cover';
 import {projectOf} from '../library/catalogue';
@@ -46,7 +46,7 @@ function Change({rank, before}: {rank: number; before?: number}) {
 /// A project that the catalogue lacks shows the picture that the chart names for it, when that can be had.
 function Thumbnail({project: {id, title, thumbnail}}: ChartRow) {
     const hasFailed = useSignal(false), project = projectOf.value.get(id);
-    if (project || hasFailed.value || settings.value?.offline)
+    if (project || hasFailed.value || isOffline.value)
         return <Cover id={id} title={title} category={project?.category ?? 'Games'} />;
     const address = new URL(thumbnail, 'https://community.tolvu.example').href;
     return <img class="cover" src={address} alt="" decoding="async" onError={() => (hasFailed.value = true)} />;
@@ -92,7 +92,7 @@ function choose<Value>(choice: {value: Value}) {
 
 export function Charts() {
     const which = {kind: kind.value, period: period.value}, day = snapshot.value;
-    const shared = `${which.kind} ${which.period} ${settings.value?.offline}`;
+    const shared = `${which.kind} ${which.period} ${isOffline.value}`;
     const days = useLatest(shared, () => askDays(which));
     const chart = useLatest(`${shared} ${day}`, () => askChart(which, day)), shown = chart.answer.value;
     const rows = useMemo(() => shown && ranked(shown), [shown]);

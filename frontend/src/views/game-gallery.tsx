@@ -4,7 +4,7 @@ import {listen, mediaSource} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {nextFrame} from '../core/keyboard';
 import type {MediaPage} from '../core/records';
-import {settings} from '../core/state';
+import {isOffline} from '../core/state';
 import {joined, position, size} from '../core/words';
 import type {Game} from '../library/games';
 import {
@@ -28,7 +28,6 @@ const patience = 300;
 /// comes later opens its room slowly.
 export function useGallery({id, project}: Game) {
     const pages = useSignal<MediaPage[] | null>(seen.get(id) ?? (project ? null : [])), refusal = useSignal('');
-    const isOffline = settings.value?.offline;
     useEffect(() => {
         if (!project) return;
         const show = (latest: MediaPage[]) => {
@@ -45,7 +44,7 @@ export function useGallery({id, project}: Game) {
         const goOn = setTimeout(() => (pages.value ??= []), patience);
         latestPages(id, () => pages.peek() ?? []).then(show, tell);
         return () => clearTimeout(goOn);
-    }, [id, isOffline]);
+    }, [id, isOffline.value]);
     const more = async () => {
         const after = pages.peek()!.at(-1)!.nextCursor!, next = await pageOf(id, after), known = pages.peek()!;
         if (known.at(-1)?.nextCursor === after) seen.set(id, pages.value = [...known, next]);

@@ -4,7 +4,7 @@ import {useEffect} from 'preact/hooks';
 import {useLatest} from '../core/answer';
 import {invoke} from '../core/api';
 import {list, number, orNone, received, record, text} from '../core/received';
-import {settings} from '../core/state';
+import {isOffline} from '../core/state';
 import {count, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {plain, queries} from '../library/catalogue';
@@ -199,7 +199,7 @@ function Filters({games, sources}: {games: Filter[]; sources: Filter[]}) {
 
 export function ModCatalogue() {
     const words = useTyped();
-    const question = JSON.stringify([words, game.value, source.value, page.value, settings.value?.offline]);
+    const question = JSON.stringify([words, game.value, source.value, page.value, isOffline.value]);
     const {answer, refusal, isAsking, look} = useLatest(question, () => browse(words));
     useEffect(() => void loadMods(), []);
     const found = answer.value;

@@ -1,11 +1,9 @@
 import {signal, useSignal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import type {ModChoice, ModProfile} from '../core/records';
 import {runningOf} from '../core/state';
 import {count} from '../core/words';
 import type {Game} from '../library/games';
-import {loadMods} from '../library/mods';
 import {
     changeMods, changeProfile, checkFiles, chooseGameData, damageOf, importArchive, isImporting, lookAtProfiles,
     modProfiles, modProgress, modShare, modWork, named, newChoice, newProfile, openmw, playProfile, saveProfiles,
@@ -200,7 +198,6 @@ const Mark = ({isDone}: {isDone: boolean}) => <span class={isDone ? 'mark good' 
 /// The tab "Mods" of OpenMW.
 export function OpenmwProfiles({game}: {game: Game}) {
     const {refusal} = useAnswer(lookAtProfiles, []);
-    useEffect(() => void loadMods(), []);
     if (!modProfiles.value) return refusal.value ? <p role="alert" class="reason">{refusal}</p> : null;
     const {profiles} = modProfiles.value;
     const profile = profiles.find(({id}) => id === chosen.value) ?? profiles[0];

@@ -1,7 +1,7 @@
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {SyncStatus} from '../core/records';
-import {settings} from '../core/state';
+import {isOffline} from '../core/state';
 import {sync, syncStatus} from '../library/layout-sync';
 import {Button} from '../parts/button';
 import {Row, Switch} from '../parts/controls';
@@ -37,7 +37,7 @@ const hints: Partial<Record<SyncStatus['state'], string>> = {
 };
 
 function Sync() {
-    const {refusal} = useAnswer(() => sync('inspect'), [settings.value?.offline]);
+    const {refusal} = useAnswer(() => sync('inspect'), [isOffline.value]);
     const turn = async (isOn: boolean) => {
         await (isOn ? startSync() : sync('pause'));
         refusal.value = '';
