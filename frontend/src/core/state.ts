@@ -3,7 +3,9 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
 import {queue} from './queue';
-import type {Account, ArtworkRole, GamePreferences, Job, Release, RunningGame, Settings, Snapshot, SnapshotNews} from './records';
+import type {
+    Account, ArtworkRole, GamePreferences, Job, Release, RunningGame, Settings, Snapshot, SnapshotNews,
+} from './records';
 import {watch} from './watch';
 import {isFinished, isGoing} from '../library/jobs';
 

@@ -105,19 +105,24 @@ export function Time({value, change, label}: TimeProps) {
     );
 }
 
-interface SliderProps {
-    value: number;
-    change: (value: number) => Promise<unknown>;
+interface PercentageProps {
     label: string;
+    hint?: string;
+    value: number;
     least?: number;
+    change: (value: number) => Promise<unknown>;
 }
 
-/// A share in per cent. It is saved when the player lets go.
-export function Slider({value, change, label, least = 0}: SliderProps) {
+/// A setting in per cent. It is saved when the player lets go.
+export function Percentage({label, value, hint = `${value} %`, least = 0, change}: PercentageProps) {
     const newest = useNewest(value);
     const keep = ({currentTarget: slider}: TargetedEvent<HTMLInputElement>) =>
         save(slider, () => change(slider.valueAsNumber), () => (slider.value = String(newest.current)));
-    return <input type="range" aria-label={label} min={least} max={100} value={value} onChange={keep} />;
+    return (
+        <Setting label={label} hint={hint}>
+            <input type="range" aria-label={label} min={least} max={100} value={value} onChange={keep} />
+        </Setting>
+    );
 }
 
 interface SelectProps<Value extends string> {

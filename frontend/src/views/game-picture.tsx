@@ -11,7 +11,7 @@ import {
     cancelUpgrade, savePicture, saveTuning, upgrade, upgrading, type PictureChange,
 } from '../library/pictures';
 import {Button} from '../parts/button';
-import {Row, Select, Setting, Slider, Switch} from '../parts/controls';
+import {Percentage, Row, Select, Setting, Switch} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
 import {Ongoing} from '../parts/game-work';
@@ -50,9 +50,9 @@ function DrawnAnew({gameId, report}: Props) {
             </Setting>
             {isOn && (
                 <>
-                    <Setting label="Sharpness" hint={sharpness === null ? 'As for all games' : `${sharpness} %`}>
-                        <Slider label="Sharpness" value={sharpness ?? webGaming.value!.profile.sharpness} change={sharpness => save({sharpness})} />
-                    </Setting>
+                    <Percentage label="Sharpness" value={sharpness ?? webGaming.value!.profile.sharpness}
+                        hint={sharpness === null ? 'As for all games' : undefined}
+                        change={sharpness => save({sharpness})} />
                     <Setting label="Preset" hint="Stands in the overlay. The picture stays as large as the window.">
                         <Select value={qualityPreset ?? ''} change={preset => preset && save({qualityPreset: preset})}
                             options={qualityPreset ? qualities : [['', 'As for all games'], ...qualities]} />
@@ -135,10 +135,8 @@ function Tuning({gameId, report}: Props) {
                 <Select value={tuning.preset} options={looks} change={preset => save({preset})} />
             </Setting>
             {shares.map(([name, label]) => (
-                <Setting key={name} label={label} hint={`${tuning[name]} %`}>
-                    <Slider label={label} value={tuning[name]} least={name === 'modelScalePercent' ? 50 : 0}
-                        change={value => save({[name]: value})} />
-                </Setting>
+                <Percentage key={name} label={label} value={tuning[name]} least={name === 'modelScalePercent' ? 50 : 0}
+                    change={value => save({[name]: value})} />
             ))}
             <Setting label="Before the game enlarges its picture">
                 <Switch isOn={tuning.preSrPass} change={preSrPass => save({preSrPass})} />

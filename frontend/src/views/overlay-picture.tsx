@@ -5,7 +5,7 @@ import {invoke} from '../core/api';
 import type {Commands} from '../core/commands';
 import type {GpuProfile, UpscalerState} from '../core/records';
 import {watch} from '../core/watch';
-import {Empty, Row, Select, Setting, Slider, Switch} from '../parts/controls';
+import {Empty, Percentage, Row, Select, Setting, Switch} from '../parts/controls';
 
 const lights: readonly (readonly [GpuProfile['neuralPreset'], string])[] = [
     ['off', 'As the game draws it'], ['natural', 'Natural'], ['balanced', 'Balanced'], ['cinematic', 'Cinematic'],
@@ -22,9 +22,7 @@ function Look({state}: {state: Signal<UpscalerState>}) {
         state.value = await invoke('overlay_upscaler_tune', change);
     };
     const slider = (name: 'sharpness' | typeof shares[number][0], label: string) => (
-        <Setting key={name} label={label} hint={`${shown[name]} %`}>
-            <Slider label={label} value={shown[name]} change={value => tune({[name]: value})} />
-        </Setting>
+        <Percentage key={name} label={label} value={shown[name]} change={value => tune({[name]: value})} />
     );
     return (
         <>
