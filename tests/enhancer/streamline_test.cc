@@ -1,6 +1,7 @@
 #include "enhancer/streamline.h"
 #include "base/cursor.h"
 #include "enhancer/module.h"
+#include "net/client.h"
 #include "support/enhanced_game.h"
 #include "support/killed.h"
 #include "support/local_service.h"

@@ -6,8 +6,6 @@
 #include "enhancer/work.h"
 #include "library/document.h"
 #include "library/launch_target.h"
-#include "net/client.h"
-#include "net/endpoints.h"
 #include "store/state_files.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -33,6 +31,14 @@ inline void lay(const std::filesystem::path& folder, const FolderContent& conten
     }
 }
 
+// The launcher's copy of the SDK as a test has laid it there.
+struct LaidSdk final : enhancer::Sdk {
+    explicit LaidSdk(files::Path folder) : place(std::move(folder)) {}
+    const files::Path& folder() const override { return place; }
+    Result<> ensure(std::stop_token) override { return fail("Nobody publishes an SDK here."); }
+    const files::Path place;
+};
+
 // Somebody's own Windows game with older libraries, and the newer ones in the launcher's copy of the SDK.
 struct EnhancedGame : Profile {
     static constexpr std::string_view named = R"({"gameId":"boats"})";
@@ -47,12 +53,11 @@ struct EnhancedGame : Profile {
     const FolderContent newer = {{"sl.interposer.dll", x64_library("interposer")},
                                  {"sl.common.dll", x64_library("new runtime")},
                                  {"nvngx_dlss.dll", x64_library("new resolution")}};
-    net::Client client{std::make_shared<net::Endpoints>()};
-    enhancer::OwnSdk own_sdk{folder.path, folder / "configuration", client};
+    LaidSdk laid_sdk{sdk};
     enhancer::WorkLock work{Rank::feature, "Library busy."};
 
     EnhancedGame() {
-        states.add<enhancer::Sdk>(own_sdk);
+        states.add<enhancer::Sdk>(laid_sdk);
         states.add(work);
         lay(root, original);
         lay(sdk, newer);
