@@ -51,22 +51,13 @@ private:
     std::vector<Section> list;
 };
 
-constexpr HashWording library_wording = {
-    .link = "Refusing to hash a symbolic link or reparse point.",
-    .missing = "Could not open DLL file for verification.",
-    .unknown_size = "Could not inspect DLL metadata.",
-    .size = "DLL size is outside safe bounds.",
-    .unreadable = "Could not read DLL bytes for hashing."};
-
 }
-
-bool is_x64_module(std::string_view front) { return !x64_header(front).empty(); }
 
 bool is_x64_module(const files::Path& path) {
     auto file = files::open(path);
-    std::string front(1'024, '\0');
+    std::string front(1'024, '\0');                           // tells it
     const auto count = file ? file->read(std::as_writable_bytes(std::span(front))) : std::unexpected(file.error());
-    return count && is_x64_module(std::string_view(front).substr(0, *count));
+    return count && !x64_header(std::string_view(front).substr(0, *count)).empty();
 }
 
 std::vector<std::string> exported_names(std::string_view module) {
@@ -97,21 +88,17 @@ std::vector<std::string> exported_names(std::string_view module) {
     return names;
 }
 
-Result<Digest> hash_module(const files::Path& path, const HashWording& wording, const files::GoOn& go_on) {
-    if (files::is_link(path)) return fail(wording.link);
+Result<Digest> hash_module(const files::Path& path, const files::GoOn& go_on) {
+    if (files::is_link(path)) return fail("Refusing to hash a symbolic link or reparse point.");
     const auto file = files::open(path);
-    if (!file) return fail(wording.missing);
+    if (!file) return fail("Could not open DLL file for verification.");
     const auto size = file->size();
-    if (!size) return fail(wording.unknown_size);
-    if (*size < 1 || *size > largest_module) return fail(wording.size);
+    if (!size) return fail("Could not inspect DLL metadata.");
+    if (*size < 1 || *size > largest_module) return fail("DLL size is outside safe bounds.");
     auto sha256 = files::sha256_of_program(path, go_on);
     TRY(go_on(0));
-    if (!sha256) return fail(wording.unreadable);
+    if (!sha256) return fail("Could not read DLL bytes for hashing.");
     return Digest{std::move(*sha256), *size};
-}
-
-Result<Digest> hash_module(const files::Path& path, const files::GoOn& go_on) {
-    return hash_module(path, library_wording, go_on);
 }
 
 }

@@ -7,17 +7,12 @@ namespace enhancer {
 
 inline constexpr std::uint64_t largest_module = 100'663'296;
 
-bool is_x64_module(std::string_view front);                   // of its bytes: a kilobyte tells
 bool is_x64_module(const files::Path& file);
 
 // The names under which other programs find its functions, as far as it tells them.
 std::vector<std::string> exported_names(std::string_view module);
 
 struct Digest { std::string sha256; std::uint64_t bytes = 0; };
-// Each way in which a file can fail to be hashed, for the player.
-struct HashWording { const char *link, *missing, *unknown_size, *size, *unreadable; };
-Result<Digest> hash_module(const files::Path& file, const HashWording& wording,
-                           const files::GoOn& go_on = files::always);
 Result<Digest> hash_module(const files::Path& file, const files::GoOn& go_on = files::always);
 
 }

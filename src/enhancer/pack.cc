@@ -1,4 +1,5 @@
 #include "enhancer/pack.h"
+#include "archive/staging.h"
 #include "archive/zip.h"
 #include "base/clock.h"
 #include "base/digest.h"
@@ -19,6 +20,7 @@ using enum PackRole;
 constexpr std::uint64_t largest_ini = 262'144, largest_pack = 536'870'912;
 constexpr std::size_t most_archive_entries = 400, most_folder_entries = 500;
 constexpr auto& manifest_file = store::pack_manifest;
+constexpr const char* unwritable = "Could not stage experimental pack file.";
 
 struct Known { std::string_view name; PackPart part; };
 constexpr PackPart proxy = {optiscaler_proxy, "OptiScaler / RenoDX DirectX Hook Proxy"},
@@ -109,10 +111,6 @@ public:
         std::vector<PackFile> list;
         for (auto& [lower, file] : found) {
             TRY(check_file(folder / file.file_name, file));
-            auto sha256 = files::sha256_file(folder / file.file_name, go_on);
-            TRY(go_on(0));
-            if (!sha256) return fail("Could not stage experimental pack file.");
-            file.sha256 = std::move(*sha256);
             list.push_back(std::move(file));
         }
         std::ranges::sort(list, {}, &PackFile::file_name);
@@ -128,42 +126,39 @@ private:
 
     Result<Path> make_room(const std::string& name, const PackPart& part) {
         PackFile& file = found[ascii_lower(name)];
-        if (!file.file_name.empty() && files::remove(folder / file.file_name))
-            return fail("Could not stage experimental pack file.");
+        if (!file.file_name.empty() && files::remove(folder / file.file_name)) return fail(unwritable);
         total -= file.bytes;
         file = {.file_name = name, .role = part.role, .label = part.label};
         return folder / name;
     }
 
-    Result<> count(const std::string& name, std::uint64_t bytes) {
-        found[ascii_lower(name)].bytes = bytes;
+    Result<> count(const std::string& name, std::uint64_t bytes, std::string sha256) {
+        PackFile& file = found[ascii_lower(name)];
+        file.bytes = bytes;
+        file.sha256 = std::move(sha256);
         if ((total += bytes) > largest_pack) return fail("An experimental pack may have 512 MiB in all.");
         return {};
     }
 
     Result<> add(const std::string& name, const PackPart& part, const Path& from, const std::string& unreadable) {
-        const auto bytes = files::copy(from, TRY(make_room(name, part)), go_on);
-        const char* full = "Could not stage experimental pack file.";
-        if (!bytes) return std::unexpected(bytes.error().worded({unreadable, full, unreadable, full}));
-        return count(name, *bytes);
+        Sha256 digest;
+        const auto bytes = files::copy(from, TRY(make_room(name, part)), go_on, &digest);
+        if (!bytes) return std::unexpected(bytes.error().worded({unreadable, unwritable, unreadable, unwritable}));
+        return count(name, *bytes, hex(digest.finish()));
     }
 
     Result<> add(const std::string& name, const PackPart& part, const archive::Zip& zip,
                  const archive::ZipEntry& entry) {
         auto file = files::create(TRY(make_room(name, part)), true);
-        if (!file) return fail("Could not stage experimental pack file.");
+        if (!file) return fail(unwritable);
+        constexpr const char* damaged = "Could not extract file from experimental pack .zip.";
         const auto content = zip.read(entry);
-        std::vector<std::byte> piece(65'536);
-        for (std::uint64_t bytes = 0;;) {
-            const auto got = content ? content->read(piece) : std::nullopt;
-            if (!got) return fail("Could not extract file from experimental pack .zip.");
-            bytes += *got;
-            if (bytes > largest(part.role) || (!*got && !bytes))
-                return fail(fmt::format("{} exceeds safe file size limits.", name));
-            if (!*got) return count(name, bytes);
-            TRY(go_on(*got));
-            if (file->write(std::span(piece).first(*got))) return fail("Could not stage experimental pack file.");
-        }
+        if (!content) return fail(damaged);
+        if (entry.size < 1 || entry.size > largest(part.role))
+            return fail(fmt::format("{} exceeds safe file size limits.", name));
+        return count(name, entry.size,
+                     TRY(archive::write_entry(*content, std::move(*file), entry.size,
+                                              {damaged, damaged, damaged, unwritable}, go_on)));
     }
 
     const Path folder;

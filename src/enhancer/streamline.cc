@@ -1,4 +1,5 @@
 #include "enhancer/streamline.h"
+#include "archive/staging.h"
 #include "archive/zip.h"
 #include "base/digest.h"
 #include "base/text.h"
@@ -16,12 +17,12 @@ using files::Path;
 
 constexpr const char* releases = "https://github.com/NVIDIA-RTX/Streamline/releases";
 constexpr std::uint64_t largest_archive = 325'058'560;
-constexpr std::size_t piece_size = 65'536;
 constexpr const char* download_name = "streamline-download.zip";
 constexpr std::string_view pending = ".pending";
 constexpr auto& receipt_file = store::streamline_receipt;
 constexpr const char* no_download =
     "Could not download NVIDIA Streamline SDK from GitHub Releases. Check your connection and try again.";
+constexpr const char* too_large = "Streamline SDK download exceeded its 310 MiB limit.";
 
 // The archive that somebody looked at.
 struct ReviewedArchive {                                      // `streamline.json`
@@ -51,13 +52,6 @@ constexpr Member members[] = {
     {"bin/x64/reflex.license.txt", "LICENSE-NVIDIA-Reflex.txt", false},
 };
 
-constexpr HashWording runtime_wording = {
-    .link = "Streamline runtime file cannot be a symbolic link.",
-    .missing = "Streamline runtime file is missing.",
-    .unknown_size = "Streamline runtime metadata unavailable.",
-    .size = "Streamline runtime file size is out of bounds.",
-    .unreadable = "Could not hash Streamline runtime file."};
-
 std::optional<ReviewedArchive> reviewed_archive(const Path& configuration_folder) {
     const auto text = files::read_whole(configuration_folder / "streamline.json", 4'096);
     auto archive = text ? json::read<ReviewedArchive>(*text) : fail("");
@@ -67,14 +61,15 @@ std::optional<ReviewedArchive> reviewed_archive(const Path& configuration_folder
 
 Result<> download(net::Stream& stream, files::File& file, const ReviewedArchive& reviewed) {
     Sha256 digest;
-    std::vector<std::byte> piece(piece_size);
+    std::vector<std::byte> piece(65'536);
     std::uint64_t total = 0;
     while (true) {
         const auto count = stream.read(piece);
-        if (!count && count.error() != net::Failure::too_large) return fail("Streamline SDK download was interrupted.");
-        if (!count || (total += *count) > largest_archive)
-            return fail("Streamline SDK download exceeded its 310 MiB limit.");
+        if (!count)
+            return fail(count.error() == net::Failure::too_large ? too_large
+                                                                 : "Streamline SDK download was interrupted.");
         if (!*count) break;
+        total += *count;
         digest.add(std::span(piece).first(*count));
         if (file.write(std::span(piece).first(*count))) return fail("Could not save Streamline SDK archive to disk.");
     }
@@ -94,18 +89,14 @@ Result<std::string> stage(const archive::Zip& zip, const archive::ZipEntry& entr
     (void)files::remove(staged);
     auto file = files::create(staged, true);
     if (!file) return fail("Could not stage Streamline SDK binary.");
+    constexpr const char* damaged = "Could not extract Streamline SDK binary.";
     const auto content = zip.read(entry);
-    std::vector<std::byte> piece(piece_size);
-    for (std::uint64_t total = 0;;) {
-        const auto count = content ? content->read(piece) : std::nullopt;
-        if (!count || file->write(std::span(piece).first(*count)))
-            return fail("Could not extract Streamline SDK binary.");
-        if ((total += *count) > largest_module)
-            return fail(fmt::format("Extracted Streamline file {} size is invalid.", name));
-        if (!*count) break;
-    }
-    if (file->flush()) return fail("Could not extract Streamline SDK binary.");
-    return TRY(hash_module(staged, runtime_wording)).sha256;
+    if (!content) return fail(damaged);
+    const std::string other_size = fmt::format("Extracted Streamline file {} size is invalid.", name);
+    const archive::WriteWording wording = {damaged, other_size.c_str(), other_size.c_str(), damaged};
+    std::string sha256 = TRY(archive::write_entry(*content, std::move(*file), entry.size, wording, files::always));
+    if (auto written = files::open(staged); !written || written->flush()) return fail(damaged);
+    return sha256;
 }
 
 // Nothing takes its place before all of it is there. The receipt comes last: until then the copy does not count.
@@ -147,10 +138,8 @@ Result<> fetch_and_unpack(const Path& folder, net::Client& client, const Reviewe
     profile.largest_answer = largest_archive;
     const auto address = fmt::format("{0}/download/v{1}/streamline-sdk-v{1}.zip", releases, streamline_version);
     auto stream = client.open(profile, {.address = address, .stop = std::move(stop)});
-    if (!stream && stream.error() == net::Failure::too_large)
-        return fail("Streamline SDK download exceeded its 310 MiB limit.");
-    if (!stream || !stream->head().good())
-        return fail(no_download);
+    if (!stream && stream.error() == net::Failure::too_large) return fail(too_large);
+    if (!stream || !stream->head().good()) return fail(no_download);
     const Path archive = folder / download_name;
     auto file = files::create(archive, true);
     if (!file) return fail("A previous Streamline SDK download is still cleaning up. Retry shortly.");
@@ -177,7 +166,7 @@ std::optional<StreamlineReceipt> read_streamline_receipt(const Path& folder) {
     if (!receipt || !receipt->files.contains("sl.interposer.dll")) return std::nullopt;
     for (auto& [name, sha256] : receipt->files) {
         if (name.find_first_of("/\\") != name.npos || name.contains("..")) return std::nullopt;
-        const auto now = hash_module(folder / name, runtime_wording);
+        const auto now = hash_module(folder / name);
         if (!now || now->sha256 != sha256) return std::nullopt;
     }
     return std::move(*receipt);
