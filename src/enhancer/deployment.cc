@@ -7,21 +7,10 @@
 #include "enhancer/tuning.h"
 #include "files/guards.h"
 #include "library/game_folder.h"
-#include "platform/processes.h"
 #include <fmt/format.h>
 
 namespace enhancer {
 namespace {
-
-constexpr const char* in_use =
-    "A game DLL is locked by another process. Close the game before applying the experimental pack.";
-constexpr CopyWording deploying = {
-    .link = "Staging path in game folder is an unsafe symbolic link.",
-    .source = "Could not read cached experimental pack file.",
-    .create = "Could not write to game folder. Close the game or check folder permissions.",
-    .write = "Could not stage experimental pack file in game folder.",
-    .changed = "Cached experimental pack checksum changed; re-import your pack.",
-    .rename = in_use};
 
 using Targets = std::map<std::string, const PackFile*>;       // by path below the game's folder
 
@@ -40,25 +29,22 @@ Result<Targets> find_targets(const ScanReport& report, const PackStatus& pack, c
     return targets;
 }
 
-struct Placement { const PackFile* file; std::string relative_path; Path place; std::size_t position; };
-
-Result<std::vector<Placement>> plan(const Targets& targets, const Path& root) {
-    std::vector<Placement> placements;
+Result<std::vector<Originals::Next>> plan(const Targets& targets, const Path& root, const Path& pack) {
+    std::vector<Originals::Next> files;
     std::size_t position = 0;
     for (auto& [relative, file] : targets) {
         const auto safe = safe_relative_path(relative);
         if (!safe) return fail("Unsafe relative target path in game folder.");
         const auto place = find_place(root, *safe);
         if (place && files::is_link(*place)) return fail("Target file in game folder is an unsafe symbolic link.");
-        if (place) placements.push_back({file, relative, *place, position});
+        if (place) files.push_back({relative, *place, position, file->sha256, pack / file->file_name});
         ++position;
     }
-    return placements;
+    return files;
 }
 
 }
 
-// Everything is looked at first, then every original is backed up, and only then the first file changes.
 Result<> deploy_experimental_pack(Store& store, const Subject& game, const GoOn& go_on) {
     if (game.is_managed)
         return fail("Managed Tolvu packages keep their verified upstream files unmodified. Use Live Overlay Neural "
@@ -72,21 +58,12 @@ Result<> deploy_experimental_pack(Store& store, const Subject& game, const GoOn&
                                 "Use Tolvu's zero-injection Live Neural Lighting overlay instead.",
                                 joined(report.anti_cheat_detected)));
     const Path root = TRY(library::executable_scan_root(game.executable));
-    const auto placements = TRY(plan(TRY(find_targets(report, pack, root, game.executable)), root));
+    const auto files = TRY(plan(TRY(find_targets(report, pack, root, game.executable)), root, game.pack()));
     auto originals = TRY(Originals::begin(game.backups(), Originals::of_pack));
-    TRY(originals.check_backups(root, go_on));
-    if (platform::find_program_in({root})) return fail(in_use);
-
     originals.game = game.id;
     originals.scan_root = report.scan_root;
     originals.source = pack.source_name;
-    for (auto& [file, relative, place, position] : placements)
-        TRY(originals.keep({relative, place, position, file->sha256}, go_on));
-    for (auto& [file, relative, place, position] : placements) {
-        TRY(copy_to_place({game.pack() / file->file_name, place, pack_suffix}, file->sha256, deploying, go_on));
-        originals.find(relative)->installed_sha256 = file->sha256;
-    }
-    TRY(originals.save());
+    TRY(originals.put_in(root, files, go_on));
 
     Tuning tuning;
     TRY(change_game_settings(*TRY(store.lock()), game.id, [&](GameEnhancerSettings& settings) {

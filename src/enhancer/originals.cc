@@ -13,7 +13,7 @@ using json::required;
 
 namespace {
 
-constexpr std::string_view pending = ".pending";
+constexpr std::string_view pending = ".pending", upgrade_suffix = ".tolvu-dlss.pending";
 
 std::string name_in(const Path& folder, const std::string& name) {
     if (files::kind_of(folder / name) != files::Kind::missing) return name;
@@ -22,6 +22,35 @@ std::string name_in(const Path& folder, const std::string& name) {
          entry.increment(failure))
         if (std::string found = entry->path().filename(); same_ignoring_ascii_case(found, name)) return found;
     return name;
+}
+
+// What the player reads when a file does not get to its place.
+struct CopyWording { const char *link, *source, *create, *write, *changed, *rename; };
+struct Copy {
+    Path from, to;
+    std::string_view suffix;                                  // of the new file until it is whole
+};
+
+// What lies there stands until a whole copy with that digest takes its place.
+Result<> copy_to_place(const Copy& copy, std::string_view sha256, const CopyWording& wording, const GoOn& go_on) {
+    const Path staged = Path(copy.to) += copy.suffix;
+    if (files::is_link(staged)) return fail(wording.link);
+    (void)files::remove(staged);
+    const auto stage = [&]() -> Result<> {
+        if (const auto copied = files::copy(copy.from, staged, go_on); !copied)
+            return std::unexpected(
+                copied.error().worded({wording.source, wording.create, wording.source, wording.write}));
+        if (auto file = files::open(staged); !file || file->flush()) return fail(wording.write);
+        const auto staged_sha256 = files::sha256_file(staged, go_on);
+        TRY(go_on(0));
+        if (staged_sha256 != sha256) return fail(wording.changed);
+        if (files::rename(staged, copy.to)) return fail(wording.rename);
+        return {};
+    };
+    const auto placed = stage();
+    if (!placed) (void)files::remove(staged);
+    else (void)files::flush_folder(copy.to.parent_path());
+    return placed;
 }
 
 // What a list says of an original that was always there.
@@ -89,16 +118,16 @@ struct Originals::Rules {
     std::string_view prefix;                                  // of backups
     Result<List> (*read)(const Path&, std::uint64_t);
     Result<> (*write)(const Path&, std::uint64_t, const List&);
-    std::string_view return_suffix;
+    std::string_view suffix, return_suffix;                   // of what is put in and given back, until it is whole
     const char *no_folder, *unreadable_list, *backup_missing, *backup_changed;                // when more is put in
-    const char *bad_path, *bad_backup, *missing_original, *changed_original, *no_place, *linked, *in_use;      // back
-    CopyWording keeping, returning;
+    const char *bad_path, *bad_backup, *missing_original, *changed_original, *no_place, *linked;               // back
+    CopyWording keeping, placing, returning;                  // a game that runs is refused as a failed renaming
 };
 
 constinit const Originals::Rules Originals::of_upgrade = {
     .file = store::dlss_backups, .prefix = "orig_",
     .read = read_list<BackupItem>, .write = write_list<BackupItem>,
-    .return_suffix = ".tolvu-restore.pending",
+    .suffix = upgrade_suffix, .return_suffix = ".tolvu-restore.pending",
     .no_folder = "Could not create local DLSS factory backup folder.",
     .unreadable_list = "Existing factory backup file is missing or unreadable; upgrade aborted to protect game files.",
     .backup_missing = "Existing factory backup file is missing or unreadable; upgrade aborted to protect game files.",
@@ -109,13 +138,19 @@ constinit const Originals::Rules Originals::of_upgrade = {
     .changed_original = "Factory backup file failed SHA-256 verification; original files were not modified.",
     .no_place = "Game DLL folder is missing or is an unsafe symbolic link.",
     .linked = "Target game DLL is an unsafe symbolic link.",
-    .in_use = "Could not replace game DLL. Close the game first and try restoring again.",
     .keeping = {.link = "Backup target is an unsafe symbolic link.",
                 .source = "Could not back up original game DLL before upgrading.",
                 .create = "Could not back up original game DLL before upgrading.",
                 .write = "Could not back up original game DLL before upgrading.",
                 .changed = "Original game DLL backup checksum verification failed.",
                 .rename = "Could not finalize original game DLL backup."},
+    .placing = {.link = "Staging DLL path is an unsafe symbolic link.",
+                .source = "Could not open verified Streamline SDK binary.",
+                .create = "Could not write to game folder. Check folder permissions or close any launcher locking the "
+                          "game.",
+                .write = "Could not stage upgraded NVIDIA DLL into game folder.",
+                .changed = "Staged NVIDIA DLL failed SHA-256 verification.",
+                .rename = "Game DLL is currently locked by another process. Close the game before upgrading DLSS."},
     .returning = {.link = "Restore staging path is an unsafe symbolic link.",
                   .source = "Could not stage restored factory DLL.",
                   .create = "Could not stage restored factory DLL.",
@@ -126,7 +161,7 @@ constinit const Originals::Rules Originals::of_upgrade = {
 constinit const Originals::Rules Originals::of_pack = {
     .file = store::experimental_manifest, .prefix = "exp_orig_",
     .read = read_list<ReplacedFile>, .write = write_list<ReplacedFile>,
-    .return_suffix = ".tolvu-exp-restore.pending",
+    .suffix = pack_suffix, .return_suffix = ".tolvu-exp-restore.pending",
     .no_folder = "Could not create local experimental backup folder.",
     .unreadable_list =
         "The list of original files that a pack replaced in this game cannot be read. Nothing was changed.",
@@ -138,13 +173,19 @@ constinit const Originals::Rules Originals::of_pack = {
     .changed_original = "Factory backup checksum mismatch; files were left untouched for safety.",
     .no_place = "Could not stage restored factory file.",
     .linked = "Target file in game folder is an unsafe symbolic link.",
-    .in_use = "Game file is locked. Close the game first and click Remove Experimental Pack again.",
     .keeping = {.link = "Backup target is an unsafe symbolic link.",
                 .source = "Could not read existing game file for backup.",
                 .create = "Could not back up existing game file before applying pack.",
                 .write = "Could not back up existing game file before applying pack.",
                 .changed = "Could not back up existing game file before applying pack.",
                 .rename = "Could not back up existing game file before applying pack."},
+    .placing = {.link = "Staging path in game folder is an unsafe symbolic link.",
+                .source = "Could not read cached experimental pack file.",
+                .create = "Could not write to game folder. Close the game or check folder permissions.",
+                .write = "Could not stage experimental pack file in game folder.",
+                .changed = "Cached experimental pack checksum changed; re-import your pack.",
+                .rename = "A game DLL is locked by another process. Close the game before applying the experimental "
+                          "pack."},
     .returning = {.link = "Target file in game folder is an unsafe symbolic link.",
                   .source = "Could not read factory backup file.",
                   .create = "Could not stage restored factory file.",
@@ -172,27 +213,6 @@ std::optional<Path> find_place(const Path& root, const Path& relative) {
         place /= name_in(place, part);
     }
     return place;
-}
-
-Result<> copy_to_place(const Copy& copy, std::string_view sha256, const CopyWording& wording, const GoOn& go_on) {
-    const Path staged = Path(copy.to) += copy.suffix;
-    if (files::is_link(staged)) return fail(wording.link);
-    (void)files::remove(staged);
-    const auto stage = [&]() -> Result<> {
-        if (const auto copied = files::copy(copy.from, staged, go_on); !copied)
-            return std::unexpected(
-                copied.error().worded({wording.source, wording.create, wording.source, wording.write}));
-        if (auto file = files::open(staged); !file || file->flush()) return fail(wording.write);
-        const auto staged_sha256 = files::sha256_file(staged, go_on);
-        TRY(go_on(0));
-        if (staged_sha256 != sha256) return fail(wording.changed);
-        if (files::rename(staged, copy.to)) return fail(wording.rename);
-        return {};
-    };
-    const auto placed = stage();
-    if (!placed) (void)files::remove(staged);
-    else (void)files::flush_folder(copy.to.parent_path());
-    return placed;
 }
 
 Result<Originals> Originals::read(const Path& folder, const Rules& rules) {
@@ -275,7 +295,7 @@ std::string Originals::free_name(const Next& next) const {
 Result<> Originals::keep(const Next& next, const GoOn& go_on) {
     if (find(next.relative_path)) return {};
     ReplacedFile item{.relative_path = next.relative_path, .existed_before = false,
-                      .installed_sha256 = next.installed_sha256};
+                      .installed_sha256 = next.present_sha256.value_or(next.sha256)};
     if (files::kind_of(next.place) != files::Kind::file) return items.push_back(std::move(item)), save();
 
     const auto sha256 = files::sha256_file(next.place, go_on);
@@ -292,6 +312,18 @@ Result<> Originals::keep(const Next& next, const GoOn& go_on) {
     auto kept = copy_to_place({next.place, backup, pending}, *sha256, rules->keeping, go_on);
     if (!kept) items.pop_back(), (void)save();
     return kept;
+}
+
+Result<> Originals::put_in(const Path& root, const std::vector<Next>& files, const GoOn& go_on) {
+    TRY(check_backups(root, go_on));
+    if (platform::find_program_in({root})) return fail(rules->placing.rename);
+    for (const Next& next : files) TRY(keep(next, go_on));
+    for (const Next& next : files) {
+        if (next.present_sha256 != next.sha256)
+            TRY(copy_to_place({next.from, next.place, rules->suffix}, next.sha256, rules->placing, go_on));
+        find(next.relative_path)->installed_sha256 = next.sha256;
+    }
+    return save();
 }
 
 // Where it goes, when nothing speaks against it.
@@ -319,7 +351,7 @@ Result<> Originals::give_back(const Path& root, const GoOn& go_on) {
     TRY(drop_returned(root, go_on));
     std::vector<Path> places;
     for (const ReplacedFile& item : items) places.push_back(TRY(find_return(item, root, go_on)));
-    if (platform::find_program_in({root})) return fail(rules->in_use);
+    if (platform::find_program_in({root})) return fail(rules->returning.rename);
     for (std::size_t i = 0; i < items.size(); ++i) {
         const auto& [item, place] = std::tie(items[i], places[i]);
         if (place.empty()) continue;                          // its folder is gone, and with it what we put there

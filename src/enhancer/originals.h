@@ -16,15 +16,6 @@ std::optional<Path> safe_relative_path(std::string_view text);
 // above it is missing or a link.
 std::optional<Path> find_place(const Path& root, const Path& relative);
 
-// What the player reads when a file does not get to its place.
-struct CopyWording { const char *link, *source, *create, *write, *changed, *rename; };
-struct Copy {
-    Path from, to;
-    std::string_view suffix;                                  // of the new file until it is whole
-};
-// What lies there stands until a whole copy with that digest takes its place.
-Result<> copy_to_place(const Copy& copy, std::string_view sha256, const CopyWording& wording, const GoOn& go_on);
-
 struct ReplacedFile {
     std::string relative_path;                                // below the game's folder, "/" between folders
     bool existed_before = true;
@@ -51,13 +42,20 @@ public:
     ReplacedFile* find(std::string_view relative_path);       // in any case
     bool has_any_of(const Originals& other);                  // whether both replaced the same file
 
-    // Refuses when a backup is not what it was.
-    Result<> check_backups(const Path& root, const GoOn& go_on);
-    // Before `place` gets another file: backs up what lies there and lists it, unless that was done for an earlier one.
-    struct Next { std::string relative_path; Path place; std::size_t position; std::string installed_sha256; };
+    // A file that comes into the game.
+    struct Next {
+        std::string relative_path;
+        Path place;
+        std::size_t position;                                 // among all that come
+        std::string sha256;
+        Path from = {};
+        std::optional<std::string> present_sha256 = {};       // of what lies there: no file replaces its equal
+    };
     static constexpr std::size_t of_tuning = -1;              // its position, before all others
+    // Checks all earlier backups, then backs up every original, and only then changes the first file.
+    Result<> put_in(const Path& root, const std::vector<Next>& files, const GoOn& go_on);
+    // Before `place` gets another file: backs up what lies there and lists it, unless that was done for an earlier one.
     Result<> keep(const Next& next, const GoOn& go_on);
-    Result<> save();
 
     // Looks at every backup and every place before the first file changes. What a game did not have is removed.
     Result<> give_back(const Path& root, const GoOn& go_on);
@@ -68,6 +66,8 @@ public:
 private:
     Originals(Path folder, const Rules& rules) : folder(std::move(folder)), rules(&rules) {}
     Path backup(const ReplacedFile& item) const { return folder / item.backup_file.value_or(""); }
+    Result<> save();
+    Result<> check_backups(const Path& root, const GoOn& go_on);
     Result<> drop_returned(const Path& root, const GoOn& go_on);
     Result<Path> find_return(const ReplacedFile& item, const Path& root, const GoOn& go_on) const;
     std::string free_name(const Next& next) const;
@@ -79,7 +79,7 @@ private:
     std::vector<ReplacedFile> items;
 };
 
-// The names that unfinished copies have in a game's folder, after those of the files.
-inline constexpr std::string_view upgrade_suffix = ".tolvu-dlss.pending", pack_suffix = ".tolvu-exp.pending";
+// What a pack's unfinished files in a game's folder have behind their names.
+inline constexpr std::string_view pack_suffix = ".tolvu-exp.pending";
 
 }

@@ -6,25 +6,14 @@
 #include "enhancer/settings.h"
 #include "enhancer/streamline.h"
 #include "library/game_folder.h"
-#include "platform/processes.h"
 #include <fmt/format.h>
 
 namespace enhancer {
 namespace {
 
 constexpr const char* pack_first = "Remove the experimental pack first.";
-constexpr const char* in_use = "Game DLL is currently locked by another process. Close the game before upgrading DLSS.";
-constexpr CopyWording upgrading = {
-    .link = "Staging DLL path is an unsafe symbolic link.",
-    .source = "Could not open verified Streamline SDK binary.",
-    .create = "Could not write to game folder. Check folder permissions or close any launcher locking the game.",
-    .write = "Could not stage upgraded NVIDIA DLL into game folder.",
-    .changed = "Staged NVIDIA DLL failed SHA-256 verification.",
-    .rename = in_use};
 
-struct Replacement { DlssTarget old; Path place, newer; std::string sha256; };
-
-Result<std::vector<DlssTarget>> find_targets(Subject game, const GoOn& go_on) {
+Result<std::vector<DlssTarget>> find_targets(const Subject& game, const GoOn& go_on) {
     if (game.is_managed)
         return fail("Managed Tolvu packages keep their verified upstream files unmodified. Use Auto-Attach "
                     "Super-Resolution instead.");
@@ -41,7 +30,8 @@ Result<std::vector<DlssTarget>> find_targets(Subject game, const GoOn& go_on) {
     return std::move(report.dlss_targets);
 }
 
-Result<Replacement> plan(DlssTarget old, const Path& root, const Path& sdk, const GoOn& go_on) {
+Result<Originals::Next> plan(const DlssTarget& old, std::size_t position, const Path& root, const Path& sdk,
+                             const GoOn& go_on) {
     const auto relative = safe_relative_path(old.relative_path);
     if (!relative) return fail("Unsafe relative DLL path in game directory.");
     const auto place = find_place(root, *relative);
@@ -49,37 +39,25 @@ Result<Replacement> plan(DlssTarget old, const Path& root, const Path& sdk, cons
         return fail("Target game DLL is missing or is a symbolic link.");
     const Path newer = sdk / ascii_lower(old.file_name);
     std::string sha256 = TRY(hash_module(newer, go_on)).sha256;
-    return Replacement{std::move(old), *place, newer, std::move(sha256)};
+    return Originals::Next{old.relative_path, *place, position, std::move(sha256), newer, old.current_sha256};
 }
 
 }
 
-// Everything is looked at first, then every original is backed up, and only then the first library changes.
 Result<> apply_dlss_upgrade(Store& store, const Subject& game, const GoOn& go_on) {
-    auto targets = TRY(find_targets(game, go_on));
+    const auto targets = TRY(find_targets(game, go_on));
     const Path root = TRY(library::executable_scan_root(game.executable));
     auto originals = TRY(Originals::begin(game.backups(), Originals::of_upgrade));
     auto pack = TRY(Originals::read(game.backups(), Originals::of_pack));
-    std::vector<Replacement> replacements;
-    for (DlssTarget& target : targets) {
+    std::vector<Originals::Next> newer;
+    for (const DlssTarget& target : targets) {
         if (pack.find(target.relative_path)) return fail(pack_first);
-        replacements.push_back(TRY(plan(std::move(target), root, game.sdk, go_on)));
+        newer.push_back(TRY(plan(target, newer.size(), root, game.sdk, go_on)));
     }
-    TRY(originals.check_backups(root, go_on));
-    if (platform::find_program_in({root})) return fail(in_use);
-
     originals.game = game.id;
     originals.scan_root = valid_utf8(root.native());
     originals.source = streamline_version;
-    for (std::size_t position = 0; position < replacements.size(); ++position) {
-        auto& [old, place, newer, sha256] = replacements[position];
-        TRY(originals.keep({old.relative_path, place, position, old.current_sha256}, go_on));
-    }
-    for (auto& [old, place, newer, sha256] : replacements) {
-        if (old.current_sha256 != sha256) TRY(copy_to_place({newer, place, upgrade_suffix}, sha256, upgrading, go_on));
-        originals.find(old.relative_path)->installed_sha256 = sha256;
-    }
-    TRY(originals.save());
+    TRY(originals.put_in(root, newer, go_on));
     return change_game_settings(*TRY(store.lock()), game.id, [](GameEnhancerSettings& settings) {
         settings.dlss_upgraded_version = fmt::format("Streamline v{} / NGX 310.9.16", streamline_version);
         settings.upgraded_at = now_unix_ms();
