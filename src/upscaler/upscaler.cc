@@ -100,7 +100,7 @@ Result<Status> Upscaler::start_session(Target target, const ForeignWindow& windo
                        .tuning = tuning};
     next.backend = TRY(hardware.read([](const Hardware& known) { return known.active_backend_label; }));
     *TRY(controls.active.lock()) = std::move(next);
-    thread->start("tolvu-upscaler", [this, target = std::move(target), window, wish](std::stop_token stop) {
+    const auto work = [this, target = std::move(target), window, wish](std::stop_token stop) {
         (void)bind_streamline(sdk_folder);                    // without it the session draws by its own means
         const auto ended =
             run_upscaler_session(desktop, overlay, controls, target, window, !wish.unlock_frame_rate, stop);
@@ -109,8 +109,10 @@ Result<Status> Upscaler::start_session(Target target, const ForeignWindow& windo
         if (ended) return (*active)->reset();
         (**active)->foreground_active = false;
         (**active)->last_error = ended.error().text;          // stays until the next start or stop
-    });
+    };
+    const bool has_begun = thread->start("tolvu-upscaler", work);
     thread.release();
+    if (!has_begun) return stop_session(), fail("Could not start GPU super-resolution.");
     return upscaler_status();
 }
 
