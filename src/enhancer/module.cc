@@ -1,6 +1,5 @@
 #include "enhancer/module.h"
 #include "base/cursor.h"
-#include "base/digest.h"
 #include "files/guards.h"
 
 namespace enhancer {

@@ -22,6 +22,7 @@ constexpr std::size_t most_archive_entries = 400, most_folder_entries = 500;
 constexpr auto& manifest_file = store::pack_manifest;
 constexpr const char* unwritable = "Could not stage experimental pack file.";
 
+struct PackPart { PackRole role; const char* label; };
 struct Known { std::string_view name; PackPart part; };
 constexpr PackPart proxy = {optiscaler_proxy, "OptiScaler / RenoDX DirectX Hook Proxy"},
                    companion = {companion_upscaler, "Companion Super-Resolution / Frame-Gen DLL"},
@@ -36,6 +37,17 @@ constexpr Known known[] = {
     {"nvngx.ini", configuration}, {"dlss5.ini", configuration}, {"reshade.ini", configuration},
     {"optiscaler.ini", configuration},
 };
+
+std::optional<PackPart> classify_pack_file(std::string_view name) {
+    const auto is_allowed = [](char c) { return is_letter(c) || is_digit(c) || c == '-' || c == '.' || c == '_'; };
+    if (name.empty() || name.size() > 64 || name.contains("..") || !std::ranges::all_of(name, is_allowed))
+        return std::nullopt;
+    const std::string lower = ascii_lower(name);
+    if (const auto found = std::ranges::find(known, lower, &Known::name); found != std::end(known)) return found->part;
+    if (lower.ends_with(".addon") || lower.ends_with(".addon64"))
+        return PackPart{renodx_addon, "RenoDX / ReShade 64-bit Neural & HDR Add-on"};
+    return std::nullopt;
+}
 
 std::uint64_t largest(PackRole role) { return role == config_ini ? largest_ini : largest_module; }
 
@@ -177,17 +189,6 @@ PackStatus status_of(std::string source, std::vector<PackFile> files) {
     return status;
 }
 
-}
-
-std::optional<PackPart> classify_pack_file(std::string_view name) {
-    const auto is_allowed = [](char c) { return is_letter(c) || is_digit(c) || c == '-' || c == '.' || c == '_'; };
-    if (name.empty() || name.size() > 64 || name.contains("..") || !std::ranges::all_of(name, is_allowed))
-        return std::nullopt;
-    const std::string lower = ascii_lower(name);
-    if (const auto found = std::ranges::find(known, lower, &Known::name); found != std::end(known)) return found->part;
-    if (lower.ends_with(".addon") || lower.ends_with(".addon64"))
-        return PackPart{renodx_addon, "RenoDX / ReShade 64-bit Neural & HDR Add-on"};
-    return std::nullopt;
 }
 
 PackStatus load_pack_status(const Path& folder) {

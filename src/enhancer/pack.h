@@ -5,9 +5,6 @@
 // What the player brings from outside to be put into games: one pack for all of them, kept in a folder of its own.
 namespace enhancer {
 
-struct PackPart { PackRole role; const char* label; };
-std::optional<PackPart> classify_pack_file(std::string_view name);
-
 // The empty status unless every file is still as it came.
 PackStatus load_pack_status(const files::Path& folder);
 

@@ -4,12 +4,10 @@
 // How the pack in a game draws.
 namespace enhancer {
 
-inline constexpr const char* tuning_file = "dlss5.ini";
 Tuning normalize_tuning(Tuning tuning);                       // what is out of range, or unknown
-std::string tuning_text(const Tuning& tuning);                // as it stands in the file
 
-// Writes it beside the game's program, as long as there is a pack in the game. What lay there is kept with its other
-// originals.
+// Writes a normalized one beside the game's program, as long as there is a pack in the game. What lay there is kept
+// with its other originals.
 Result<> write_tuning(const Subject& game, const Tuning& tuning, const files::GoOn& go_on);
 
 }

@@ -47,7 +47,6 @@ private:
     int first_row_is_upper = 1;                               // of the pictures
     GLXContext context = nullptr;
     std::optional<Painter> painter;
-    Colormap colours = 0;
     ::Window window = 0, frame = 0;                           // ours, and what the window manager put around the game's
     Rectangle place;                                          // of our window
     Pixmap pixmap = 0;
@@ -87,10 +86,9 @@ void X11Redrawing::choose_configurations(int depth) {
 
 void X11Redrawing::make_window() {
     const Freed<XVisualInfo> visual(glXGetVisualFromFBConfig(x, of_window));
-    colours = XCreateColormap(x, root, visual->visual, AllocNone);
     XSetWindowAttributes attributes = {};
     attributes.override_redirect = True;
-    attributes.colormap = colours;
+    attributes.colormap = XCreateColormap(x, root, visual->visual, AllocNone);
     attributes.event_mask = ExposureMask;                     // what lay over it went: that part is to be drawn again
     window = XCreateWindow(x, root, 0, 0, 16, 16, 0, visual->depth, InputOutput, visual->visual,
                            CWOverrideRedirect | CWColormap | CWBorderPixel | CWEventMask, &attributes);

@@ -1,7 +1,6 @@
 #include "community/session.h"
 #include "launch/state.h"
-#include "library/document.h"
-#include "library/game_folder.h"
+#include "launch/tracking.h"
 #include "preferences/online.h"
 #include "upscaler/automatic.h"
 #include "web_gaming/settings.h"
@@ -16,13 +15,12 @@ using std::optional, std::string;
 using Byte = optional<std::uint8_t>;
 using overlay::Overlay;
 
-constexpr const char* not_running = "That game or browser session is not currently running.";
+constexpr const char* offline =
+    "Enable online features in Settings before downloading the verified NVIDIA Streamline SDK.";
 
 Result<> check_signed_in(const Core& core) {
     return community::live_caller(core) ? Result<>() : fail("Sign in to use your overlay controls.");
 }
-constexpr const char* offline =
-    "Enable online features in Settings before downloading the verified NVIDIA Streamline SDK.";
 
 // ---- in the overlay
 
@@ -127,12 +125,11 @@ Result<string> choose_running_game(const Core& core) {
 
 // A game that was started outside the launcher is known by its folder.
 Result<Target> find_running(const Core& core, platform::Desktop& desktop, const string& game) {
-    if (const auto tracked = core.launch->games.find(game); tracked != core.launch->games.end())
-        return target_of(core, game, tracked->second.process.id());
+    if (const auto* tracked = launch::running_game(core, game)) return target_of(core, game, tracked->process.id());
     Target target = target_of(core, game, {});
     const auto window = target.folder ? find_window(desktop, target) : std::nullopt;
     const auto program = window ? platform::find_program(window->pid) : std::nullopt;
-    if (!program) return fail(not_running);
+    if (!program) return fail("That game or browser session is not currently running.");
     target.program = *program;
     return target;
 }
