@@ -84,7 +84,7 @@ Result<Archive> open_workshop_archive(const PackRequest& request, const json::Va
 
 }
 
-constinit const json::Record Manifest::table = {"struct Manifest", json::lenient, {
+constinit const json::Record Manifest::table = {"Manifest", json::lenient, {
     json::required("listingId", &Manifest::listing_id),
     json::required("format", &Manifest::format),
     json::required("projectId", &Manifest::project_id),

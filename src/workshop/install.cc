@@ -15,7 +15,7 @@ struct ListingAnswer {
     std::optional<Manifest> current;
     static const json::Record table;
 };
-constinit const json::Record ListingAnswer::table = {"struct Subscription", json::lenient, {
+constinit const json::Record ListingAnswer::table = {"Subscription", json::lenient, {
     json::required("listingId", &ListingAnswer::listing_id),
     json::required("storefrontPublicationId", &ListingAnswer::storefront_publication_id),
     json::required("current", &ListingAnswer::current)}};

@@ -22,13 +22,12 @@ constinit const json::Record LoadOrder::table = {"LoadOrder", json::strict, {
     required("pending", &LoadOrder::pending),
     required("revision", &LoadOrder::revision)}};
 
-constinit const json::Record Move::table = {"struct variant OrderChange::Move", json::strict, {
+constinit const json::Record Move::table = {"OrderChange::Move", json::strict, {
     required("listingId", &Move::listing_id),
     required("direction", &Move::direction)}};
-constinit const json::Record UndoMove::table = {"struct variant OrderChange::Undo", json::lenient, {}};
-constinit const json::Choice OrderChange::table = {
-    "internally tagged enum OrderChange", "operation", "", {"move", "undo"}};
-constinit const json::Record OrderUpdate::table = {"struct Update", json::strict, {
+constinit const json::Record UndoMove::table = {"OrderChange::Undo", json::lenient, {}};
+constinit const json::Choice OrderChange::table = {"OrderChange", "operation", "", {"move", "undo"}};
+constinit const json::Record OrderUpdate::table = {"Update", json::strict, {
     required("revision", &OrderUpdate::revision),
     required("change", &OrderUpdate::change)}};
 

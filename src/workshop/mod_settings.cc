@@ -8,7 +8,7 @@
 
 namespace workshop {
 
-constinit const json::Record Undo::table = {"struct Undo", json::strict, {
+constinit const json::Record Undo::table = {"Undo", json::strict, {
     json::required("before", &Undo::before),
     json::required("after", &Undo::after)}};
 

@@ -13,7 +13,7 @@ struct Total {
     std::uint64_t seconds = 0, last_updated = 0;              // Unix ms
     static const json::Record table;
 };
-constinit const json::Record Total::table = {"struct Total", json::strict, {
+constinit const json::Record Total::table = {"Total", json::strict, {
     json::required("seconds", &Total::seconds),
     json::required("lastUpdated", &Total::last_updated)}};
 using Totals = std::map<std::string, Total>;                  // by publication

@@ -10,13 +10,13 @@
 
 namespace engines::openttd {
 
-constinit const json::Record Song::table = {"struct Member", json::lenient, {
+constinit const json::Record Song::table = {"Member", json::lenient, {
     json::required("name", &Song::name),
     json::required("offset", &Song::offset),
     json::required("bytes", &Song::bytes),
     json::required("sha256", &Song::sha256)}};
 
-constinit const json::Record MusicRelease::table = {"struct Pack", json::lenient, {
+constinit const json::Record MusicRelease::table = {"Pack", json::lenient, {
     json::required("url", &MusicRelease::url),
     json::required("archiveBytes", &MusicRelease::archive_bytes),
     json::required("archiveSha256", &MusicRelease::archive_sha256),
