@@ -90,7 +90,7 @@ Operation::Operation(Store& store, Core& core, std::string id, std::stop_token e
 
 Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game, std::stop_token ending,
                                                     Takes takes) {
-    auto core = TRY(store.lock());
+    auto core = TRY(lock_after_brief_work(store, game, ending));
     TRY(ensure_game_not_busy(*core, game));
     return std::make_unique<Operation>(store, *core, std::move(game), std::move(ending), takes);
 }

@@ -32,7 +32,7 @@ class Operation {
 public:
     enum class Takes : std::uint8_t { time, a_moment };       // a file goes live in a moment; copying takes time
     Operation(Store& store, Core& core, std::string game, std::stop_token ending = {}, Takes takes = Takes::time);
-    // Takes the lock itself, and refuses while somebody is busy with the game.
+    // Takes the lock itself, after brief work, and refuses while somebody is busy with the game.
     static Result<std::unique_ptr<Operation>> begin(Store& store, std::string game, std::stop_token ending = {},
                                                     Takes takes = Takes::time);
     Operation(const Operation&) = delete;

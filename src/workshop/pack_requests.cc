@@ -10,13 +10,13 @@ namespace workshop {
 namespace {
 
 Result<WorkshopGame> look_at_game(Store& store, bool for_download) {
-    const auto core = TRY(store.lock());
+    const auto core = TRY(storage::lock_after_brief_work(store, game_id));
     if (for_download) TRY(ensure_downloads_allowed(*core));
     return resolve_workshop_game(*core);
 }
 
 Result<> make_mods_folder(Store& store, const WorkshopGame& expected) {
-    const auto core = TRY(store.lock());
+    const auto core = TRY(storage::lock_after_brief_work(store, game_id));
     TRY(ensure_same_game(*core, expected));
     if (same_installation(TRY(resolve_workshop_game(*core, true)), expected)) return {};
     return fail("The Zelda 64 installation changed. Reopen the Workshop listing.");

@@ -62,7 +62,7 @@ std::expected<WorkshopGame, Status> game_of(const Core& core, const Subscription
 Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, Reports& reports, std::stop_token stop,
                 const DueSubscription& due) {
     const std::string& listing_id = due.listing_id;
-    auto game = game_of(*TRY(store.lock()), due.subscription);
+    auto game = game_of(*TRY(storage::lock_after_brief_work(store, game_id)), due.subscription);
     if (!game) return record_check(state, listing_id, game.error());
     const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
     auto plan = fetch_current_publication(client, listing_id);

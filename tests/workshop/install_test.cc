@@ -1,7 +1,7 @@
 #include "sails.h"
 #include "downloads/queue.h"
 #include "files/guards.h"
-#include "storage/busy.h"
+#include "support/brief_work.h"
 #include "support/killed.h"
 #include "support/soon.h"
 #include "workshop/download.h"
@@ -215,6 +215,24 @@ TEST_CASE("a pack's download makes way for an install of the game, which copies 
     home.service.unscript("GET " + home.address(pack));
     CHECK(home.install(pack) == json::compact(pack));
     CHECK(home.service.asked("GET " + home.address(pack)).back().header("range").starts_with("bytes="));
+}
+
+TEST_CASE("a pack that comes or leaves waits for a mod that goes live") {
+    Home home;
+    const Pack pack = home.publish(1, Sails::archive("striped"));
+    {
+        const BriefWork mod(home.store, "zelda64");
+        CHECK(home.install(pack) == json::compact(pack));
+    }
+    const Pack next = home.publish(2, Sails::archive("plain"));
+    {
+        const ClocksAhead later(std::chrono::minutes(31));
+        const BriefWork mod(home.store, "zelda64");
+        REQUIRE(home.look());
+    }
+    CHECK(home.subscription().current == next);
+    const BriefWork mod(home.store, "zelda64");
+    CHECK(home.unsubscribe() == R"("removed")");
 }
 
 TEST_CASE("packs go where the game goes, in the version with which the player stays") {

@@ -1,12 +1,13 @@
-#include "support/soon.h"
 #include "workshop/load_order.h"
 #include "base/digest.h"
 #include "json/read.h"
 #include "library/launch_target.h"
+#include "support/brief_work.h"
 #include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/running.h"
+#include "support/soon.h"
 #include "workshop/pack_slot.h"
 #include "workshop/playtime.h"
 #include <doctest/doctest.h>
@@ -144,6 +145,7 @@ TEST_CASE("while the game runs, its order can be read but not changed") {
     CHECK(text_in(player.settings) == before);
     game.stop();
     REQUIRE(soon([&] { return game.has_ended(); }));
+    const BriefWork mod(player.store, "zelda64");             // is no reason to refuse
     CHECK(player.move(3, "higher"));
 }
 

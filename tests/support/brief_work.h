@@ -1,0 +1,16 @@
+#pragma once
+#include "storage/busy.h"
+#include <thread>
+
+// Somebody's work on a game that is over in a moment, such as a mod that goes live.
+class BriefWork {
+public:
+    BriefWork(Store& store, std::string game)
+        : work(std::make_unique<storage::Operation>(store, **store.lock(), std::move(game), std::stop_token(),
+                                                    storage::Operation::Takes::a_moment)),
+          end([this] { std::this_thread::sleep_for(std::chrono::milliseconds(100)), work.reset(); }) {}
+
+private:
+    std::unique_ptr<storage::Operation> work;
+    std::jthread end;
+};
