@@ -251,12 +251,9 @@ void send_after_play(Store& store, net::Client& client, const std::shared_ptr<Sy
 // does with his, may take longer than a start can wait.
 std::optional<CloudSavesLock::Locked> wait_for_turn(Store& store, CloudSavesLock& lock, Deadline deadline,
                                                     std::stop_token stop) {
-    const auto is_ready = [&] {
-        const auto core = store.lock();
-        return core && community::live_caller(**core) && !storage::is_briefly_busy(**core, freedoom_phase_1.game);
-    };
+    const auto is_signed_in = [](const Core& core) { return community::live_caller(core).has_value(); };
     for (Bell bell;;) {
-        if (is_ready())
+        if (store.read(is_signed_in).value_or(false))
             if (auto turn = lock.try_lock()) return turn;
         if (steady_now() >= deadline || !bell.wait(stop, 20ms)) return std::nullopt;
     }
@@ -377,15 +374,19 @@ void automatic_sync_loop(Store& store, net::Client& client, CloudSavesLock& lock
         return core && storage::ensure_game_not_played(**core, freedoom_phase_1.game);
     };
     take_up_session(store);
-    std::shared_ptr<SyncSession> last;
+    std::shared_ptr<SyncSession> last;                        // that was looked after when its game had ended
     for (Bell bell; bell.wait(stop, 1s);) {
         const auto turn = lock.try_lock();
         if (!turn) continue;
-        if (const auto session = running_session()) send_during_play(store, client, *session);
-        else if (const auto finished = finished_session(store); finished && is_at_rest()) {
-            const bool has_just_ended = std::exchange(last, finished) != finished;
-            if (has_just_ended || steady_now() >= finished->next_check) send_after_play(store, client, finished, 35s);
+        if (const auto session = running_session()) {
+            send_during_play(store, client, *session);
+            continue;
         }
+        const auto finished = finished_session(store);
+        const bool is_due = finished && (finished != last || steady_now() >= finished->next_check);
+        if (!is_due || !is_at_rest()) continue;
+        last = finished;
+        send_after_play(store, client, finished, 35s);
     }
 }
 
