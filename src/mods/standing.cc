@@ -48,14 +48,13 @@ Looks look_at_mods(Store& store, const Reviewed& reviewed, const Registry& regis
     Looks looks;
     for (const Mod& mod : reviewed_source_mods(reviewed).value_or(std::vector<Mod>())) {
         if (!registry.entries.contains(mod.id)) continue;
-        const auto core = store.lock();
-        if (!core) break;
-        const auto install = find_managed_install(**core, mod.game_id);
-        if (!install) continue;
-        looks.push_back(files::look_of(install->mods));
-        looks.push_back(files::look_of(workshop::pack_file(install->mods, uuid_of(mod.id), "nrm")));
+        const auto install = store.read([&](const Core& core) { return find_managed_install(core, mod.game_id); });
+        if (!install || !*install) continue;
+        const Path& mods = (*install)->mods;
+        looks.push_back(files::look_of(mods));
+        looks.push_back(files::look_of(workshop::pack_file(mods, uuid_of(mod.id), "nrm")));
         if (const auto policy = mod.managed_native ? load_native_policy(reviewed) : fail(""))
-            looks.push_back(files::look_of(install->mods / policy->library.path));
+            looks.push_back(files::look_of(mods / policy->library.path));
     }
     return looks;
 }
