@@ -65,7 +65,18 @@ test('who pressed reads there why a backup failed, not in a message too', async 
     await rejects(() => backup, /No room/);
     deepEqual(told.value, []);
 
-    await hear([{...work, began: 3}]);                        // begun before the page came back
-    await hear([{...work, began: 3, state: 'failed', message: 'No room.'}]);
+    const ended = backUp('custom-boats')();
+    await hear([{...work, began: 3}]);
+    await hear([{...work, began: 3, state: 'cancelled', message: 'The game backup was interrupted.'}]);
+    endBackup(new Response('"The game backup was interrupted."', {status: 400}));
+    await ended;                                              // the player knows: he pressed "Cancel"
+    const refused = backUp('custom-boats')();                 // before it began
+    await hear(works);
+    endBackup(new Response('"Busy."', {status: 400}));
+    await rejects(() => refused, /Busy/);
+    deepEqual(told.value, []);
+
+    await hear([{...work, began: 4}]);                        // begun before the page came back
+    await hear([{...work, began: 4, state: 'failed', message: 'No room.'}]);
     equal(told.value.length, 1);
 });

@@ -7,7 +7,7 @@
 #include "enhancer/work.h"
 #include "library/document.h"
 #include "preferences/online.h"
-#include "storage/busy.h"
+#include "storage/game_work.h"
 
 namespace enhancer {
 namespace {
@@ -64,22 +64,30 @@ Result<ScanReport> when_idle(Store& store, WorkLock& work, Sdk& sdk, std::stop_t
     return report_on(store, subject, operation->stop);
 }
 
-// The libraries may have to be fetched first, which takes its time.
-Result<ScanReport> upgrade(Store& store, WorkLock& work, Sdk& sdk, std::stop_token ending, string game) {
-    const auto operation = TRY(Operation::begin(store, game, std::move(ending)));
+Result<ScanReport> bring_newer(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, const string& game) {
     TRY(find_subject(*TRY(store.lock()), sdk, game));
     if (!read_streamline_receipt(sdk.folder())) {
         TRY(ensure_online(store, "Enable online features in Settings once so Tolvu can download and SHA-256-verify "
                                  "NVIDIA Streamline SDK v2.14.16."));
-        TRY(sdk.ensure(operation->stop));
+        TRY(sdk.ensure(stop));
     }
     auto core = TRY(store.lock());
     TRY(storage::ensure_game_not_played(*core, game));
     const Subject subject = TRY(find_subject(*core, sdk, game));
     core.release();
     const auto working = TRY(work.lock());
-    TRY(apply_dlss_upgrade(store, subject, files::until(operation->stop)));
-    return report_on(store, subject, operation->stop);
+    TRY(apply_dlss_upgrade(store, subject, files::until(stop)));
+    return report_on(store, subject, stop);
+}
+
+// The libraries may have to be fetched first, which takes its time.
+Result<ScanReport> upgrade(shell::Shell& shell, Store& store, WorkLock& work, Sdk& sdk, std::stop_token ending,
+                           string game) {
+    const auto told = TRY(storage::GameWork::begin(store, shell, storage::WorkKind::libraries, game, std::move(ending)));
+    auto report = bring_newer(store, work, sdk, told->progress().cancel.get_token(), game);
+    TRY(told->end(report ? Result<string>("Newer libraries draw the game's picture.")
+                         : std::unexpected(report.error())));
+    return report;
 }
 
 Result<optional<ScanReport>> bring_pack(shell::Shell& shell, Store& store, WorkLock& work, Sdk& sdk,

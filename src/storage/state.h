@@ -7,7 +7,7 @@
 namespace storage {
 
 // Long work for a game, whose player waits for it.
-enum class WorkKind : std::uint8_t { backup, restore, move, preparation, testing };
+enum class WorkKind : std::uint8_t { backup, restore, move, preparation, testing, libraries };
 enum class WorkState : std::uint8_t { running, complete, cancelled, failed };
 
 // How far such work is. Whoever does it and whoever asks share this.
@@ -40,6 +40,6 @@ struct State {
 
 template <>
 inline constexpr json::Spelling json::names<storage::WorkKind>[] = {
-    "backup", "restore", "move", "preparation", "testing"};
+    "backup", "restore", "move", "preparation", "testing", "libraries"};
 template <>
 inline constexpr json::Spelling json::names<storage::WorkState>[] = {"running", "complete", "cancelled", "failed"};

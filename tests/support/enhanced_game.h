@@ -7,6 +7,7 @@
 #include "library/document.h"
 #include "library/launch_target.h"
 #include "store/state_files.h"
+#include "support/desktop.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include <map>
@@ -55,8 +56,10 @@ struct EnhancedGame : Profile {
                                  {"nvngx_dlss.dll", x64_library("new resolution")}};
     LaidSdk laid_sdk{sdk};
     enhancer::WorkLock work{Rank::feature, "Library busy."};
+    Desktop desktop;
 
     EnhancedGame() {
+        states.add(*desktop.shell);
         states.add<enhancer::Sdk>(laid_sdk);
         states.add(work);
         lay(root, original);

@@ -466,7 +466,7 @@ export interface StorageLocation {
     recordedBytes: number;
 }
 
-export type WorkKind = 'backup' | 'restore' | 'move' | 'preparation' | 'testing';
+export type WorkKind = 'backup' | 'restore' | 'move' | 'preparation' | 'testing' | 'libraries';
 
 /// Long work for a game: how far it is, in bytes, or how it ended.
 export interface GameWork {

@@ -49,6 +49,7 @@ function tellOfNotice(notice: Notice, news: Notice[]) {
 const placeOfEnd: Partial<Record<GameWork['kind'], (work: GameWork) => string>> = {
     move: work => `${pageOf(work)}/files`,
     preparation: pageOf,
+    libraries: work => `${pageOf(work)}/launch`,
 };
 
 function tellOfWork(work: GameWork) {

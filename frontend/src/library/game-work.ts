@@ -31,7 +31,7 @@ export function followWork() {
 
 const doing: Record<WorkKind, string> = {
     backup: 'Backing up', restore: 'Restoring', move: 'Moving', preparation: 'Preparing the data of',
-    testing: 'Installing Testing of',
+    testing: 'Installing Testing of', libraries: 'Bringing newer libraries for',
 };
 /// Such as "Backing up Paper Boats".
 export const nameOf = ({kind, gameId}: GameWork) => `${doing[kind]} ${gameOf(gameId).title}`;
@@ -48,8 +48,12 @@ export function shareDone(some: {done: number; total: number}[]): number | undef
     return total ? Math.min(1, some.reduce((sum, {done}) => sum + done, 0) / total) : undefined;
 }
 
+const beginnings: Partial<Record<WorkKind, string>> = {
+    preparation: 'reading your disc image', libraries: 'up to 310 MB may have to come first',
+};
+
 export function standing({kind, gameId, done, total}: GameWork): string {
-    if (!total) return kind === 'preparation' ? 'reading your disc image' : 'looking at its files';
+    if (!total) return beginnings[kind] ?? 'looking at its files';
     if (kind !== 'testing' || done < total) return `${size(done)} of ${size(total)}`;
     return runningOf.value.has(gameId) ? 'it takes its place when you stop playing' : 'being put in place';
 }
@@ -62,17 +66,30 @@ export const stop = ({kind, gameId, operation}: GameWork) =>
 const awaited = new Set<WorkKind>();
 export const isAwaited = ({kind}: GameWork) => awaited.has(kind);
 
-const begin = (kind: WorkKind, act: () => Promise<unknown>) => async () => {
+/// The latest of a kind: of one game, or of any.
+const latest = (kind: WorkKind, gameId?: string) => (works.peek() ?? [])
+    .filter(work => work.kind === kind && (!gameId || work.gameId === gameId)).sort((a, b) => b.began - a.began)[0];
+
+/// What the player ends himself is no refusal.
+const begin = (kind: WorkKind, act: () => Promise<unknown>, gameId?: string) => async () => {
+    const before = latest(kind, gameId);
     awaited.add(kind);
     try {
         await act();
+    } catch (refusal) {
+        await lookAtWork();
+        const ended = latest(kind, gameId);
+        if (ended?.state !== 'cancelled' || ended.began === before?.began) throw refusal;
     } finally {
         await lookAtWork();
         awaited.delete(kind);
     }
 };
 
-export const backUp = (gameId: string) => begin('backup', () => invoke('back_up_game_files', {gameId}));
-export const backUpPortable = (gameId: string) => begin('backup', () => invoke('back_up_portable_game', {gameId}));
+export const backUp = (gameId: string) => begin('backup', () => invoke('back_up_game_files', {gameId}), gameId);
+export const backUpPortable = (gameId: string) =>
+    begin('backup', () => invoke('back_up_portable_game', {gameId}), gameId);
 export const restore = begin('restore', () => invoke('restore_game_files'));
 export const installTesting = begin('testing', () => invoke('change_openttd_channel', {action: 'install-testing'}));
+export const upgrade = (gameId: string) =>
+    begin('libraries', () => invoke('exe_rtx_apply_dlss_upgrade', {gameId}), gameId);

@@ -4,28 +4,15 @@ import {Button} from './button';
 import {Progress} from './controls';
 import './game-work.css';
 
-interface Props {
-    label: string;
-    share?: number;
-    standing: string;
-    /// Nothing once it cannot be stopped.
-    cancel?: () => Promise<unknown>;
-}
-
 /// How far something long is, and the way to end it.
-export const Ongoing = ({label, share, standing, cancel}: Props) => (
+export const WorkProgress = ({work}: {work: GameWork}) => (
     <div class="work">
         <div class="job-progress">
-            <Progress label={label} share={share} />
-            <small>{standing}</small>
+            <Progress label={nameOf(work)} share={shareDone([work])} />
+            <small>{nameOf(work)}: {standing(work)}</small>
         </div>
-        {cancel && <Button act={cancel}>Cancel</Button>}
+        {work.canCancel && <Button act={() => stop(work)}>Cancel</Button>}
     </div>
-);
-
-export const WorkProgress = ({work}: {work: GameWork}) => (
-    <Ongoing label={nameOf(work)} share={shareDone([work])} standing={`${nameOf(work)}: ${standing(work)}`}
-        cancel={work.canCancel ? () => stop(work) : undefined} />
 );
 
 export const WorkList = ({works}: {works: GameWork[]}) =>

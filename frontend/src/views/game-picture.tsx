@@ -6,15 +6,14 @@ import type {PackTuning, PictureReport} from '../core/records';
 import {path} from '../core/route';
 import {webGaming} from '../core/state';
 import {count, joined} from '../core/words';
+import {lastWork, upgrade} from '../library/game-work';
 import type {Game} from '../library/games';
-import {
-    cancelUpgrade, savePicture, saveTuning, upgrade, upgrading, type PictureChange,
-} from '../library/pictures';
+import {savePicture, saveTuning, type PictureChange} from '../library/pictures';
 import {Button} from '../parts/button';
 import {Percentage, Row, Select, Setting, Switch} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
-import {Ongoing} from '../parts/game-work';
+import {WorkProgress} from '../parts/game-work';
 
 interface Props {
     gameId: string;
@@ -66,8 +65,8 @@ function DrawnAnew({gameId, report}: Props) {
 /// Newer libraries in the place of the game's own, unless something speaks against it. They may have to be fetched
 /// first.
 function Upgrade({against, ...props}: Props & {against: string}) {
-    const {gameId, report} = props, isGoing = upgrading.value.includes(gameId);
-    const {upgradableCount, backupPresent, streamlineSdkReady} = report.value;
+    const {gameId, report} = props, work = lastWork(gameId, 'libraries'), isGoing = work?.state === 'running';
+    const {upgradableCount, backupPresent} = report.value;
     const version = report.value.settings.dlssUpgradedVersion;
     const news = 'NVIDIA’s RTX cards draw a better picture with them. The game’s own ones are kept.';
     return (
@@ -82,14 +81,11 @@ function Upgrade({against, ...props}: Props & {against: string}) {
                         </Button>
                     )}
                     {!against && upgradableCount > 0 && (
-                        <Button icon="downloads" act={() => upgrade(gameId)} disabled={isGoing}>Put them in</Button>
+                        <Button icon="downloads" act={upgrade(gameId)} disabled={isGoing}>Put them in</Button>
                     )}
                 </span>
             </Row>
-            {isGoing && (
-                <Ongoing label="Newer libraries" cancel={() => cancelUpgrade(gameId)}
-                    standing={streamlineSdkReady ? 'Replacing them…' : 'Fetching them, up to 310 MB…'} />
-            )}
+            {isGoing && <WorkProgress work={work} />}
         </>
     );
 }
@@ -204,7 +200,7 @@ export function OwnFilesFirst({gameId}: {gameId: string}) {
 export function GamePicture({game}: {game: Game}) {
     const {id: gameId, entry} = game, section = useRef<HTMLElement>(null);
     const {answer, refusal, look} =
-        useAnswer(() => invoke('exe_rtx_inspect', {gameId}), [entry, upgrading.value.includes(gameId)]);
+        useAnswer(() => invoke('exe_rtx_inspect', {gameId}), [entry, lastWork(gameId, 'libraries')?.state]);
     const isWanted = path.value.endsWith('/launch/picture'), isThere = !!answer.value;
     useEffect(() => void (isWanted && isThere && section.current!.scrollIntoView()), [isWanted, isThere]);
     const props = {gameId, report: answer as Signal<PictureReport>, look};
