@@ -2,6 +2,7 @@
 #include "platform/processes.h"
 #include "support/enhanced_game.h"
 #include "support/player.h"
+#include "support/soon.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -69,6 +70,7 @@ TEST_CASE("while a program works in a game's folder, none of its files change") 
         CHECK(game(command) == refusal);
         CHECK(game.now() == before);
         process.stop();
+        REQUIRE(soon([&] { return process.has_ended(); }));
     };
     refuse("exe_rtx_apply_dlss_upgrade",
            "! Game DLL is currently locked by another process. Close the game before upgrading DLSS.");
