@@ -3,6 +3,7 @@
 //
 //   ninja -C build library-benchmarks && xvfb-run build/library-benchmarks
 #include "../processor.h"
+#include "../scrolling.h"
 #include "app/load.h"
 #include "app/run.h"
 #include "base/digest.h"
@@ -137,22 +138,9 @@ constexpr char open_collections[] = R"js(
     await painted();
     return `${text.toFixed(0)} ms, with its pictures ${(performance.now() - start).toFixed(0)}`;)js";
 
-constexpr char scroll[] = R"js(
+constexpr char open_library[] = R"js(
     location.hash = '#/';
-    await rest(2000);
-    const list = document.querySelector('.scroller'), rates = [];
-    for (const step of [12, 60, 400]) {
-        let frames = 0;
-        list.scrollTop = 0;
-        const start = performance.now();
-        while (performance.now() - start < 2000) {
-            await frame();
-            list.scrollTop += step;
-            ++frames;
-        }
-        rates.push((frames * 1000 / (performance.now() - start)).toFixed(0));
-    }
-    return rates.join(', ');)js";
+    await rest(2000);)js";
 
 // With a shelf for each collection above the games.
 constexpr char empty_search[] = R"js(
@@ -185,7 +173,7 @@ constexpr char play[] = R"js(
 gboolean measure(gpointer) {
     WebKitWebView* page = find_view(shell::main_window.title);
     if (!page || webkit_web_view_is_loading(page)) return G_SOURCE_CONTINUE;
-    const auto run = [&](const char* script) { return run_script(page, std::string(helpers) + script); };
+    const auto run = [&](const std::string& script) { return run_script(page, helpers + script); };
     const auto print = [](const char* what, const std::string& figures) {
         fmt::print("{:<42}{}\n", what, figures);
         std::fflush(stdout);
@@ -196,7 +184,7 @@ gboolean measure(gpointer) {
     print("Until a star shows, ms (40)", run(star));
     print("Until a note is saved, ms (60)", run(note));
     print("Until \"Collections\" shows (120 ms)", run(open_collections));
-    print("Frames a second in scrolling (55)", run(scroll));
+    print("Frames a second in scrolling (55)", run(std::string(open_library) + scroll));
     print("Until a search is emptied, ms", run(empty_search));
     if (const auto refusal = run(play); !refusal.empty()) print("The game does not start:", refusal);
     wait(65);                                                 // from then on the minutes are shown

@@ -2,6 +2,7 @@
 // second at three speeds of scrolling, and how long a search takes until its result is painted. Needs a screen:
 //
 //   ninja -C build page-benchmarks && xvfb-run build/page-benchmarks build/frontend
+#include "../scrolling.h"
 #include "shell/configuration.h"
 #include "shell_gtk/view.h"
 #include "support/folder.h"
@@ -38,21 +39,6 @@ constexpr char plain[] = R"(<!doctype html><style>
     </style><div class="scroller"></div><script>
     document.querySelector('div').innerHTML = Array.from({length: 6400}, (_, at) => `<p>Line ${at} of a plain page</p>`).join('');
     </script>)";
-
-constexpr char scroll[] = R"js(
-    const list = document.querySelector('.scroller'), rates = [];
-    for (const step of [12, 60, 400]) {
-        let frames = 0;
-        list.scrollTop = 0;
-        const start = performance.now();
-        while (performance.now() - start < 2000) {
-            await new Promise(requestAnimationFrame);
-            list.scrollTop += step;
-            ++frames;
-        }
-        rates.push(frames * 1000 / (performance.now() - start));
-    }
-    return rates.join(' ');)js";
 
 constexpr char search[] = R"js(
     const field = document.querySelector('.search input'), times = [];
