@@ -1,24 +1,20 @@
 #include "app/commands.h"
 #include <algorithm>
 
-// One table for each feature.
-#define TABLES(each) \
-    each(achievement_commands) each(backup_commands) each(capture_commands) each(chart_commands) \
-    each(community_commands) each(discovery_commands) each(download_commands) each(enhancer_commands) \
-    each(launch_commands) each(library_commands) each(media_commands) each(mod_commands) each(notification_commands) \
-    each(openmw_commands) each(openttd_commands) each(overlay_commands) each(play_commands) each(preferences_commands) \
-    each(release_commands) each(saves_commands) each(snapshot_commands) each(storage_commands) each(tray_commands) \
-    each(upcoming_commands) each(upload_commands) each(upscaler_commands) each(web_gaming_commands) \
-    each(website_commands) each(window_commands) each(workshop_commands)
+// One for each feature. The same list declares them and fills `all_commands`.
+#define TABLES \
+    achievement_commands, backup_commands, capture_commands, chart_commands, community_commands, discovery_commands, \
+    download_commands, enhancer_commands, launch_commands, library_commands, media_commands, mod_commands, \
+    notification_commands, openmw_commands, openttd_commands, overlay_commands, play_commands, preferences_commands, \
+    release_commands, saves_commands, snapshot_commands, storage_commands, tray_commands, upcoming_commands, \
+    upload_commands, upscaler_commands, web_gaming_commands, website_commands, window_commands, workshop_commands
 
-#define DECLARED(table) extern const std::span<const commands::Command> table;
-TABLES(DECLARED)
+extern const std::span<const commands::Command> TABLES;
 
 namespace app {
 
 std::span<const std::span<const commands::Command>> all_commands() {
-#define LISTED(table) table,
-    static const std::span<const commands::Command> tables[] = {TABLES(LISTED)};
+    static const std::span<const commands::Command> tables[] = {TABLES};
     return tables;
 }
 
