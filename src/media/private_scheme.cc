@@ -195,20 +195,26 @@ std::optional<PrivateAddress> parse_private_media_address(std::string_view addre
     return asked;
 }
 
-shell::MediaAnswer serve_private_media(Store& store, net::Client& client, const shell::MediaRequest& request) {
-    const auto asked = parse_private_media_address(request.address);
+std::expected<PrivateAddress, shell::MediaAnswer> read_private_request(const shell::MediaRequest& request) {
+    const auto refusal = [](int status) { return std::unexpected(media_error_response(status)); };
+    auto asked = parse_private_media_address(request.address);
     const auto origin = request.headers.find("origin");
-    if (!may_ask(request.window, asked)) return media_error_response(403);
-    if (origin != request.headers.end() && origin->second != shell::page_origin) return media_error_response(403);
-    if (!asked) return media_error_response(404);
+    if (!may_ask(request.window, asked)) return refusal(403);
+    if (origin != request.headers.end() && origin->second != shell::page_origin) return refusal(403);
+    if (!asked) return refusal(404);
     if (request.method == "OPTIONS") {
         auto answer = media_preflight_response();
         answer.headers.erase("access-control-max-age");
         answer.headers["cache-control"] = "no-store";
-        return answer;
+        return std::unexpected(std::move(answer));
     }
-    if (request.method != "GET" && request.method != "HEAD") return media_error_response(405);
+    if (request.method != "GET" && request.method != "HEAD") return refusal(405);
+    return std::move(*asked);
+}
 
+shell::MediaAnswer serve_private_media(Store& store, net::Client& client, const shell::MediaRequest& request) {
+    const auto asked = read_private_request(request);
+    if (!asked) return asked.error();
     auto answer = answer_from_service(store, client, *asked, request);
     return answer ? std::move(*answer) : media_error_response(answer.error());
 }

@@ -17,6 +17,9 @@ struct PrivateAddress {
 };
 std::optional<PrivateAddress> parse_private_media_address(std::string_view address);
 
+// The file that the request is for, or the answer to one that the service need not hear of.
+std::expected<PrivateAddress, shell::MediaAnswer> read_private_request(const shell::MediaRequest& request);
+
 // Asks the service with the player's session, which pages never see. Waits for the network.
 shell::MediaAnswer serve_private_media(Store& store, net::Client& client, const shell::MediaRequest& request);
 

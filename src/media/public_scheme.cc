@@ -30,6 +30,28 @@ Fetched<std::string> read_part(Service& service, const Asset& asset, const Range
     return part;
 }
 
+struct Wanted { Service& service; Asset asset; Content file; Range range; };
+
+// What the request is for, or the answer to one that wants nothing of a file.
+std::expected<Wanted, shell::MediaAnswer> read_request(State& media, const shell::MediaRequest& request) {
+    const auto refusal = [](auto... why) { return std::unexpected(media_error_response(why...)); };
+    if (request.window != shell::main_window.label) return refusal(403);
+    const auto service = media.service();
+    if (!service) return refusal(503);
+    const auto origin = request.headers.find("origin");
+    if (origin != request.headers.end() && origin->second != shell::page_origin) return refusal(403);
+
+    const std::string_view named = file_named_by(request.address);
+    auto asset = is_sha256_text(named) ? (*service)->find_reviewed_asset(named) : fail("No such file.");
+    if (!asset) return refusal(404);
+    if (request.method == "OPTIONS") return std::unexpected(media_preflight_response());
+    if (request.method != "GET" && request.method != "HEAD") return refusal(405);
+    const Content file{asset->sha256, asset->metadata.mime, asset->size_bytes};
+    const auto range = parse_media_range(request.headers, file);
+    if (!range) return refusal(416, file.size);
+    return Wanted{**service, std::move(*asset), file, *range};
+}
+
 // Where the file comes from now, noted for the pages.
 Fetched<Mode> confirm(Service& service, const Asset& asset) {
     const auto mode = service.confirm_media_transport(asset);
@@ -62,34 +84,20 @@ std::string_view file_named_by(std::string_view address) {
     return {};
 }
 
-bool needs_service(State& media, std::string_view address) {
-    const auto service = media.service();
-    const auto asset = service ? (*service)->find_reviewed_asset(file_named_by(address)) : fail("No such file.");
-    return asset && !(*service)->complete_copy_verified(*asset);
+bool needs_service(State& media, const shell::MediaRequest& request) {
+    const auto wanted = read_request(media, request);
+    return wanted && !wanted->service.complete_copy_verified(wanted->asset);
 }
 
 shell::MediaAnswer serve_public_media(State& media, const shell::MediaRequest& request) {
-    if (request.window != shell::main_window.label) return media_error_response(403);
-    const auto opened = media.service();
-    if (!opened) return media_error_response(503);
-    Service& service = **opened;
-    const auto origin = request.headers.find("origin");
-    if (origin != request.headers.end() && origin->second != shell::page_origin) return media_error_response(403);
-
-    const std::string_view named = file_named_by(request.address);
-    const auto asset = is_sha256_text(named) ? service.find_reviewed_asset(named) : fail("No such file.");
-    if (!asset) return media_error_response(404);
-    if (request.method == "OPTIONS") return media_preflight_response();
-    if (request.method != "GET" && request.method != "HEAD") return media_error_response(405);
-    const Content file{asset->sha256, asset->metadata.mime, asset->size_bytes};
-    const auto range = parse_media_range(request.headers, file);
-    if (!range) return media_error_response(416, file.size);
-
+    const auto wanted = read_request(media, request);
+    if (!wanted) return wanted.error();
+    auto& [service, asset, file, range] = *wanted;
     if (request.stop.stop_requested()) return media_error_response(503);
-    const auto mode = confirm(service, *asset);
+    const auto mode = confirm(service, asset);
     if (!mode) return media_error_response(status_for(mode.error().kind));
-    if (request.method == "HEAD") return media_response(*range, file, {});
-    return send_part(service, *asset, file, *range, *mode == Mode::network, request.stop);
+    if (request.method == "HEAD") return media_response(range, file, {});
+    return send_part(service, asset, file, range, *mode == Mode::network, request.stop);
 }
 
 }

@@ -8,8 +8,8 @@ namespace media {
 // the network.
 shell::MediaAnswer serve_public_media(State& media, const shell::MediaRequest& request);
 
-// Whether some of it is still missing on this computer.
-bool needs_service(State& media, std::string_view address);
+// Whether the answer has to wait for the service: some of the file is still missing on this computer.
+bool needs_service(State& media, const shell::MediaRequest& request);
 
 // The digest that the address may name, for telling the pages how the file was reached.
 std::string_view file_named_by(std::string_view address);

@@ -12,11 +12,12 @@ Schemes::Schemes(shell::Shell& shell, State& media, Store& store, net::Client& c
                                         : std::unexpected(service.error());
             if (status) shell.emit("project-media-state", json::compact(*status));
         };
-        at_hand.run([&, this, serve, address = asked.address] {
-            needs_service(media, address) ? from_service.run(serve) : serve();
+        at_hand.run([&, this, serve, asked] {
+            needs_service(media, asked) ? from_service.run(serve) : serve();
         });
     });
     shell.serve(std::string(shell::private_media_scheme), [&, this](auto& asked, auto answer) {
+        if (auto wanted = read_private_request(asked); !wanted) return answer(std::move(wanted.error()));
         for_player.run([&, asked, answer] { answer(serve_private_media(store, client, asked)); });
     });
 }

@@ -1,5 +1,6 @@
 #include "media/service.h"
 #include "base/clock.h"
+#include "community/session.h"
 #include "media/running_copies.h"
 #include "media/schemes.h"
 #include "preferences/document.h"
@@ -9,7 +10,9 @@
 #include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <future>
+#include <set>
 
 using support::published, support::Reply;
 using Fault = Reply::Fault;
@@ -257,7 +260,7 @@ TEST_CASE("a silent service is asked by one at a time, until it answers") {
     CHECK_FALSE(reach.is_troubled());
 }
 
-TEST_CASE("what is here shows while the service owes the rest") {
+TEST_CASE("what is here shows while the service owes the rest, and what is refused waits for nobody") {
     Player player;
     std::vector<media::Asset> files = {player.picture.asset};
     for (int i = 3; i < 9; ++i) files.push_back(published(i, "image", std::string(std::size_t(i), 'a')).asset);
@@ -277,12 +280,26 @@ TEST_CASE("what is here shows while the service owes the rest") {
     });
     media::Schemes schemes(*shell, player.state, player.store, player.client);
     std::jthread window([&] { shell->run(); });
-    for (auto& file : files)
-        ::dprintf(script[1], R"({"id":1,"scheme":"raradu-media","method":"HEAD","address":"raradu-media://localhost/%s"})" "\n",
-                  file.sha256.c_str());
-    char answer[16] = "";
-    CHECK(::read(output[0], answer, 15) == 15);
-    CHECK(std::string(answer) == R"({"id":1,"status)");
+    const auto ask = [&](int id, const char* method, const std::string& scheme, const std::string& file) {
+        ::dprintf(script[1], R"({"id":%d,"method":"%s","scheme":"%s","address":"%s://localhost/%s"})" "\n", id, method,
+                  scheme.c_str(), scheme.c_str(), file.c_str());
+    };
+    const std::string own = fmt::format("{}/{}/6f9619ff-8b86-4011-b42d-00c04fc964ff/draft/full",
+                                        community::session_tag(std::string(64, 'a')), std::string(32, 'b'));
+    for (auto& owed : std::span(files).first(files.size() - 1)) {
+        ask(0, "HEAD", "raradu-media", owed.sha256);
+        ask(0, "GET", "raradu-private", own);
+    }
+    ask(1, "HEAD", "raradu-media", player.film.asset.sha256);
+    ask(2, "OPTIONS", "raradu-media", files[0].sha256);
+    ask(3, "OPTIONS", "raradu-private", own);
+    std::set<char> answered;
+    while (answered.size() < 3) {
+        std::string line;
+        for (char next; ::read(output[0], &next, 1) == 1 && next != '\n';) line += next;
+        if (line.starts_with(R"({"id":)")) answered.insert(line[6]);
+    }
+    CHECK(answered == std::set{'1', '2', '3'});
     end.set_value();
     shell->quit();
 }
