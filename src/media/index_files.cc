@@ -50,11 +50,11 @@ Result<> Draft::open() {
 IndexFiles::IndexFiles(const Path& folder) : latest(folder / rule.name) {}
 
 Index IndexFiles::read() const {
-    Index index;
-    for (const Path& file : {latest, draft_of(latest)})
-        if (const auto text = files::read_whole(file, rule.limit); text && index.documents.empty())
-            index = read_cache_index(*text);
-    return index;
+    const auto index_in = [](const Path& file) {
+        return read_cache_index(files::read_whole(file, rule.limit).value_or(""));
+    };
+    Index index = index_in(latest);
+    return index.documents.empty() ? index_in(draft_of(latest)) : index;
 }
 
 Result<> IndexFiles::write(const Index& next, Draft* section) {
