@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "preferences/document.h"
+#include "preferences/online.h"
 
 template <> inline constexpr json::Spelling json::names<community::AccountStatus::Phase>[] = {
     "signed-in", "offline", "checking", "signed-out", "error", "waiting"};
@@ -229,13 +230,9 @@ void Account::start_watching() {
     });
 }
 
-bool Account::is_offline_mode() {
-    return store.read([](const Core& core) { return core.preferences->is_offline(); }).value_or(true);
-}
-
 // Its ticket is as old as the account, so that a player who is quicker with the browser wins.
 void Account::check_remembered_account() {
-    const bool is_offline = is_offline_mode();
+    const bool is_offline = ::is_offline(store).value_or(true);
     auto account = files.load_remembered_account();
     const bool has_usable = account && *account && is_usable(**account);
 
@@ -273,7 +270,7 @@ Result<> Account::refresh_remembered_sign_in(const Ticket& ticket, const Remembe
         return completed;
     };
     auto refreshed = refresh();
-    if (!refreshed && !is_offline_mode())
+    if (!refreshed && !is_offline(store).value_or(true))
         service.revoke_authorization(account.authorization_id, account.refresh_token);
     return refreshed;
 }
@@ -313,7 +310,7 @@ void Account::renew_session_if_due() {
 
     auto renewed = refresh_remembered_sign_in(ticket, renewable);
     if (renewed || exit.stop_requested() || !connection.end_connection_attempt(ticket)) return;
-    const bool is_over = !is_offline_mode();
+    const bool is_over = !is_offline(store).value_or(true);
     if (is_over && !sign_out()) {                             // the file is still there, but its token is spent
         auto core = store.lock();
         if (core && (*core)->sessions->account) (*core)->sessions->account->refresh_token.reset();

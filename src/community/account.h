@@ -83,7 +83,6 @@ private:
     Result<> remember(const TokenAnswer& answer, const std::optional<OfflineReceipt>& receipt);
     Result<> leave_offline_mode(Core& core);
     void fail_sign_in(const Ticket& ticket, std::string message);
-    bool is_offline_mode();
     bool is_connected_again();
     void notify_account_changed();
 

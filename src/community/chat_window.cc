@@ -3,6 +3,7 @@
 #include "community/library_target.h"
 #include "community/requests.h"
 #include "preferences/document.h"
+#include "preferences/online.h"
 #include "shell/configuration.h"
 
 namespace community {
@@ -98,13 +99,12 @@ void ChatWindow::destroyed(const std::string& window) {
 }
 
 Result<ChatWindow::Context> ChatWindow::context(Store& store, net::Client& client, Connection& connection) {
-    auto is_offline = [](const Core& core) { return core.preferences->is_offline(); };
-    if (!TRY(store.read(is_offline))) TRY(verify_account(store, client, connection));
+    if (!TRY(is_offline(store))) TRY(verify_account(store, client, connection));
 
     Context now{.library_open = shell.window(shell::main_window.label).has_value()};
     auto core = TRY(store.lock());
     auto identity = connection.identity();
-    now.offline = is_offline(*core);
+    now.offline = core->preferences->is_offline();
     now.account_key = std::move(identity.account_key);
     if (const auto* account = core->sessions->signed_in(); account && !now.offline) {
         now.connection_tag = session_tag(account->token);

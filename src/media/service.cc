@@ -1,11 +1,10 @@
 #include "media/service.h"
-#include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "catalogue/projects.h"
 #include "media/running_copies.h"
 #include "media/validation.h"
-#include "preferences/document.h"
+#include "preferences/online.h"
 
 namespace media {
 
@@ -46,7 +45,7 @@ Service::Service(Store& store, net::Client& client, Cache opened, RunningCopies&
     : store(store), client(client), copies(copies), cache(Rank::service, "Media cache busy.", std::move(opened)) {}
 
 bool Service::is_offline() {
-    return store.read([](const Core& core) { return core.preferences->is_offline(); }).value_or(true);
+    return ::is_offline(store).value_or(true);
 }
 
 // ---- pages
