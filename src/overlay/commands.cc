@@ -2,7 +2,6 @@
 #include "overlay/overlay.h"
 #include "overlay/overview.h"
 #include "overlay/pinned_note.h"
-#include "preferences/document.h"
 
 using namespace commands;
 

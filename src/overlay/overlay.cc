@@ -1,7 +1,6 @@
 #include "overlay/overlay.h"
 #include "community/session.h"
 #include "overlay/placement.h"
-#include "preferences/document.h"
 #include "shell/configuration.h"
 #include "store/state_files.h"
 #include <thread>

@@ -5,8 +5,8 @@
 #include "library/document.h"
 #include "preferences/document.h"
 #include "storage/game_work.h"
-#include "windows/main_window.h"
 #include "tray/rows.h"
+#include "windows/main_window.h"
 #include <algorithm>
 
 namespace tray {

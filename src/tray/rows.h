@@ -21,7 +21,7 @@ Snapshot take_snapshot(const Core& core);
 struct Row {
     std::string id, label;
     bool enabled = true, separator = false;
-    std::vector<Row> children = {};                       // a row that has some does nothing itself
+    std::vector<Row> children = {};                           // a row that has some does nothing itself
     static const json::Record table;
 };
 std::vector<Row> rows_for(const Snapshot& now);

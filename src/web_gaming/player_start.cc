@@ -9,7 +9,6 @@
 #include "web_gaming/settings.h"
 #include "web_gaming/variables.h"
 #include "web_gaming/view.h"
-#include <fmt/format.h>
 #include <unistd.h>
 
 namespace web_gaming {

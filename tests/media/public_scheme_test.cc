@@ -6,7 +6,6 @@
 #include "support/profile.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
-#include <future>
 
 using namespace media;
 using support::Asked, support::Reply;

@@ -11,7 +11,6 @@
 #include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
-#include <thread>
 
 using namespace overlay;
 using platform::ForeignWindow, platform::Process;
