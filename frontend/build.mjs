@@ -21,6 +21,9 @@ const pages = {
     'pin': 'Pinned panel',
 };
 
+/// What every page is written in. Without them at hand its first text is measured in fonts that the system has to find.
+const fonts = ['Onest-Latin.woff2', 'Archivo-Latin.woff2'];
+
 const page = (name, title, script, styles) => `<!doctype html>
 <html lang="en" data-page="${name}">
 <head>
@@ -28,6 +31,7 @@ const page = (name, title, script, styles) => `<!doctype html>
 <meta name="viewport" content="width=device-width">
 <title>${title.replace('&', '&amp;')}</title>
 <link rel="icon" href="/icon.svg">
+${fonts.map(font => `<link rel="preload" as="font" type="font/woff2" crossorigin href="/fonts/${font}">`).join('\n')}
 ${styles.map(style => `<link rel="stylesheet" href="${style}">`).join('\n')}
 <script defer src="${script}"></script>
 </head>

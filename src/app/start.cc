@@ -92,7 +92,6 @@ public:
         account.start_watching();
         downloader.start();
         watcher.keep("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
-        tray_menu.show_icon();
         update_checks.start();
         remote_installs.start();
         progress.keep("tolvu-progress", [this](std::stop_token stop) {
@@ -131,6 +130,7 @@ public:
         }
     }
 
+    void show_tray_icon() { tray_menu.show_icon(); }
     void called(shell::Call call) override { dispatcher->call(std::move(call)); }
     bool may_close(const std::string& window) override;
     void destroyed(const std::string& window) override {
@@ -235,6 +235,7 @@ Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folde
     auto launcher = std::make_unique<Launcher>(shell, folders, std::move(endpoints), arguments, std::move(core));
     shell.listen(*launcher);
     TRY(shell.open_window(shell::main_window));
+    launcher->show_tray_icon();                               // while the page gets ready
     return launcher;
 }
 
