@@ -1,7 +1,7 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import {Refusal} from '../src/core/api';
-import {account, choicesOf, choose, entries, preferences, refresh} from '../src/core/state';
+import {account, choicesOf, choose, entries, preferences, refresh, settled} from '../src/core/state';
 
 test('changes that are made at once all hold, and so does what the core changed meanwhile', async () => {
     let game = {notes: '', favorite: false, collections: ['a'], cover: ''};
@@ -22,6 +22,7 @@ test('changes that are made at once all hold, and so does what the core changed 
         choose('doom', ({collections}) => ({collections: [...collections, 'b']})),
         choose('doom', ({collections}) => ({collections: [...collections, 'c']})),
     ]);
+    await settled();
     deepEqual(game, {notes: 'at the gate', favorite: true, collections: ['a', 'b', 'c'], cover: 'chosen just now'});
     deepEqual(choicesOf('doom'), game);
 });

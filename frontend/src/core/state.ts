@@ -93,15 +93,17 @@ export const inTurn = (change: () => Promise<unknown>) => saved(() => look().the
 /// Whatever was begun to be saved is saved, or refused.
 export const settled = () => saved(async () => {});
 
-export async function choose(gameId: string, change: Change<GamePreferences>) {
+/// Over when the core has kept it. What the page knows of the library follows, and until then the choice itself shows.
+export function choose(gameId: string, change: Change<GamePreferences>): Promise<void> {
     const shown = changed(choicesOf(gameId), change);
     chosen.value = {...chosen.value, [gameId]: shown};
-    try {
-        await inTurn(() => invoke('set_game_preferences', {gameId, value: changed(keptChoicesOf(gameId), change)}));
-    } finally {
+    return new Promise((kept, refused) => inTurn(async () => {
+        await invoke('set_game_preferences', {gameId, value: changed(keptChoicesOf(gameId), change)});
+        kept();
+    }).finally(() => {
         const {[gameId]: latest, ...others} = chosen.value;
         if (latest === shown) chosen.value = others;
-    }
+    }).catch(refused));
 }
 
 export const saveSettings = (change: Change<Settings>) =>
