@@ -11,6 +11,7 @@
 #include "community/chat_window.h"
 #include "community/library_pages.h"
 #include "core/core.h"
+#include "desktop_api/service.h"
 #include "downloads/queue.h"
 #include "downloads/remote_installs.h"
 #include "downloads/update_checks.h"
@@ -76,7 +77,7 @@ public:
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    pack_reports, mod_changes, mod_operations, player, enhancer_work);
-        states.add(upscaler);
+        states.add(upscaler, tools);
         states.add<commands::Account>(account);
         states.add<enhancer::Sdk>(upscaler);
         if (auto core = store.lock()) {
@@ -201,6 +202,7 @@ private:
     overlay::PinnedNote pinned_note;
     capture::State captures;
     upscaler::Upscaler upscaler;
+    desktop_api::Service tools{store, [this] { return overlay.game_in_view(); }};
     play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations, upscaler};
     launch::ShortcutRequests shortcuts;
     tray::Menu tray_menu{{shell, store, pages, chat}};

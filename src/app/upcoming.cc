@@ -34,11 +34,6 @@ constexpr Command rows[] = {
     upcoming<Text, Maybe<Text>, Text>("marketplace_recover", task, "operation", "requestKey", "accountKey").in_chat(),
     upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection").in_chat(),
     upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId").in_chat(),
-    // web_gaming
-    upcoming<Maybe<Text>>("desktop_api_connect", at_once, "gameId")
-        .only("main", "Open desktop integrations in the main library."),
-    upcoming<Maybe<Text>>("desktop_api_disconnect", at_once, "id")
-        .only("main", "Open desktop integrations in the main library."),
     // updates
     upcoming<>("launcher_update_check", at_once).in_chat().with(Needs::nothing),
     upcoming<bool>("launcher_update_preferences", at_once, "automatic").in_chat(),

@@ -1,4 +1,5 @@
 #include "community/session.h"
+#include "desktop_api/service.h"
 #include "overlay/overlay.h"
 #include "overlay/overview.h"
 #include "overlay/pinned_note.h"
@@ -18,7 +19,7 @@ Result<overlay::Status> overlay_configure(Overlay& overlay, overlay::Config conf
 }
 Result<> overlay_preview(Overlay& overlay) { return overlay.toggle_overlay(true); }
 
-Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core& core) {
+Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core& core, desktop_api::Service& tools) {
     const auto game = TRY(overlay.target());
     if (!community::live_caller(core))
         return fail("Reconnect your Tolvu account to view game progress.");
@@ -27,7 +28,9 @@ Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core
     if (!now) return json::Object{{"ended", true}};
     if (now->kind == overlay::GameTarget::Kind::attached)
         return json::Object{{"attached", true}, {"title", now->title}};
-    return json::free(overlay::game_overview(core, *now));
+    auto overview = overlay::game_overview(core, *now);
+    overview.plugin_panels = tools.integration_panels_for_game(core, now->game_id);
+    return json::free(overview);
 }
 
 Result<> overlay_pin_set(PinnedNote& note, std::optional<overlay::Panel> panel) {

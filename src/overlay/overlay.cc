@@ -229,6 +229,14 @@ Result<std::optional<GameTarget>> Overlay::target() {
     return state.read([](const State& now) { return now.target; });
 }
 
+std::optional<std::string> Overlay::game_in_view() {
+    const auto open = shell.window(window);
+    const auto game = target().value_or(std::nullopt);
+    if (is_busy || !open || !open->visible || !open->focused || !game) return std::nullopt;
+    const auto core = store.lock();
+    return core ? live_target_game_id(*game, **core, desktop) : std::nullopt;
+}
+
 Result<std::optional<ForeignWindow>> Overlay::game_window() {
     const auto last = TRY(state.read([](const State& now) { return now.game_window; }));
     return find_game_window(desktop, last.id, last.pid);

@@ -32,6 +32,8 @@ public:
 
     // The game below it: none after a preview.
     Result<std::optional<GameTarget>> target();
+    // Only while the player looks at the overlay there: for the game itself, which may want to know.
+    std::optional<std::string> game_in_view();
 
     // For what acts on the game without the overlay's page.
     Result<std::optional<platform::ForeignWindow>> game_window();          // below it when it was last opened

@@ -1,5 +1,5 @@
 #pragma once
-#include "json/table.h"
+#include "desktop_api/records.h"
 #include "overlay/game_target.h"
 #include <vector>
 
@@ -22,7 +22,7 @@ struct Overview {
     std::vector<Achievement> achievements;
     std::string game_id;
     std::optional<PlanGame> plan_game;                        // friends may be told that it is played
-    json::Array plugin_panels;                                // of local tools
+    std::vector<desktop_api::Panel> plugin_panels;            // what the game itself tells
     std::optional<std::string> progress_message;
     std::optional<Release> release;
     std::string title;

@@ -7,7 +7,7 @@ import type {
     ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
     PackTuning, Panel, PictureReport, ProfileChange, RecordStatus, Release, RemoteInstalls, Revisions, Settings,
     SharedCollection, ShortcutLocation, ShortcutStatus, SnapshotNews, StorageOverview, StorageProgress, SyncAction,
-    SyncStamp, SyncStatus, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, UpscalerState,
+    SyncStamp, SyncStatus, ToolAccess, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, UpscalerState,
     VideoDetails, WebGame, WebGaming,
 } from './records';
 
@@ -285,6 +285,10 @@ export type Commands = {
     restore_game_files: () => string | null;
     cancel_library_move: (args: OneGame) => null;
     game_work: () => GameWork[];
+
+    desktop_api_connect: (args: {gameId?: string}) => ToolAccess;
+    /// All of them without an id.
+    desktop_api_disconnect: (args: {id?: string}) => null;
 
     tray_menu_model: () => TrayMenu;
     tray_menu_present: (args: {ticket: string; height: number}) => null;

@@ -915,4 +915,13 @@ export interface OverlayOverview {
     }[];
     progressMessage?: string | null;
     release?: {name: string; tag: string; body: string; publishedAt: string} | null;
+    /// What the game itself has to say.
+    pluginPanels?: {title: string; body: string; conversationHandle?: string}[];
+}
+
+/// What another program needs to talk to the launcher.
+export interface ToolAccess {
+    id: string;
+    port: number;
+    token: string;
 }

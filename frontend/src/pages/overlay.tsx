@@ -1,5 +1,5 @@
 import {computed, effect, signal} from '@preact/signals';
-import {chosen, conversationOf, drafts, follow, isInView} from '../chat/talk';
+import {chosen, conversationOf, drafts, follow, isInView, open} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
 import {isTyping} from '../core/keyboard';
@@ -52,13 +52,18 @@ function Head() {
     );
 }
 
+function writeTo(handle: string) {
+    place.value = 'friends';
+    open(handle);
+}
+
 function Room() {
     const playing = context.value?.playing;
     if (shown.value === 'friends') return <TalkRoom />;
     if (shown.value === 'captures') return <OverlayCaptures playing={playing} />;
     if (shown.value === 'picture') return <OverlayPicture />;
     return shown.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} />
-        : <OverlayGame key={playing?.gameId} />;
+        : <OverlayGame key={playing?.gameId} write={writeTo} />;
 }
 
 function App() {

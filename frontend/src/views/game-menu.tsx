@@ -11,6 +11,7 @@ import {confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {pointed, type Pointed} from '../parts/pointed';
 import {tell} from '../parts/toast';
+import {connectTool} from './connect-tool';
 import {chooseCollections} from './game-collections';
 import {leave} from './game-files';
 import {GameShortcuts} from './game-shortcuts';
@@ -83,6 +84,11 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
                 )}
                 <Button act={toggle('hidden')}>{choices.hidden ? 'Show in the library' : 'Hide in the library'}</Button>
                 {game.entry && <GameShortcuts gameId={id} />}
+                {game.entry && (
+                    <Button act={() => connectTool(game)} title="It can put a panel into its overlay">
+                        Connect this game
+                    </Button>
+                )}
                 {project?.source && (
                     <>
                         <hr />

@@ -5,6 +5,7 @@ import {keepEqual} from '../core/equal';
 import type {OverlayOverview} from '../core/records';
 import {watch} from '../core/watch';
 import {Emblem} from '../cover/emblem';
+import {Button} from '../parts/button';
 import {Empty, Progress} from '../parts/controls';
 import {ReleaseNotes} from '../parts/release-notes';
 import './overlay-game.css';
@@ -51,17 +52,30 @@ function Achievements({game, all, message}: {game: string; all: Achievement[]; m
     );
 }
 
-/// How far the player is in the game, and what is new in it.
-export function OverlayGame() {
+type Panel = NonNullable<OverlayOverview['pluginPanels']>[number];
+
+function GamePanel({title, body, conversationHandle: handle, write}: Panel & {write: (to: string) => void}) {
+    return (
+        <section>
+            <h2>{title}</h2>
+            <p>{body}</p>
+            {handle && <Button icon="chat" onClick={() => write(handle)}>Write to @{handle}</Button>}
+        </section>
+    );
+}
+
+/// What the game tells, how far the player is in it, and what is new.
+export function OverlayGame({write}: {write: (to: string) => void}) {
     useEffect(() => watch(5, look), []);
-    const {preview, ended, title = '', achievements = [], progressMessage, release} = overview.value;
+    const {preview, ended, title = '', achievements = [], progressMessage, release, pluginPanels = []} = overview.value;
     if (refusal.value) return <Empty title={refusal.value} />;
     if (preview) return <Empty title="This opens over your game"><p>There it tells how far you are in it.</p></Empty>;
     if (ended) return <Empty title="The game has ended" />;
-    if (title && !achievements.length && !release)
+    if (title && !achievements.length && !release && !pluginPanels.length)
         return <Empty title="No achievements or news here"><p>Your captures, friends and notes are above.</p></Empty>;
     return (
         <div class="above-game">
+            {pluginPanels.map((panel, at) => <GamePanel key={at} {...panel} write={write} />)}
             {achievements.length > 0 && <Achievements game={title} all={achievements} message={progressMessage} />}
             {release && (
                 <section>

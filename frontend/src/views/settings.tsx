@@ -5,6 +5,7 @@ import {LauncherSettings} from './settings-launcher';
 import {LibrarySettings} from './settings-library';
 import {NotificationSettings} from './settings-notifications';
 import {OverlaySettings} from './settings-overlay';
+import {ToolSettings} from './settings-tools';
 import {WebGameSettings} from './settings-web-games';
 import './settings.css';
 
@@ -21,6 +22,7 @@ export function SettingsPage() {
             <OverlaySettings />
             <WebGameSettings />
             <NotificationSettings />
+            <ToolSettings />
             <LauncherSettings />
         </div>
     );
