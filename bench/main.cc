@@ -6,6 +6,7 @@
 void achievement_benchmarks();
 void chart_benchmarks();
 int check_packs_once(const char* folder);
+void desktop_api_benchmarks();
 void document_benchmarks();
 void install_benchmarks();
 int install_once(const char* digest, const char* package);
@@ -30,6 +31,7 @@ int main(int count, char** words) try {
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
     achievement_benchmarks();
     chart_benchmarks();
+    desktop_api_benchmarks();
     document_benchmarks();
     json_benchmarks();
     launch_benchmarks();

@@ -80,12 +80,14 @@ std::optional<std::string> version_of(const library::Entry& entry) {
 }
 
 std::string list_library(const Call& call) {
-    const auto& [request, integration, library, below] = call;
+    const auto& [request, integration, library, seen] = call;
     auto next = request.after ? library.entries.upper_bound(*request.after) : library.entries.begin();
     Page listed;
     for (; next != library.entries.end() && listed.items.size() < page; ++next) {
         const library::Entry& entry = *next->second;
-        Game game{.id = entry.game_id, .kind = entry.managed ? "managed" : "imported", .title = entry.title,
+        Game game{.id = entry.game_id,
+                  .kind = entry.managed ? "managed" : "imported",
+                  .title = entry.title,
                   .version = version_of(entry)};
         if (request.include_build.value_or(false)) game.build.emplace(build_of(entry));
         if (request.include_setup_package.value_or(false)) game.setup_package.emplace(setup_package_of(entry));

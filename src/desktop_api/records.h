@@ -1,6 +1,8 @@
 #pragma once
 #include "json/table.h"
 
+class DoorBell;
+
 // What the player's other programs say to the launcher, and what it keeps of them.
 namespace desktop_api {
 
@@ -23,6 +25,7 @@ struct Panel {
 struct Integration {
     std::optional<std::string> game;                          // that it is; none: a tool, which may read the library
     std::uint64_t identity = 0;                               // of the account, as `community::Sessions` has it
+    std::shared_ptr<DoorBell> bell;                           // of the thread that listens to it
     std::optional<Panel> panel = {};
 };
 

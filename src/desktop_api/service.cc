@@ -16,16 +16,26 @@ constinit const json::Record Access::table = {"Access", json::strict, {
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr std::size_t most_integrations = 8;
 
 bool is_of_player(const Integration& one, const Core& core) {
     return core.sessions->signed_in() && one.identity == core.sessions->identity;
 }
 
+// Whoever listens to them closes the port.
+template <class F> void end_those(std::map<std::string, Integration, std::less<>>& known, F&& is_over) {
+    std::erase_if(known, [&](auto& one) {
+        if (!is_over(one.first, one.second)) return false;
+        one.second.bell->ring();
+        return true;
+    });
 }
 
-Service::Service(Store& store, GameInView game_in_view)
-    : store(store), game_in_view(std::move(game_in_view)) {}
+}
+
+Service::Service(Store& store, GameInView game_in_view) : store(store), game_in_view(std::move(game_in_view)) {}
 
 // ---- who may speak
 
@@ -38,22 +48,34 @@ Result<Access> Service::connect(const Core& core, const std::optional<std::strin
     if (!access.port) return fail("Local connection unavailable.");
 
     auto known = TRY(integrations.lock());
-    std::erase_if(*known, [&](auto& one) { return !is_of_player(one.second, core); });
+    end_those(*known, [&](auto&, auto& one) { return !is_of_player(one, core); });
     if (known->size() >= most_integrations) return fail("Disconnect a tool before adding another (maximum eight).");
-    known->emplace(access.id, Integration{game, core.sessions->identity});
+    const auto bell = std::make_shared<DoorBell>();
+    known->emplace(access.id, Integration{game, core.sessions->identity, bell});
     lines.remove_if([](const Worker& ended) { return !ended.running(); });
     const bool started = lines.emplace_back().start(
-        "tolvu-desktop-api", [=, this](std::stop_token stop) { serve_integration(access, *port, stop); });
-    if (started) return access;
+        "tolvu-desktop-api", [=, this](std::stop_token stop) { serve_integration(access, *port, *bell, stop); });
+    const auto watch = [this](std::stop_token stop) { watch_player(stop); };
+    if (started && (watcher.running() || watcher.keep("tolvu-tools", watch))) return access;
+    bell->ring();
     known->erase(access.id);
     return fail("Could not start the integration.");
 }
 
 Result<> Service::disconnect(const std::optional<std::string>& id) {
     auto known = TRY(integrations.lock());
-    if (id) known->erase(*id);
-    else known->clear();
+    end_those(*known, [&](auto& known_id, auto&) { return !id || known_id == *id; });
     return {};
+}
+
+void Service::watch_player(std::stop_token stop) {
+    for (Bell pause; pause.wait(stop, 150ms);) {
+        const auto looked = store.read([&](const Core& core) {
+            if (auto known = integrations.lock())
+                end_those(**known, [&](auto&, auto& one) { return !is_of_player(one, core); });
+        });
+        if (!looked) (void)disconnect({});                    // nothing works any more until the next start
+    }
 }
 
 std::vector<Panel> Service::integration_panels_for_game(const Core& core, std::string_view game) {
@@ -68,21 +90,21 @@ std::vector<Panel> Service::integration_panels_for_game(const Core& core, std::s
 
 // False when the integration has ended: by the player, or because somebody else is signed in now.
 template <class F> bool Service::with_integration(std::string_view id, F&& use) {
-    return store.read([&](const Core& core) {
+    const auto is_valid = store.read([&](const Core& core) {
         const auto known = integrations.lock();
         if (!known) return false;
         const auto found = (*known)->find(id);
         if (found == (*known)->end() || !is_of_player(found->second, core)) return false;
         use(core, found->second);
         return true;
-    }).value_or(false);
+    });
+    return is_valid.value_or(false);
 }
 
-void Service::serve_integration(const Access& access, const files::File& port, std::stop_token stop) {
-    DoorBell exit;
-    std::stop_callback at_exit(stop, [&] { exit.ring(); });
+void Service::serve_integration(const Access& access, const files::File& port, DoorBell& bell, std::stop_token stop) {
+    std::stop_callback at_exit(stop, [&] { bell.ring(); });
     const auto goes_on = [&] { return !stop.stop_requested() && with_integration(access.id, [](auto&, auto&) {}); };
-    serve_visitors(port, exit.descriptor(), goes_on, [&](auto line) { return answer_line(access, line); });
+    serve_visitors(port, bell, goes_on, [&](auto line) { return answer_line(access, line); });
     (void)disconnect(access.id);
 }
 

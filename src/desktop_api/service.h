@@ -31,14 +31,16 @@ public:
 private:
     using Integrations = std::map<std::string, Integration, std::less<>>;            // by id
 
-    void serve_integration(const Access& access, const files::File& port, std::stop_token stop);
+    void serve_integration(const Access& access, const files::File& port, DoorBell& bell, std::stop_token stop);
+    void watch_player(std::stop_token stop);
     std::optional<std::string> answer_line(const Access& access, std::string_view line);
     template <class F> bool with_integration(std::string_view id, F&& use);
 
     Store& store;
     const GameInView game_in_view;
     Guarded<Integrations> integrations{Rank::service, "Integrations busy."};
-    std::list<Worker> lines;                                  // one for each integration; changed under the library lock
+    std::list<Worker> lines;                                  // one for each; changed under the library lock
+    Worker watcher;                                           // for all of them, so that those at rest cost nothing
 };
 
 }

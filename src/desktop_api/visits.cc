@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 constexpr std::size_t longest_line = 32'768;
 constexpr std::string_view beginnings = "{[ \t\r";             // of JSON; an empty line is none
 constexpr auto time_to_speak = 2s, time_to_listen = 2s, time_to_leave = 1s;
-constexpr int round = 150;                                    // ms
+constexpr int patience_check = 150;                           // ms between looks at who takes too long
 
 class Visit {
 public:
@@ -94,14 +94,17 @@ bool let_in(const files::File& port, std::vector<Visit>& visits) {
 
 }
 
-void serve_visitors(const files::File& port, int bell, const std::function<bool()>& goes_on, const Answer& answer) {
+void serve_visitors(const files::File& port, DoorBell& bell, const std::function<bool()>& goes_on,
+                    const Answer& answer) {
     std::vector<Visit> visits;
+    std::vector<pollfd> waiting;
     while (goes_on()) {
-        std::vector<pollfd> waiting;
+        waiting.clear();
         for (auto& visit : visits) waiting.push_back(visit.waits());
-        waiting.push_back({bell, POLLIN, 0});
+        waiting.push_back({bell.descriptor(), POLLIN, 0});
         waiting.push_back({visits.size() < most_visitors ? port.fd() : -1, POLLIN, 0});
-        ::poll(waiting.data(), waiting.size(), round);
+        ::poll(waiting.data(), waiting.size(), visits.empty() ? -1 : patience_check);
+        bell.answer();
 
         for (std::size_t at = 0; at < visits.size(); ++at)
             if ((waiting[at].revents || visits[at].is_late()) && !visits[at].go_on(answer)) return;

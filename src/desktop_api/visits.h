@@ -1,4 +1,5 @@
 #pragma once
+#include "base/workers.h"
 #include "files/files.h"
 #include <functional>
 #include <optional>
@@ -14,7 +15,8 @@ inline constexpr int most_visitors = 32;                      // at a time; othe
 using Answer = std::function<std::optional<std::string>(std::string_view line)>;
 
 // Listens to all visitors at once, so that a silent one delays nobody, and answers them one after the other. Asks
-// `goes_on` several times a second, and at once when `bell` can be read.
-void serve_visitors(const files::File& port, int bell, const std::function<bool()>& goes_on, const Answer& answer);
+// `goes_on` whenever somebody comes, or rings; otherwise it sleeps.
+void serve_visitors(const files::File& port, DoorBell& bell, const std::function<bool()>& goes_on,
+                    const Answer& answer);
 
 }

@@ -107,13 +107,14 @@ TEST_CASE("a game keeps its last good panel, and knows whether the player looks 
     Library library;
     library.change([](Core& core) { REQUIRE(library::put_library_entry(*core.library, imported("a"))); });
     const auto game = library.connect(R"({"gameId":"a"})");
-    CHECK(call(game, "api.describe") == R"({"apiVersion":1,"methods":{"api.describe":[],"overlay.clear":[],)"
-                                        R"("overlay.set":["title","body","conversationHandle"],"overlay.status":[]}})" "\n");
+    CHECK(call(game, "api.describe") ==
+          R"({"apiVersion":1,"methods":{"api.describe":[],"overlay.clear":[],)"
+          R"("overlay.set":["title","body","conversationHandle"],"overlay.status":[]}})" "\n");
     CHECK(call(game, "library.list") == "{\"error\":\"method_unavailable\"}\n");
     const auto panels = [&](std::string_view of = "a") {
-        std::string shown;
-        library.change([&](Core& core) { shown = json::compact(library.service.integration_panels_for_game(core, of)); });
-        return shown;
+        std::vector<desktop_api::Panel> shown;
+        library.change([&](Core& core) { shown = library.service.integration_panels_for_game(core, of); });
+        return json::compact(shown);
     };
     const auto set = [&](const std::string& title, const std::string& body, const std::string& handle) {
         return call(game, "overlay.set", fmt::format(R"(,"title":"{}","body":"{}"{})", title, body,
@@ -199,5 +200,5 @@ TEST_CASE("the overlay shows what the game below it tells, and no token stays an
     CHECK(call(game, "overlay.status").empty());
     CHECK_FALSE(gamer.launcher->errors().contains(game.token));
     for (auto& file : std::filesystem::recursive_directory_iterator(gamer.home.path))
-        if (file.is_regular_file()) CHECK_FALSE_MESSAGE(text_in(file.path()).contains(game.token), file.path().native());
+        if (file.is_regular_file()) CHECK_FALSE_MESSAGE(text_in(file.path()).contains(game.token), file.path());
 }

@@ -24,7 +24,7 @@ struct Counter {
 
     Counter() {
         worker.start("counter", [this](std::stop_token) {
-            desktop_api::serve_visitors(port, bell.descriptor(), [this] { return is_open.load(); }, [](auto line) {
+            desktop_api::serve_visitors(port, bell, [this] { return is_open.load(); }, [](auto line) {
                 return line == "[end]" ? std::nullopt : std::optional(fmt::format("{}", line.size()));
             });
         });
@@ -98,7 +98,7 @@ TEST_CASE("the port closes once nobody is to be answered any more, also while so
         Counter counter;
         Visitor silent(counter.number);
         if (by_answer) CHECK(counter("[end]\n") == "");
-        else counter.is_open = false;
+        else counter.is_open = false, counter.bell.ring();
         CHECK(soon([&] { return !counter.worker.running(); }, 1s));
     }
 }

@@ -28,7 +28,7 @@ function Access({access, isGame}: {access: ToolAccess; isGame: boolean}) {
             <p>
                 {isGame ? 'With these the game can put a panel into its overlay.'
                     : 'With these a program on this PC can read which games you have.'}
-                {' '}They are shown only now, and hold until you disconnect it, sign out or quit Tolvu.
+                {' '}They are shown only now, and hold until you disconnect it in Settings, sign out or quit Tolvu.
             </p>
             <Row label="Port" hint={<code>{port}</code>}>{copy(port, 'the port')}</Row>
             <Row label="Token" hint={<code>{access.token}</code>}>{copy(access.token, 'the token')}</Row>

@@ -58,7 +58,7 @@ function GamePanel({title, body, conversationHandle: handle, write}: Panel & {wr
     return (
         <section>
             <h2>{title}</h2>
-            <p>{body}</p>
+            <p class="soft">{body}</p>
             {handle && <Button icon="chat" onClick={() => write(handle)}>Write to @{handle}</Button>}
         </section>
     );

@@ -10,7 +10,7 @@ export function ToolSettings() {
         <section class="settings">
             <h2>Local tools</h2>
             <Row label="Other programs on this PC"
-                hint="They can read which games you have. A game is connected from its own menu, for a panel in its overlay.">
+                hint="They can read which games you have. A game is connected from its own menu.">
                 <Button act={() => connectTool()}>Connect a tool</Button>
             </Row>
             {tools.value.map(tool => (
