@@ -229,8 +229,8 @@ TEST_CASE("a player who is signed in finds friends, talks with them and asks for
     CHECK(ask("forum", "snapshot", R"({"project":"angband"})").contains("flasks of oil"));
     CHECK(ask("support", "create", R"({"title":"Sound","text":"There is none."})").contains("There is none."));
     CHECK(ask("guide", "snapshot", R"({"q":"railway"})").contains("openttd"));
-    const std::string group = R"({"id":"0b7f6c1e-3a52-4d8f-9c64-1f2e5a7b9d31"})";
-    CHECK(ask("community_group", "write", group).contains(R"("followed":true,"followers":32)"));
+    const std::string group = R"({"operation":"keep","id":"0b7f6c1e-3a52-4d8f-9c64-1f2e5a7b9d31"})";
+    CHECK(ask("community_group", "write", group).contains(R"("count":32)"));
     CHECK(ask("collectible", "snapshot").contains(R"("connected":true)"));
     CHECK(ask("curator", "projects").ends_with(R"("message":"The local service does not know this.","status":404})"));
 }

@@ -1,40 +1,17 @@
 #include "support/community.h"
+#include "base/base64.h"
 #include "base/clock.h"
-#include "base/embedded.h"
 #include "base/text.h"
 #include "files/files.h"
+#include "images/image.h"
 #include "json/read.h"
 #include "support/folder.h"
+#include "support/items.h"
 #include "support/project_media.h"
 #include <algorithm>
-
-extern "C" const Embedded made_up_community[];
+#include <fmt/format.h>
 
 namespace support {
-
-using json::defaulted, json::required;
-
-constinit const json::Record Person::table = {"Person", json::strict, {
-    required("handle", &Person::handle), required("name", &Person::name), required("about", &Person::about),
-    defaulted("relation", &Person::relation), defaulted("status", &Person::status),
-    defaulted("gameId", &Person::game_id), defaulted("revision", &Person::revision)}};
-
-constinit const json::Record Post::table = {"Post", json::strict, {
-    required("author", &Post::author), required("at", &Post::at), required("text", &Post::text)}};
-
-constinit const json::Record Thread::table = {"Thread", json::strict, {
-    required("id", &Thread::id), required("title", &Thread::title), defaulted("projectId", &Thread::project_id),
-    defaulted("unread", &Thread::unread), required("posts", &Thread::posts)}};
-
-constinit const json::Record Page::table = {"Page", json::strict, {
-    required("id", &Page::id), required("title", &Page::title), required("author", &Page::author),
-    required("about", &Page::about), defaulted("text", &Page::text), defaulted("projectId", &Page::project_id),
-    defaulted("followers", &Page::followers), defaulted("followed", &Page::followed)}};
-
-constinit const json::Record World::table = {"World", json::strict, {
-    required("people", &World::people), required("coming", &World::coming), required("threads", &World::threads),
-    required("pages", &World::pages)}};
-
 namespace {
 
 using Answer = Result<json::Value>;
@@ -54,33 +31,60 @@ bool mentions(std::string_view text, const json::Value& data) {
     return lower_case(text).contains(lower_case(given(data, "q")));
 }
 
-// Whether a thread or page is about what was asked for.
-bool fits(const auto& one, const json::Value& data) {
-    const auto project = given(data, "project");
-    return mentions(one.title, data) && (project.empty() || one.project_id == project);
-}
-
-template <class T> T* find(std::vector<T>& all, std::string T::*key, const std::string& wanted) {
-    auto found = std::ranges::find(all, wanted, key);
-    return found == all.end() ? nullptr : &*found;
-}
-
 // --- People
+
+// What else others see of a person: the guestbook and the chosen games.
+Item& page_of(World& world, const Person& person) {
+    auto& all = world.items["hub"];
+    const auto found = std::ranges::find(all, person.handle, &Item::id);
+    return found != all.end() ? *found : all.emplace_back(Item{.id = person.handle, .author = person.handle});
+}
+
+json::Value shown_page(World& world, const Person& person) {
+    Item page = page_of(world, person);
+    page.title = person.name;
+    page.about = person.about;
+    page.revision = person.revision;
+    json::Object told = shown(world, page, true);
+    json::Array written;
+    for (auto& [area, all] : world.items)
+        for (auto& item : all)
+            if (area != "hub" && area != "collectibles" && area != "support" && item.author == person.handle && !item.draft) {
+                json::Object& one = std::get<json::Object>(written.emplace_back(shown(world, item, false)));
+                one["area"] = area;
+            }
+    told["items"] = std::move(written);
+    return told;
+}
 
 Answer hub(World& world, std::string_view action, const json::Value& data, const std::string& account_key) {
     Person& self = world.people.front();
     if (action == "snapshot")
-        return json::Object{{"accountKey", account_key}, {"librarySyncEnabled", true}, {"profile", json::free(self)}};
-    if (action != "profile") return unknown();
-    if (auto* revision = data.find("revision")) {
+        return json::Object{{"accountKey", account_key}, {"librarySyncEnabled", true}, {"profile", json::free(self)},
+                            {"unread", unread(world)}};
+    const std::string handle = given(data, is_one_of(action, {"guestbook", "report"}) ? "id" : "handle");
+    Person* person = handle.empty() ? &self : world.person(handle);
+    if (!person) return missing();
+    Item& page = page_of(world, *person);
+    if (is_one_of(action, {"guestbook", "report"})) {
+        TRY(answer_about_items(world, "hub", action, data));
+        return named("item", shown_page(world, *person));
+    }
+    if (!is_one_of(action, {"profile", "showcase"})) return unknown();
+    if (const auto* revision = data.find("revision")) {
         if (revision->whole() != self.revision) return fail("This profile was changed elsewhere.", "revision_conflict");
-        self.name = given(data, "name");
-        self.about = given(data, "about");
+        if (action == "profile") {
+            self.name = given(data, "name");
+            self.about = given(data, "about");
+        } else {
+            auto games = json::read_free<std::vector<std::string>>(*data.find("games"));
+            if (!games || games->size() > 6) return fail("Choose up to six games.", "games_invalid");
+            page.games = std::move(*games);
+        }
         ++self.revision;
     }
-    const auto handle = given(data, "handle");
-    auto* person = handle.empty() ? &self : find(world.people, &Person::handle, handle);
-    return person ? Answer(named("profile", json::free(*person))) : missing();
+    page.seen = static_cast<std::int64_t>(now_unix_ms());
+    return json::Object{{"profile", json::free(*person)}, {"item", shown_page(world, *person)}};
 }
 
 Answer presence(Person& self, std::string_view action, const json::Value& data) {
@@ -111,7 +115,7 @@ Answer friends(World& world, std::string_view action, const json::Value& data) {
         {"unblock", "blocked", "none"}};
     const auto step = std::ranges::find(steps, action, &Step::action);
     if (step == std::end(steps)) return unknown();
-    auto* person = find(world.people, &Person::handle, handle);
+    auto* person = world.person(handle);
     if (!person || person->relation == "self") return missing();
     if (!step->from.empty() && person->relation != step->from)
         return fail("This has changed. Look again.", "relation_changed");
@@ -119,7 +123,7 @@ Answer friends(World& world, std::string_view action, const json::Value& data) {
     return named("person", json::free(*person));
 }
 
-// --- What they write
+// --- Messages
 
 // The conversation with somebody, which is then the newest.
 Thread& conversation(std::vector<Thread>& all, const Person& other) {
@@ -132,10 +136,10 @@ Thread& conversation(std::vector<Thread>& all, const Person& other) {
 // Messages whose time has come.
 void deliver(World& world) {
     std::erase_if(world.coming, [&](const Post& post) {
-        if (post.at > now_unix_ms()) return false;
-        const Person& author = *find(world.people, &Person::handle, post.author);
+        if (post.at > static_cast<std::int64_t>(now_unix_ms())) return false;
+        const Person& author = *world.person(post.author);
         if (author.relation == "blocked") return true;
-        Thread& thread = conversation(world.threads["messages"], author);
+        Thread& thread = conversation(world.messages, author);
         thread.posts.push_back(post);
         ++thread.unread;
         return true;
@@ -146,91 +150,173 @@ void deliver(World& world) {
 void answer_soon(World& world, const Thread& thread) {
     constexpr const char* answers[] = {
         "Good to hear from you!", "Ha, tell me more.", "Sounds good. After dinner?", "I was about to ask that."};
-    world.coming.push_back({thread.id, now_unix_ms() + 4'000, answers[thread.posts.size() / 2 % std::size(answers)]});
+    world.coming.push_back({.author = thread.id, .at = static_cast<std::int64_t>(now_unix_ms()) + 4'000,
+                            .text = answers[thread.posts.size() / 2 % std::size(answers)]});
 }
 
-Answer threads(World& world, std::vector<Thread>& all, std::string_view action, const json::Value& data) {
-    const std::string& self = world.people.front().handle;
-    if (action == "snapshot") return list("threads", all, [&](auto& one) { return fits(one, data); });
+Answer messages(World& world, std::string_view action, const json::Value& data) {
+    deliver(world);
+    auto& all = world.messages;
+    if (action == "snapshot") return list("threads", all, [&](auto& one) { return mentions(one.title, data); });
     if (action == "notifications") {
         std::uint64_t unread = 0;
         for (auto& thread : all) unread += thread.unread;
         return named("unread", unread);
     }
-    const std::string text(trim(given(data, "text")));
-    const bool writes = is_one_of(action, {"create", "reply", "send"});
-    if (!writes && action != "thread" && action != "watch") return unknown();
-    if (writes && text.empty()) return fail("Write something first.", "text_missing");
-
-    const std::string key = given(data, "requestKey");
-    const bool is_repeated = writes && !key.empty() && !world.request_keys.insert(key).second;
-    if (action == "create" && !is_repeated) {
-        all.insert(all.begin(), Thread{.id = Uuid::random().text(), .title = given(data, "title")});
-        if (auto* project = data.find<std::string>("projectId")) all.front().project_id = *project;
-    } else if (action == "send") {
-        auto* other = find(world.people, &Person::handle, given(data, "id"));
+    if (!is_one_of(action, {"thread", "watch", "send"})) return unknown();
+    const std::string id = given(data, "id"), text(trim(given(data, "text"))), key = given(data, "requestKey");
+    if (action == "send") {
+        if (text.empty()) return fail("Write something first.", "text_missing");
+        const Person* other = world.person(id);
         if (!other) return missing();
-        conversation(all, *other);
+        Thread& thread = conversation(all, *other);
+        if (key.empty() || world.done.try_emplace(key, id).second) {
+            thread.posts.push_back({.author = world.self(), .at = static_cast<std::int64_t>(now_unix_ms()), .text = text});
+            answer_soon(world, thread);
+        }
     }
-    auto thread = action == "create" ? all.begin() : std::ranges::find(all, given(data, "id"), &Thread::id);
+    const auto thread = std::ranges::find(all, id, &Thread::id);
     if (thread == all.end()) return missing();
     if (action != "watch") thread->unread = 0;
-    if (writes && !is_repeated) {
-        thread->posts.push_back({self, now_unix_ms(), text});
-        if (action == "send") answer_soon(world, *thread);
-        std::rotate(all.begin(), thread, thread + 1);
-        thread = all.begin();
-    }
     return named("thread", json::free(*thread));
 }
 
-Answer pages(std::vector<Page>& all, std::string_view action, const json::Value& data) {
-    if (action == "snapshot") return list("pages", all, [&](auto& one) { return fits(one, data); });
-    if (!is_one_of(action, {"detail", "space", "follow", "unfollow", "bookmark-set", "write"})) return unknown();
-    auto* page = find(all, &Page::id, given(data, "id"));
-    if (!page) return missing();
-    const bool was_followed = page->followed;
-    if (is_one_of(action, {"follow", "unfollow"})) page->followed = action == "follow";
-    if (is_one_of(action, {"bookmark-set", "write"})) page->followed = !was_followed;
-    page->followers += page->followed - was_followed;
-    return named("page", json::free(*page));
+// --- Cards
+
+// The first question of each session finds one.
+Answer drop(World& world, const json::Value& data) {
+    constexpr std::pair<const char*, const char*> cards[] = {
+        {"First light", "Found while the day was young."}, {"A quiet corner", "Nobody else has looked here."},
+        {"The long way round", "It was worth it."}, {"One more turn", "It never is just one."},
+        {"Home again", "Everything is where you left it."}};
+    const std::string session = given(data, "playSessionId");
+    auto& own = world.items["collectibles"];
+    if (session.empty() || !world.done.try_emplace(session, "").second) return named("card", nullptr);
+    auto& [title, about] = cards[own.size() % std::size(cards)];
+    own.push_back({.id = Uuid::random().text(), .title = title, .about = about, .author = world.self(),
+                   .project_id = given(data, "gameId"), .at = static_cast<std::int64_t>(now_unix_ms())});
+    return named("card", shown(world, own.back(), false));
+}
+
+Answer collectibles(World& world, std::string_view action, const json::Value& data, const std::string& account_key) {
+    if (action == "identity") return named("accountKey", account_key);
+    if (action == "drop") return drop(world, data);
+    if (action == "snapshot") {
+        json::Array cards;
+        for (auto& card : world.items["collectibles"]) cards.insert(cards.begin(), shown(world, card, false));
+        return json::Object{{"accountKey", account_key}, {"cards", std::move(cards)}, {"connected", true}};
+    }
+    if (action == "progress-sync" && data.find<json::Array>("observations"))
+        return json::Object{{"saved", std::uint64_t{data.find<json::Array>("observations")->size()}}};
+    return unknown();
+}
+
+// --- Pictures
+
+// Transparent ones would be too large for the launcher.
+void make_opaque(images::Image& image) {
+    constexpr std::uint8_t behind = 0x18;
+    for (std::size_t i = 0; i < image.pixels.size(); i += 4) {
+        const unsigned opacity = std::exchange(image.pixels[i + 3], 0xff);
+        for (std::size_t colour = i; colour < i + 3; ++colour)
+            image.pixels[colour] = std::uint8_t((image.pixels[colour] * opacity + behind * (255 - opacity)) / 255);
+    }
+}
+
+std::optional<std::string> portrait(std::string_view data_address, images::Size box) {
+    const auto picture = from_base64(data_address.substr(data_address.find(',') + 1));
+    auto image = picture ? images::decode(*picture, {.longest_side = 16'384, .decoded_bytes = 268'435'456}) : std::nullopt;
+    if (!image) return std::nullopt;
+    images::Image small = images::scaled(*image, images::fitted(image->size, box));
+    make_opaque(small);
+    return as_webp(small);
+}
+
+bool is_picture(std::string_view area, std::string_view action) {
+    return area == "hub" ? action == "avatar" : area == "creators" && is_one_of(action, {"media", "media-upload"});
 }
 
 }
 
-Community::Community(std::filesystem::path kept_notes)
-    : notes_file(std::move(kept_notes)),
-      notes(json::read<json::Object>(text_in(notes_file)).value_or(json::Object())),
-      world(json::read<World>(find_embedded(made_up_community, "beginning.json")->text()).value()) {
-    for (auto& [area, all] : world.threads)
-        for (auto& thread : all) for (auto& post : thread.posts) post.at = now_unix_ms() - post.at * 60'000;
-    for (auto& post : world.coming) post.at = now_unix_ms() + post.at * 60'000;
+Community::Community(std::filesystem::path given)
+    : folder(std::move(given)), notes(json::read<json::Object>(text_in(folder / "notes.json")).value_or(json::Object())),
+      saved(text_in(folder / "community.json")) {
+    auto kept = json::read<World>(saved);
+    world = kept ? std::move(*kept) : World::beginning();
+}
+
+std::filesystem::path Community::picture_of(std::string_view area, const json::Value& data) {
+    const bool is_avatar = area == "hub";
+    const std::string owner = given(data, is_avatar ? "handle" : "id"), kind = is_avatar ? "avatar" : given(data, "kind");
+    const auto& pages = world.items[std::string(area)];
+    const bool is_known = is_avatar ? world.person(owner) != nullptr
+                                    : std::ranges::find(pages, owner, &Item::id) != pages.end();
+    if (!is_known || !is_one_of(kind, {"avatar", "logo", "banner"})) return {};
+    return folder / "pictures" / fmt::format("{}-{}.webp", owner, kind);
+}
+
+std::optional<Reply> Community::picture(std::string_view area, std::string_view action, const json::Value& data) {
+    if (!is_picture(area, action) || data.find("image") || data.find("remove")) return std::nullopt;
+    const std::string content = text_in(picture_of(area, data));
+    if (content.empty()) return reply_to(missing());
+    return Reply{200, content, {{"Content-Type", "image/webp"}}};
+}
+
+Answer Community::change_picture(std::string_view area, const json::Value& data) {
+    const bool is_avatar = area == "hub";
+    json::Value owned = data;
+    if (is_avatar) std::get<json::Object>(owned)["handle"] = world.self();
+    const auto file = picture_of(area, owned);
+    if (file.empty()) return missing();
+    const json::Value page = is_avatar ? TRY(hub(world, "profile", owned, "")) : TRY(answer_about_items(world, area, "space", data));
+    if (!page.at("/item/mine")) return fail("Only who made this page can change it.", "forbidden");
+    if (data.find("remove")) {
+        std::filesystem::remove(file);
+    } else {
+        const images::Size box = is_avatar || given(data, "kind") == "logo" ? images::Size{256, 256} : images::Size{1'024, 320};
+        const auto content = portrait(given(data, "image"), box);
+        if (!content) return fail("This is no picture.", "image_invalid");
+        std::filesystem::create_directories(file.parent_path());
+        write_text(file, *content);
+    }
+    return named("item", *page.find("item"));
+}
+
+// --- The service
+
+Answer Community::notebook(const json::Value& data) {
+    json::Value& written = notes.try_emplace(given(data, "gameId"), "").first->second;
+    if (const auto* text = data.find("text")) {
+        written = *text;
+        if (files::replace(folder / "notes.json", json::indented(json::Value(notes)), folder / "notes.json.tmp"))
+            return fail("The notes could not be kept.");
+    }
+    return named("text", written);
+}
+
+Answer Community::answer_now(std::string_view area, std::string_view action, const json::Value& data,
+                             const std::string& account_key) {
+    if (is_picture(area, action)) return change_picture(area, data);
+    if (area == "hub") return hub(world, action, data, account_key);
+    if (area == "friends") return friends(world, action, data);
+    if (area == "messages") return messages(world, action, data);
+    if (area == "collectibles") return collectibles(world, action, data, account_key);
+    if (area == "release-calendar" && action == "read") return calendar(world, data);
+    if (world.items.contains(area)) return answer_about_items(world, area, action, data);
+    if (area == "overlay-notes" && action == "notebook") return notebook(data);
+    if (area == "marketplace" && action == "workshop-feedback-access") return named("granted", true);
+    return unknown();
 }
 
 Answer Community::answer(std::string_view area, std::string_view action, const json::Value& data,
                          const std::string& account_key) {
-    if (area == "hub") return hub(world, action, data, account_key);
-    if (area == "friends") return friends(world, action, data);
-    if (area == "messages") deliver(world);
-    if (auto found = world.threads.find(area); found != world.threads.end())
-        return threads(world, found->second, action, data);
-    if (auto found = world.pages.find(area); found != world.pages.end()) return pages(found->second, action, data);
-    if (area == "overlay-notes" && action == "notebook") {
-        json::Value& written = notes.try_emplace(given(data, "gameId"), "").first->second;
-        if (const auto* text = data.find("text")) {
-            written = *text;
-            if (files::replace(notes_file, json::indented(json::Value(notes)), notes_file.string() + ".tmp"))
-                return fail("The notes could not be kept.");
-        }
-        return named("text", written);
-    }
-    if (area == "marketplace" && action == "workshop-feedback-access") return named("granted", true);
-    if (area == "collectibles" && action == "identity") return named("accountKey", account_key);
-    if (area == "collectibles" && action == "snapshot")
-        return json::Object{{"accountKey", account_key}, {"cards", json::Array()}, {"connected", true}};
-    if (area == "collectibles" && action == "progress-sync" && data.find<json::Array>("observations"))
-        return json::Object{{"saved", std::uint64_t{data.find<json::Array>("observations")->size()}}};
-    return unknown();
+    const auto answer = answer_now(area, action, data, account_key);
+    std::string now = json::compact(world);
+    if (now == saved) return answer;
+    if (files::replace(folder / "community.json", now, folder / "community.json.tmp"))
+        return fail("The community could not be kept.");
+    saved = std::move(now);
+    return answer;
 }
 
 }

@@ -1,84 +1,52 @@
 #pragma once
 #include "base/result.h"
-#include "json/table.h"
+#include "support/web_server.h"
+#include "support/world.h"
 #include <filesystem>
-#include <set>
 
-// The other side of the community pages: a few made-up people who make friends, talk about games and answer. They begin
-// as community/beginning.json has them, and forget what happened when the service ends. The player's notes are kept in
-// a file, as the launcher has no copy of them.
+// The other side of the community pages: a few made-up people who make friends, talk about games and answer. What the
+// player does is kept in the service's folder.
 //
-//     hub          snapshot {accountKey, librarySyncEnabled, profile}
-//                  profile {profile}: by `handle`, or the player's own; `revision` changes its `name` and `about`
+//     hub          snapshot {accountKey, librarySyncEnabled, profile, unread}: of each area
+//                  profile {profile, item}: by `handle`, or the player's own; `revision` changes its `name` and `about`
+//                  showcase {item}: `revision` and up to six `games`; guestbook {item}: by `operation`, as in items.h
+//                  avatar: `image` or `remove` {item}; of a `handle` as WebP
 //     friends      snapshot, lookup {people}: those with a relation to the player; anybody, by `q` or `handle`
 //                  send, accept, decline, cancel, remove, block, unblock {person}: by `handle`
 //                  presence, presence-mode, presence-game, presence-heartbeat {enabled, mode, gameId}
-//     messages, forums, support
-//                  snapshot {threads}: newest first, by `q` and `project`; notifications {unread}
-//                  thread {thread}: by `id`, which is then read; of messages it is the other's handle
-//                  watch {thread}: the same, and it stays unread
-//                  send, reply {thread}: `text` to an `id`; create {thread}: `title`, `text` and perhaps `projectId`;
-//                  a `requestKey` that came before writes nothing again
-//     guides, community-groups, creators, curators
-//                  snapshot {pages}: by `q` and `project`; detail, space {page}: by `id`
-//                  follow, unfollow {page}; bookmark-set, write {page}: the one after the other
+//     messages     snapshot {threads}: newest first, by `q`; notifications {unread}
+//                  thread {thread}: by `id`, the other's handle, which is then read; watch {thread}: it stays unread
+//                  send {thread}: `text` to an `id`; a `requestKey` that came before writes nothing again
+//     forums, guides, community-groups, creators, curators, playtests, support
+//                  as items.h tells; creators have pictures too: media-upload {item} and media, by `id` and `kind`
+//     release-calendar  read {items}: by `projectId`. With an `area` an item leads to that area's `id`, else to its game
 //     collectibles identity {accountKey}; snapshot {connected, accountKey, cards}; progress-sync {saved}: how many
+//                  drop {card}: of a `gameId`, once in each session
 //     overlay-notes notebook {text}: what was written of a `gameId`; `text` writes it anew
 //     marketplace  workshop-feedback-access {granted}; what everybody may ask is in workshop.h
 namespace support {
 
-struct Person {
-    std::string handle, name, about;
-    std::string relation = "none";                            // or self, friend, incoming, outgoing, blocked
-    std::string status = "offline";                           // or online, playing, and what the player calls it
-    std::optional<std::string> game_id;
-    std::uint64_t revision = 1;
-    static const json::Record table;
-};
-
-struct Post {
-    std::string author;                                       // a handle
-    std::uint64_t at = 0;                                     // Unix ms; in the file, minutes before the beginning
-    std::string text;
-    static const json::Record table;
-};
-
-struct Thread {
-    std::string id, title;
-    std::optional<std::string> project_id;
-    std::uint64_t unread = 0;
-    std::vector<Post> posts;
-    static const json::Record table;
-};
-
-struct Page {
-    std::string id, title, author, about, text;
-    std::optional<std::string> project_id;
-    std::uint64_t followers = 0;
-    bool followed = false;
-    static const json::Record table;
-};
-
-struct World {
-    std::vector<Person> people;                               // the player first
-    std::vector<Post> coming;                                 // messages to the player; in the file, minutes after it
-    std::map<std::string, std::vector<Thread>, std::less<>> threads;          // by area
-    std::map<std::string, std::vector<Page>, std::less<>> pages;
-    std::set<std::string> request_keys;                       // of what the player wrote
-    static const json::Record table;
-};
-
 class Community {
 public:
-    explicit Community(std::filesystem::path kept_notes);
+    explicit Community(std::filesystem::path folder);
     // `data` are the fields of the query or of the body. Refusals have a code.
     Result<json::Value> answer(std::string_view area, std::string_view action, const json::Value& data,
                                const std::string& account_key);
+    // Of a person or of a creator's page; nothing for other questions.
+    std::optional<Reply> picture(std::string_view area, std::string_view action, const json::Value& data);
 
 private:
-    const std::filesystem::path notes_file;
+    using Answer = Result<json::Value>;
+    Answer answer_now(std::string_view area, std::string_view action, const json::Value& data,
+                      const std::string& account_key);
+    std::filesystem::path picture_of(std::string_view area, const json::Value& data);
+    Answer change_picture(std::string_view area, const json::Value& data);
+    Answer notebook(const json::Value& data);
+
+    const std::filesystem::path folder;
     json::Object notes;                                       // of the player, by game
     World world;
+    std::string saved;                                        // the world as the file has it
 };
 
 }

@@ -99,7 +99,7 @@ struct LocalService::State {
     mutable std::map<std::pair<fs::path, fs::file_time_type>, std::string> digests;          // of published files
     const std::string signing_key = random_hex_token();
 
-    explicit State(Options given) : options(std::move(given)), community(options.folder / "notes.json"),
+    explicit State(Options given) : options(std::move(given)), community(options.folder),
                                     layouts(options.folder / "layouts.json"),
                                     saves(options.folder / "saves.json"),
                                     installs(options.folder / "installs.json"),
@@ -244,6 +244,7 @@ Reply LocalService::State::ask_community(const Asked& asked) {
     if (parts[2] == "remote-install") return reply_to(installs.answer(parts.back(), data, sign_in->authorization_id));
     if (parts[2] == "cloud-saves") return reply_to(saves.answer(parts.back(), data, account_key));
     if (parts.back() == "library-preferences") return reply_to(layouts.answer(data, account_key));
+    if (auto picture = community.picture(parts[2], parts.back(), data)) return *picture;
     return reply_to(community.answer(parts[2], parts.back(), data, account_key));
 }
 

@@ -66,7 +66,10 @@ Reply private_reply(const Asked& asked, std::string content, std::string type) {
 std::string as_webp(const std::string& picture, images::Size box) {
     const auto image = images::decode(picture, {.longest_side = 16'384, .decoded_bytes = 268'435'456}).value();
     const bool fits = image.size.width <= box.width && image.size.height <= box.height;
-    const auto shown = images::scaled(image, fits ? image.size : images::fitted(image.size, box));
+    return as_webp(images::scaled(image, fits ? image.size : images::fitted(image.size, box)));
+}
+
+std::string as_webp(const images::Image& shown) {
     std::uint8_t* bytes = nullptr;
     const auto size = WebPEncodeRGBA(shown.pixels.data(), int(shown.size.width), int(shown.size.height),
                                      int(shown.size.width) * 4, 85, &bytes);

@@ -22,6 +22,7 @@ std::string given(const json::Value& data, std::string_view name);
 Reply private_reply(const Asked& asked, std::string content, std::string type);
 // As pages may show it, whatever it was; no larger than the box.
 std::string as_webp(const std::string& picture, images::Size box);
+std::string as_webp(const images::Image& image);
 // With this the blob store takes one file, for a minute.
 std::string blob_token(const std::string& pathname, std::uint64_t size, const std::string& mime);
 // The answer, or the refusal with its code.

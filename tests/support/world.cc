@@ -1,0 +1,76 @@
+#include "support/world.h"
+#include "base/clock.h"
+#include "base/embedded.h"
+#include "json/read.h"
+#include <algorithm>
+
+extern "C" const Embedded made_up_community[];
+
+namespace support {
+
+using json::defaulted, json::required;
+
+constinit const json::Record Person::table = {"Person", json::strict, {
+    required("handle", &Person::handle), required("name", &Person::name), required("about", &Person::about),
+    defaulted("relation", &Person::relation), defaulted("status", &Person::status),
+    defaulted("gameId", &Person::game_id), defaulted("revision", &Person::revision)}};
+
+constinit const json::Record Post::table = {"Post", json::strict, {
+    defaulted("id", &Post::id).unless_empty(), required("author", &Post::author), required("at", &Post::at),
+    required("text", &Post::text)}};
+
+constinit const json::Record Thread::table = {"Thread", json::strict, {
+    required("id", &Thread::id), required("title", &Thread::title), defaulted("unread", &Thread::unread),
+    required("posts", &Thread::posts)}};
+
+constinit const json::Record Item::table = {"Item", json::strict, {
+    required("id", &Item::id), defaulted("title", &Item::title).unless_empty(),
+    defaulted("about", &Item::about).unless_empty(), defaulted("text", &Item::text).unless_empty(),
+    defaulted("author", &Item::author).unless_empty(), defaulted("projectId", &Item::project_id).unless_empty(),
+    defaulted("catalogueId", &Item::catalogue_id).unless_empty(), defaulted("at", &Item::at).unless_empty(),
+    defaulted("when", &Item::when).unless_empty(), defaulted("seen", &Item::seen).unless_empty(),
+    defaulted("count", &Item::count).unless_empty(), defaulted("kept", &Item::kept).unless_empty(),
+    defaulted("draft", &Item::draft).unless_empty(), defaulted("reported", &Item::reported).unless_empty(),
+    defaulted("revision", &Item::revision), defaulted("posts", &Item::posts).unless_empty(),
+    defaulted("items", &Item::items).unless_empty(), defaulted("games", &Item::games).unless_empty()}};
+
+constinit const json::Record World::table = {"World", json::strict, {
+    required("people", &World::people), required("messages", &World::messages), required("coming", &World::coming),
+    required("items", &World::items), defaulted("done", &World::done)}};
+
+namespace {
+
+constexpr std::int64_t minute = 60'000, hour = 60 * minute;
+
+void date(std::vector<Post>& posts, std::int64_t now) {
+    for (auto& post : posts) {
+        post.at = now - post.at * minute;
+        if (post.id.empty()) post.id = Uuid::random().text();
+    }
+}
+
+void date(Item& item, std::int64_t now) {
+    item.at = now - item.at * minute;
+    item.seen = now - item.seen * minute;
+    if (item.when) item.when = (now - item.when * minute) / hour * hour;      // nobody meets at 19:43
+    date(item.posts, now);
+    for (auto& part : item.items) date(part, now);
+}
+
+}
+
+World World::beginning() {
+    World world = json::read<World>(find_embedded(made_up_community, "beginning.json")->text()).value();
+    const auto now = static_cast<std::int64_t>(now_unix_ms());
+    for (auto& thread : world.messages) date(thread.posts, now);
+    date(world.coming, now);
+    for (auto& [area, all] : world.items) for (auto& item : all) date(item, now);
+    return world;
+}
+
+Person* World::person(std::string_view handle) {
+    const auto found = std::ranges::find(people, handle, &Person::handle);
+    return found == people.end() ? nullptr : &*found;
+}
+
+}
