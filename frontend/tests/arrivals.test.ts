@@ -113,7 +113,7 @@ test('every way to quit asks first when something would stop or be lost, and els
         ['paused', 'running', false, []], ['paused', 'complete', true, []],
     ] as const) {
         backup = state;
-        const markSent = isUnsent ? markUnsent() : () => {};
+        const markSent = isUnsent ? markUnsent('the community') : () => {};
         for (const leave of [quit, closeWindow]) {
             downloads = [{status}];
             asked = [];

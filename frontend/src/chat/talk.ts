@@ -176,7 +176,7 @@ async function turnToTarget() {
 /// Follows the service while somebody is signed in and the window shows.
 export function follow() {
     const isUnsent = computed(() => unreached.value !== undefined);
-    effect(() => (isUnsent.value ? markUnsent() : undefined));
+    effect(() => (isUnsent.value ? markUnsent('Friends & Chat') : undefined));
     const turnAround = () => look(turnToTarget);
     listen('tolvu-social-route', turnAround);
     listen('tolvu-community-connection', turnAround);

@@ -42,3 +42,17 @@ export function useLatest<Value>(question: string, ask: () => Promise<Value>) {
     }, [question]);
     return {answer, refusal, isAsking, look};
 }
+
+/// What the player types, once there is a pause in it: each search is a question to a service.
+export function useSettled(text: string, settle?: () => void): string {
+    const settled = useSignal(text);
+    useEffect(() => {
+        const pause = setTimeout(() => {
+            if (settled.value === text) return;
+            settle?.();
+            settled.value = text;
+        }, 300);
+        return () => clearTimeout(pause);
+    }, [text]);
+    return settled.value;
+}

@@ -48,6 +48,14 @@ export type Commands = {
     social_window_context: () => ChatContext;
     friend_request: CommunityRequest;
     message_request: CommunityRequest;
+    forum_request: CommunityRequest;
+    guide_request: CommunityRequest;
+    community_group_request: CommunityRequest;
+    creator_request: CommunityRequest;
+    curator_request: CommunityRequest;
+    playtest_request: CommunityRequest;
+    release_calendar_request: CommunityRequest;
+    support_request: CommunityRequest;
     overlay_notes_request: CommunityRequest;
     cloud_saves_request: CommunityRequest;
     save_archive_request: CommunityRequest;
@@ -114,6 +122,7 @@ export type Commands = {
         | {action: 'library-preferences'; data: {accountKey: string}}
         | {action: 'profile-gallery' | 'profile-videos'; data: ProfileChange | Record<string, never>}
         | {action: 'gallery-image'; data: {id: string; variant?: 'thumbnail'}}
+        | {action: 'snapshot'; data: Record<string, never>}
     ) => unknown;
 
     project_media_request: CommunityRequest;

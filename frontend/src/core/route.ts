@@ -9,6 +9,8 @@ export const place2 = computed(() => path.value.split('/')[2] ?? '');
 export const page = computed(() => path.value.split('/', 3).join('/'));
 
 export const go = (to: string) => void (location.hash = to);
+/// "Back" then does not lead here again.
+export const goInstead = (to: string) => location.replace(`#${to}`);
 
 /// How far each page was scrolled when the player left it, and on which of its sheets. Another one opens at the top.
 const scrolled = new Map<string, {sheet: string; top: number}>();

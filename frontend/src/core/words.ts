@@ -1,7 +1,7 @@
 // Numbers and times as a player reads them.
 
 /// Making the system's first format takes longer than drawing a page, so it waits until somebody reads a date.
-let dates: Intl.DateTimeFormat | undefined;
+let dates: Intl.DateTimeFormat | undefined, weekdays: Intl.DateTimeFormat | undefined;
 
 /// Services also send what is no time: nothing is said of that.
 const isTime = (time: number) => !isNaN(+new Date(time));
@@ -71,3 +71,13 @@ export function dayName(time: number, now = Date.now()): string {
 }
 
 export const date = (time: number | string) => day(unixTime(time));
+
+/// A day that is near: "Sun 14 Dec".
+export function weekday(time: number): string {
+    weekdays ??= new Intl.DateTimeFormat('en-GB', {weekday: 'short', day: 'numeric', month: 'short'});
+    return isTime(time) ? weekdays.format(time).replace(',', '') : '';
+}
+
+/// At midnight only the day is meant.
+export const appointment = (time: number) =>
+    joined(', ', weekday(time), time !== startOfDay(time) && clock(time));

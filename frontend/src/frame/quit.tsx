@@ -1,5 +1,5 @@
 // The ways out of the launcher.
-import {isTextUnsent} from '../chat/unsent';
+import {textsUnsent} from '../chat/unsent';
 import {invoke} from '../core/api';
 import {isTyping} from '../core/keyboard';
 import {downloads, refresh, settings, settled} from '../core/state';
@@ -20,7 +20,7 @@ async function finishWriting() {
 /// What would be lost with the player's own words.
 const textsLost = async () => joined(' ',
     await saveAllTyped() && 'Something that you typed could not be saved.',
-    await isTextUnsent() && 'What you wrote in Friends & Chat is not sent yet.');
+    await textsUnsent());
 
 /// What stops when the launcher ends, as it is at the moment. Games go on without it.
 const losses = (texts: string) => joined(' ',

@@ -1,4 +1,6 @@
-import {go, place, place2} from '../core/route';
+import type {Area} from '../community/areas';
+import {areaShown, searched} from '../community/known';
+import {go, path, place, place2} from '../core/route';
 import {queries} from '../library/catalogue';
 import {library} from '../library/games';
 import {SearchField} from '../parts/search-field';
@@ -6,8 +8,21 @@ import {searchCatalogue} from '../views/catalogue';
 
 const ofTheLibrary = ['', 'collections', 'collection'];
 
+const toTop = () => document.querySelector('.scroller')?.scrollTo(0, 0);
+
+function SearchCommunity({area}: {area: Area}) {
+    const look = (text: string) => {
+        searched.value = {...searched.value, [path.value]: text};
+        toTop();
+    };
+    return (
+        <SearchField label={`Search ${area.words.title.toLowerCase()}`} text={searched.value[path.value] ?? ''}
+            look={look} enter={() => document.querySelector<HTMLElement>('.window a')?.focus()} />
+    );
+}
+
 /// Searches the library on its pages, when there is one, mods on theirs, and else the catalogue.
-export function Search() {
+function SearchGames() {
     const isLibrary = ofTheLibrary.includes(place.value) && library.value.length > 0;
     const hasList = isLibrary ? !place.value : place.value === 'catalogue';
     const isMods = place.value === 'catalogue' && place2.value === 'mods';
@@ -17,7 +32,7 @@ export function Search() {
         if (hasList || isLibrary) query.value = text;
         else searchCatalogue(text);
         if (isLibrary) go('/');
-        document.querySelector('.scroller')?.scrollTo(0, 0);
+        toTop();
     };
     const enter = (key: string) => {
         const first = document.querySelector<HTMLElement>('.window a, .community-mods button');
@@ -26,3 +41,7 @@ export function Search() {
     };
     return <SearchField label={label} text={hasList ? query.value : ''} look={look} enter={enter} />;
 }
+
+/// What the page that shows can be searched for.
+export const Search = () =>
+    (areaShown.value?.canSearch ? <SearchCommunity area={areaShown.value} /> : <SearchGames />);

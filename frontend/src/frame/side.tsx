@@ -1,6 +1,8 @@
 import type {Signal} from '@preact/signals';
 import type {ComponentType} from 'preact';
 import {useEffect, useRef} from 'preact/hooks';
+import {searched} from '../community/known';
+import {unreadInCommunity} from '../community/unread';
 import {invoke} from '../core/api';
 import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
@@ -34,6 +36,8 @@ function StorageMark() {
 /// How far a creator's own file is on its way.
 const UploadMark = () => sending.value && <small>{Math.round(shareOf(sending.value) * 100)} %</small>;
 
+const CommunityMark = () => !!unreadInCommunity() && <small>{unreadInCommunity()}</small>;
+
 /// Some bear a mark while something goes on there.
 type Row = [to: string, text: string, icon: IconName, Mark?: ComponentType];
 
@@ -47,6 +51,7 @@ const community: Row[] = [
     ['/discover', 'Discover', 'discover'],
     ['/web-games', 'Web games', 'web'],
     ['/marketplace', 'Marketplace', 'marketplace', UploadMark],
+    ['/community', 'Community', 'community', CommunityMark],
 ];
 const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads', DownloadMark],
@@ -77,7 +82,10 @@ function Running() {
 
 /// A page opens whole, whatever was looked for there last.
 const searches: Record<string, Signal<string>> = {'/': queries.library, '/catalogue': queries.catalogue};
-const forgetSearch = (to: string) => void (searches[to] && (searches[to].value = ''));
+function forgetSearch(to: string) {
+    if (searches[to]) searches[to].value = '';
+    if (to === '/community') searched.value = {};
+}
 
 function Rows({rows}: {rows: Row[]}) {
     return (

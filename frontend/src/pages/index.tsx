@@ -8,6 +8,10 @@ import {followLayout} from '../frame/layout';
 import {followSaves} from '../frame/saves';
 import {watchNews} from '../frame/news';
 import {followReleases} from '../frame/releases';
+import {areas} from '../community/areas';
+import {ItemPage} from '../community/item';
+import {Community, Help} from '../community/pages';
+import {followUnread} from '../community/unread';
 import {Side} from '../frame/side';
 import {TitleBar} from '../frame/title-bar';
 import {loadAchievements} from '../library/achievements';
@@ -42,6 +46,9 @@ const views: Record<string, ComponentType> = {
     'discover': Discover,
     'web-games': WebGames,
     'marketplace': Marketplace,
+    'community': Community,
+    ...Object.fromEntries(areas.map(({page}) => [page, ItemPage])),
+    'help': Help,
     'downloads': Downloads,
     'storage': Storage,
     'settings': SettingsPage,
@@ -117,6 +124,7 @@ void loadProjects();
 void loadAchievements();
 receive();
 followLayout();
+followUnread();
 followSaves();
 followWork();
 watchNews();

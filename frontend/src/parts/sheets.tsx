@@ -7,6 +7,8 @@ export interface Sheet<Props = object> {
     name: string;
     text: string;
     View: ComponentType<Props>;
+    /// How much in it is new to the player.
+    news?: () => number;
     /// Whether it has something to show; one without this rule always has.
     shows?: (props: Props) => boolean;
 }
@@ -30,9 +32,11 @@ export function Sheets<Props extends object>({under, label, sheets, props}: Shee
         <>
             {shown.length > 1 && (
                 <nav class="tabs" aria-label={label}>
-                    {shown.map(({name, text}) => (
+                    {shown.map(({name, text, news}) => (
                         <a key={name} href={`#${under}${name && `/${name}`}`}
-                            aria-current={name === chosen.name ? 'page' : undefined}>{text}</a>
+                            aria-current={name === chosen.name ? 'page' : undefined}>
+                            {text}{!!news?.() && <small class="news">{news()}</small>}
+                        </a>
                     ))}
                 </nav>
             )}

@@ -1,3 +1,4 @@
+import {curatorsSheet} from '../community/pages';
 import {Sheets, type Sheet} from '../parts/sheets';
 import {Charts} from './discover-charts';
 import {ForYou} from './discover-for-you';
@@ -5,6 +6,7 @@ import {ForYou} from './discover-for-you';
 const sheets: Sheet[] = [
     {name: '', text: 'For you', View: ForYou},
     {name: 'charts', text: 'Charts', View: Charts},
+    curatorsSheet,
 ];
 
 export function Discover() {

@@ -1,7 +1,7 @@
 import type {ComponentChildren} from 'preact';
-import {computed, signal, useSignal} from '@preact/signals';
+import {computed, signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
-import {useLatest} from '../core/answer';
+import {useLatest, useSettled} from '../core/answer';
 import {invoke} from '../core/api';
 import {list, number, orNone, received, record, text} from '../core/received';
 import {isOffline} from '../core/state';
@@ -51,20 +51,6 @@ async function browse(q: string): Promise<Found> {
     return received<Found>(await invoke('community_mod_catalogue', {query}), {
         items: list(listedMod), games: filter, sources: filter, total: number, pages: number,
     });
-}
-
-/// What the player typed, once there is a pause in it: each search is a question to the service.
-function useTyped(): string {
-    const typed = [...queries.mods.value.trim()].slice(0, 80).join(''), settled = useSignal(typed);
-    useEffect(() => {
-        const pause = setTimeout(() => {
-            if (settled.value === typed) return;
-            page.value = 1;
-            settled.value = typed;
-        }, 300);
-        return () => clearTimeout(pause);
-    }, [typed]);
-    return settled.value;
 }
 
 interface CardProps {
@@ -198,7 +184,7 @@ function Filters({games, sources}: {games: Filter[]; sources: Filter[]}) {
 }
 
 export function ModCatalogue() {
-    const words = useTyped();
+    const words = useSettled([...queries.mods.value.trim()].slice(0, 80).join(''), () => (page.value = 1));
     const question = JSON.stringify([words, game.value, source.value, page.value, isOffline.value]);
     const {answer, refusal, isAsking, look} = useLatest(question, () => browse(words));
     useEffect(() => void loadMods(), []);

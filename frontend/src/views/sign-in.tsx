@@ -1,7 +1,7 @@
 import {signal, useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {stopTelling} from '../chat/sharing';
-import {isTextUnsent} from '../chat/unsent';
+import {textsUnsent} from '../chat/unsent';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Account} from '../core/records';
@@ -41,8 +41,9 @@ async function endSession() {
 
 /// Asks first when something would be lost.
 export async function signOut() {
-    if (!await isTextUnsent()) return endSession();
-    confirm('Sign out', 'What you wrote in Friends & Chat is not sent yet.', 'Sign out', endSession);
+    const texts = await textsUnsent();
+    if (!texts) return endSession();
+    confirm('Sign out', texts, 'Sign out', endSession);
 }
 
 /// For a browser that the launcher cannot open. Copying works only right at the click, so the address is there by then.

@@ -1,0 +1,206 @@
+import type {ComponentChildren} from 'preact';
+import {useLayoutEffect, useRef} from 'preact/hooks';
+import {Avatar} from '../chat/avatar';
+import {go, path, place, place2} from '../core/route';
+import {ago, appointment, count} from '../core/words';
+import {Cover} from '../cover/cover';
+import {gameOf} from '../library/games';
+import {Button} from '../parts/button';
+import {Progress} from '../parts/controls';
+import {confirm} from '../parts/dialog';
+import {Menu} from '../parts/menu';
+import {ReleaseNotes} from '../parts/release-notes';
+import {addressOf, areaNamed, areas, people, type Area} from './areas';
+import {Form, type Purpose} from './form';
+import type {Item, Post} from './items';
+import {change, isWhole, itemOf, lookAtItem} from './known';
+import {Emblem} from './list';
+import {Refused, useLooks} from './looks';
+import {placeOf, send, write, writtenAt} from './written';
+import './item.css';
+
+const Author = ({author, by}: Pick<Post, 'author' | 'by'>) =>
+    (author ? <a href={`#/${people.page}/${author}`}>{by ?? author}</a> : <>{by}</>);
+
+/// A button for something that the player does or does not; without words there is none.
+function Toggle({words, isOn, turn}: {words?: [string, string]; isOn?: boolean; turn: (on: boolean) => Promise<unknown>}) {
+    return words && (
+        <Button icon={isOn ? 'check' : 'plus'} act={() => turn(!isOn)}>{words[isOn ? 1 : 0]}</Button>
+    );
+}
+
+interface Props {
+    area: Area;
+    item: Item;
+}
+
+/// What is known of it, each with the way there.
+function Facts({area, item: {author, by, at, when, projectId, count: keepers}}: Props) {
+    const facts: ComponentChildren[] = [
+        (author || by) && <Author author={author} by={by} />, when ? appointment(when) : at && ago(at),
+        projectId && <a href={`#/game/${projectId}`}>{gameOf(projectId).title}</a>,
+        !!keepers && area.words.keeper && count(keepers, area.words.keeper),
+    ];
+    return <small class="facts-line">{facts.filter(Boolean).map((fact, at) => <span key={at}>{fact}</span>)}</small>;
+}
+
+function Head({area, item}: Props) {
+    const {verbs, words, list, page, keptIn} = area, {id, title, mine, kept, draft} = item;
+    const keep = (on: boolean) => change(area, on || !verbs.leave ? 'keep' : 'leave', {id, on});
+    const remove = async () => {
+        await change(area, 'remove', {id});
+        go(list);
+    };
+    const canRemove = mine && verbs.remove, canReport = !mine && verbs.report;
+    return (
+        <header class="page-head">
+            <h1>{title}</h1>
+            <div class="tools">
+                {!draft && <Toggle words={words.keep} isOn={kept} turn={keep} />}
+                {kept && keptIn && <a class="button plain" href={`#${keptIn[1]}`}>{keptIn[0]}</a>}
+                {mine && verbs.change && <a class="button plain" href={`#/${page}/${id}/change`}>Change</a>}
+                {(canRemove || canReport) && (
+                    <Menu label={`More about ${title}`} icon="more">
+                        {canReport && <a class="button" href={`#/${page}/${id}/report`}>Report…</a>}
+                        {canRemove && (
+                            <Button class="danger" onClick={() =>
+                                confirm(`${words.remove}?`, 'It is gone for everybody then.', 'Remove', remove)}>
+                                {words.remove}…
+                            </Button>
+                        )}
+                    </Menu>
+                )}
+            </div>
+            <Facts area={area} item={item} />
+        </header>
+    );
+}
+
+/// An event, news, a recommended game; on a person's page what they wrote elsewhere.
+function Part({area, whole, item}: {area: Area; whole: Item; item: Item}) {
+    const {id, title, text, about, when, at, by, author, projectId, kept, count: coming} = item;
+    const from = areaNamed(item.area), address = from ? addressOf(item, from) : projectId && `/game/${projectId}`;
+    const attend = (on: boolean) => change(area, 'keep', {id: whole.id, itemId: id, on});
+    return (
+        <li id={id} class="part">
+            {projectId && !when ? <Cover id={projectId} title={title} category={gameOf(projectId).category} />
+                : <Emblem item={{...item, author: author ?? whole.author, by: by ?? whole.by}} />}
+            <div>
+                <h3>{address ? <a href={`#${address}`}>{title}</a> : title}</h3>
+                <small>{when ? appointment(when) : at && ago(at)}{!!coming && `, ${count(coming, 'player')}`}</small>
+                {(text || about) && <ReleaseNotes notes={text ?? about!} />}
+            </div>
+            <Toggle words={area.words.attend} isOn={kept} turn={attend} />
+        </li>
+    );
+}
+
+function Parts({area, item}: Props) {
+    const {words, page, verbs, keepersAdd} = area, parts = item.items ?? [];
+    const canAdd = verbs.add && (item.mine || keepersAdd && item.kept);
+    return (parts.length > 0 || canAdd) && (
+        <section>
+            <h2>
+                {words.parts}
+                {canAdd && <a class="button plain" href={`#/${page}/${item.id}/add`}>{words.add}</a>}
+            </h2>
+            <ul>{parts.map(part => <Part key={part.id} area={area} whole={item} item={part} />)}</ul>
+        </section>
+    );
+}
+
+function Said({area, whole, post}: {area: Area; whole: Item; post: Post}) {
+    const {id, author, by, at, text, mine} = post, {verbs, page} = area;
+    const takeBack = () => change(area, 'takeBack', {id: whole.id, postId: id});
+    return (
+        <li id={id}>
+            <Avatar handle={author ?? id} name={by ?? ''} />
+            <div>
+                <small><Author author={author} by={by} /> {at && ago(at)}</small>
+                <ReleaseNotes notes={text} />
+            </div>
+            {mine ? verbs.takeBack && (
+                <Button kind="quiet" icon="trash" aria-label="Take it back" onClick={() =>
+                    confirm('Take it back?', 'Nobody can read it any more then.', 'Take it back', takeBack)} />
+            ) : verbs.report && (
+                <Menu label={`More about what ${by ?? 'they'} wrote`} icon="more">
+                    <a class="button" href={`#/${page}/${whole.id}/report/${id}`}>Report…</a>
+                </Menu>
+            )}
+        </li>
+    );
+}
+
+/// Where the player writes below it. Enter begins a new line; with Ctrl it sends.
+function Answer({area, id}: {area: Area; id: string}) {
+    const place = placeOf(area, id, 'say'), text = writtenAt(place)?.fields.text ?? '';
+    const button = useRef<HTMLDivElement>(null), field = useRef<HTMLTextAreaElement>(null);
+    useLayoutEffect(() => {
+        const {style} = field.current!;
+        style.height = '0';
+        style.height = `${Math.max(64, Math.min(320, field.current!.scrollHeight + 2))}px`;
+    }, [text]);
+    const press = (event: KeyboardEvent) => {
+        if (event.key !== 'Enter' || !event.ctrlKey) return;
+        event.preventDefault();
+        button.current!.querySelector('button')!.click();
+    };
+    return (
+        <div class="answer">
+            <textarea ref={field} value={text} placeholder={area.words.say} aria-label={area.words.say}
+                onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press} />
+            <div ref={button}>
+                <Button icon="send" disabled={!text.trim()} act={() => send(area, 'say', place, {id})}>Send</Button>
+            </div>
+        </div>
+    );
+}
+
+function Posts({area, item}: Props) {
+    const {words, verbs} = area, posts = item.posts ?? [];
+    return (posts.length > 0 || verbs.say) && (
+        <section>
+            <h2>{words.posts}</h2>
+            <ol class="posts">{posts.map(post => <Said key={post.id} area={area} whole={item} post={post} />)}</ol>
+            {verbs.say && <Answer area={area} id={item.id} />}
+        </section>
+    );
+}
+
+const purposes: readonly string[] = ['change', 'add', 'report'] satisfies Purpose[];
+
+/// One item, whatever it is. Behind its own address stands what is done with it, or what of it was linked to.
+function Opened({area, id}: {area: Area; id: string}) {
+    const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id);
+    const {refusal, look} = useLooks(20, () => lookAtItem(area, id), [area, id]);
+    const linked = purposes.includes(what) ? '' : what || (item?.id === id ? '' : id), isThere = isWhole(area, id);
+    useLayoutEffect(() => {
+        if (isThere && linked) document.getElementById(linked)?.scrollIntoView({block: 'center'});
+    }, [isThere, linked]);
+    if (!item)
+        return (
+            <div class="page">
+                {refusal ? <Refused refusal={refusal} look={look} title="This cannot be shown" />
+                    : <Progress label="It is on its way" />}
+            </div>
+        );
+    if (purposes.includes(what)) return <Form area={area} purpose={what as Purpose} item={item} postId={postId} />;
+    return (
+        <article class="page item">
+            <Head area={area} item={item} />
+            {refusal && <Refused refusal={refusal} look={look} />}
+            {item.text && <ReleaseNotes notes={item.text} />}
+            {isThere ? (
+                <>
+                    <Parts area={area} item={item} />
+                    <Posts area={area} item={item} />
+                </>
+            ) : !refusal && <Progress label="The rest is on its way" />}
+        </article>
+    );
+}
+
+export function ItemPage() {
+    const area = areas.find(({page}) => page === place.value)!;
+    return place2.value === 'new' ? <Form area={area} purpose="write" /> : <Opened area={area} id={place2.value} />;
+}

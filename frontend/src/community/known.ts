@@ -1,0 +1,122 @@
+// What the service has told of the community, kept outside its pages: whoever comes back to one finds it at once as it
+// was, and what is new comes in behind.
+import {computed, effect, signal} from '@preact/signals';
+import type {Refusal} from '../core/api';
+import {keepEqual} from '../core/equal';
+import {page} from '../core/route';
+import {player} from '../core/state';
+import {areas, discussions, type Area, type Verb} from './areas';
+import {askChange, askItem, askList, isGone, type Item, type Listed} from './items';
+
+/// Which list: all of an area, or what is about a game or holds certain words.
+export interface Question {
+    area: Area;
+    game: string;
+    words: string;
+}
+
+const lists = signal<Record<string, Listed>>({});
+/// By the address that the player opened: a group is found by its events too.
+const opened = signal<Record<string, Item>>({});
+
+const nameOfList = ({area, game, words}: Question) => `${area.name} ${game} ${words}`;
+const nameOf = (area: Area, id: string) => `${area.name} ${id}`;
+
+export const listOf = (question: Question): Listed | undefined => lists.value[nameOfList(question)];
+
+/// The service has told all of it. A row of a list tells enough to begin with.
+export const isWhole = (area: Area, id: string) => nameOf(area, id) in opened.value;
+export const itemOf = (area: Area, id: string): Item | undefined => opened.value[nameOf(area, id)]
+    ?? Object.keys(lists.value).filter(name => name.startsWith(`${area.name} `))
+        .flatMap(name => lists.value[name].items).find(one => one.id === id);
+
+/// The area whose list the address names.
+export const areaShown = computed(() =>
+    areas.find(({list}) => list === page.value) ?? (page.value === '/community' ? discussions : undefined));
+/// What the player looks for in each list, by its address.
+export const searched = signal<Record<string, string>>({});
+
+/// Raised by whatever changes them here: an answer that was asked for before tells less than is known.
+let changes = 0;
+
+async function askNewest<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+    const before = changes, answer = await ask();
+    return before === changes ? answer : askNewest(ask);
+}
+
+function keepList(question: Question, now: Listed) {
+    const name = nameOfList(question);
+    lists.value = {...lists.value, [name]: keepEqual(lists.value[name], now)};
+}
+
+const without = (items: Item[], others: Item[]) => {
+    const ids = new Set(others.map(({id}) => id));
+    return items.filter(({id}) => !ids.has(id));
+};
+
+const fieldsOf = ({area, game, words}: Question) =>
+    ({...game && area.gameField && {[area.gameField]: game}, ...words && {q: words}});
+
+/// Asks for the newest. Whatever the player has scrolled to already stays behind them.
+export async function lookAtList(question: Question) {
+    const newest = await askNewest(() => askList(question.area, fieldsOf(question)));
+    const known = listOf(question), rest = known ? without(known.items, newest.items) : [];
+    const isLonger = newest.more && known && known.items.length > newest.items.length;
+    keepList(question, isLonger ? {items: [...newest.items, ...rest], more: known.more} : newest);
+}
+
+export async function lookFurther(question: Question) {
+    const known = listOf(question);
+    if (!known?.more) return;
+    const next = await askList(question.area, {...fieldsOf(question), ...known.more});
+    const now = listOf(question);
+    if (now?.more === known.more)
+        keepList(question, {items: [...now.items, ...without(next.items, now.items)], more: next.more});
+}
+
+/// In every place where it stands; without `now` it is gone.
+function learn(area: Area, id: string, now: Item | null) {
+    const isIt = (one: Item) => one.id === id || one.id === now?.id;
+    const ofArea = ([name]: [string, unknown]) => name.startsWith(`${area.name} `);
+    const all = {...lists.value}, pages = {...opened.value};
+    for (const [name, list] of Object.entries(all).filter(ofArea))
+        all[name] = {...list, items: list.items.flatMap(one => (isIt(one) ? now ?? [] : one))};
+    const shown = Object.entries(pages).filter(ofArea).filter(([, one]) => isIt(one)).map(([name]) => name);
+    for (const name of [...shown, nameOf(area, id)]) {
+        if (now) pages[name] = now;
+        else delete pages[name];
+    }
+    lists.value = all;
+    opened.value = pages;
+}
+
+export async function lookAtItem(area: Area, id: string) {
+    try {
+        const now = await askNewest(() => askItem(area, id));
+        learn(area, id, keepEqual(opened.value[nameOf(area, id)], now));
+    } catch (refusal) {
+        if (isGone(refusal as Refusal)) learn(area, id, null);
+        throw refusal;
+    }
+}
+
+/// Changes one, or adds another. After a refusal it may be other than it shows.
+export async function change(area: Area, verb: Verb, data: {id?: string; [field: string]: unknown}) {
+    const {id} = data;
+    try {
+        const now = await askChange(area, verb, data);
+        ++changes;
+        if (id ?? now) learn(area, id ?? now!.id, now);
+        return now;
+    } catch (refusal) {
+        if (id) void lookAtItem(area, id).catch(() => {});
+        throw refusal;
+    }
+}
+
+/// Whoever signs in next sees nothing of it.
+effect(() => {
+    void player.value;
+    ++changes;
+    lists.value = opened.value = searched.value = {};
+});

@@ -1,0 +1,107 @@
+// What the player fills in for the community and has not sent yet. It stays through refusals, other pages and a page that
+// begins anew, until it has arrived or the launcher ends.
+import {computed, effect, signal} from '@preact/signals';
+import {markUnsent} from '../chat/unsent';
+import {player} from '../core/state';
+import type {Area, Field, Verb} from './areas';
+import type {Item} from './items';
+import {change, itemOf} from './known';
+
+export type Fields = Partial<Record<Field | 'reason', string>>;
+
+interface Written {
+    fields: Fields;
+    /// They tell the service that another try is nothing new. A new item has one key for as long as it is not there, so
+    /// that it is not there twice when an answer was lost and the text has changed since; else each text has its own.
+    firstKey: string;
+    requestKey: string;
+    /// The draft that it has become.
+    id?: string;
+    /// The service has it as it is.
+    isSaved?: boolean;
+}
+
+/// By where it is written.
+const written = signal<Record<string, Written>>({});
+const stored = () => `community ${player.peek()} `;
+
+export const writtenAt = (place: string): Written | undefined => written.value[place];
+
+function put(place: string, one: Written) {
+    written.value = {...written.value, [place]: one};
+    sessionStorage.setItem(stored() + place, JSON.stringify(one));
+}
+
+export function write(place: string, fields: Fields) {
+    const before = written.peek()[place], requestKey = crypto.randomUUID();
+    const firstKey = before?.firstKey ?? requestKey;
+    put(place, {...before, fields: {...before?.fields, ...fields}, firstKey, requestKey, isSaved: false});
+}
+
+export function forget(place: string) {
+    const {[place]: _, ...others} = written.peek();
+    written.value = others;
+    sessionStorage.removeItem(stored() + place);
+}
+
+const isUnsent = computed(() => Object.values(written.value)
+    .some(({fields: {projectId, when, ...texts}, isSaved}) => !isSaved && Object.values(texts).some(text => text.trim())));
+
+/// Of what the player writes about one, or to it.
+export const placeOf = (area: Area, id: string, verb: string) => `${area.name} ${id} ${verb}`;
+
+/// What the player has written about one and not sent.
+export const unsentAbout = ({name}: Area, id: string) => Object.entries(written.value)
+    .find(([place, {isSaved}]) => !isSaved && place.startsWith(`${name} ${id} `))?.[1].fields.text?.trim();
+
+const numbers = ({when, ...others}: Fields) => ({...others, ...when && {when: Number(when)}});
+
+const holds = (item: Item, {title, about, text}: Fields) => Object.entries({title, about, text})
+    .every(([name, written = '']) => (item[name as 'text'] ?? '').trim() === written.trim());
+
+/// What was written meanwhile stays.
+function sent(place: string, {requestKey}: Written) {
+    if (written.peek()[place]?.requestKey === requestKey) forget(place);
+}
+
+/// Sends it as a part of something, or as a change of that.
+export async function send(area: Area, verb: Verb, place: string, data: {id: string; [field: string]: unknown}) {
+    const one = written.peek()[place];
+    const now = await change(area, verb, {...data, ...numbers(one.fields), requestKey: one.requestKey});
+    sent(place, one);
+    return now;
+}
+
+/// Keeps it where only the player sees it.
+export async function saveDraft(area: Area, place: string, id = written.peek()[place]?.id) {
+    const one = written.peek()[place];
+    if (!one || one.isSaved) return;
+    const {fields, firstKey, requestKey} = one;
+    const data = id ? {id, revision: itemOf(area, id)?.revision, requestKey} : {requestKey: firstKey};
+    const item = await change(area, 'save', {...fields, ...data});
+    const now = written.peek()[place];
+    if (now) put(place, {...now, id: item!.id, isSaved: now.requestKey === requestKey && holds(item!, fields)});
+}
+
+/// Answers the new item. What came of an earlier try, whose answer was lost, is made what is written now.
+export async function create(area: Area, place: string): Promise<Item> {
+    const one = written.peek()[place], {fields, firstKey, requestKey} = one;
+    let item = one.id ? itemOf(area, one.id)! : await change(area, 'write', {...fields, requestKey: firstKey});
+    const isDone = !area.verbs.save && (holds(item!, fields) || !area.verbs.change);
+    if (!isDone) {
+        const {id, revision} = item!;
+        put(place, {...one, id});
+        item = await change(area, 'change', {...fields, id, revision, requestKey});
+    }
+    sent(place, one);
+    return item!;
+}
+
+/// Whoever signs in next sees nothing of it.
+effect(() => {
+    if (!player.value) return void (written.value = {});
+    const prefix = stored(), names = Object.keys(sessionStorage).filter(name => name.startsWith(prefix));
+    written.value = Object.fromEntries(names.map(name =>
+        [name.slice(prefix.length), JSON.parse(sessionStorage.getItem(name)!)]));
+});
+effect(() => (isUnsent.value ? markUnsent('the community') : undefined));
