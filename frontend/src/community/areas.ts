@@ -169,7 +169,7 @@ export const help: Area = {
 
 /// Without a handle it is the player's own page.
 export const people: Area = {
-    name: 'hub', command: 'hub_request', list: '/community', page: 'person', one: one('profile', 'handle'),
+    name: 'hub', command: 'hub_request', list: '', page: 'person', one: one('profile', 'handle'),
     verbs: {say: 'guestbook:say', takeBack: 'guestbook:take-back', report: 'report'},
     fields: [],
     words: {title: 'People', empty: '', posts: 'Guestbook', say: 'Write into the guestbook', parts: 'Has written'},

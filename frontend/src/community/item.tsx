@@ -35,9 +35,9 @@ interface Props {
 }
 
 /// What is known of it, each with the way there.
-function Facts({area, item: {author, by, at, when, projectId, count: keepers}}: Props) {
+function Facts({area, item: {title, author, by, at, when, projectId, count: keepers}}: Props) {
     const facts: ComponentChildren[] = [
-        (author || by) && <Author author={author} by={by} />, when ? appointment(when) : at && ago(at),
+        by !== title && (author || by) && <Author author={author} by={by} />, when ? appointment(when) : at && ago(at),
         projectId && <a href={`#/game/${projectId}`}>{gameOf(projectId).title}</a>,
         !!keepers && area.words.keeper && count(keepers, area.words.keeper),
     ];

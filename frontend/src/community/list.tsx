@@ -9,7 +9,7 @@ import {Button} from '../parts/button';
 import {Empty, Progress} from '../parts/controls';
 import {Icon} from '../parts/icon';
 import {Window} from '../parts/window';
-import {addressOf, type Area} from './areas';
+import {addressOf, calendar, type Area} from './areas';
 import type {Item} from './items';
 import {listOf, lookAtList, lookFurther, searched, type Question} from './known';
 import {Refused, useLooks} from './looks';
@@ -37,6 +37,7 @@ function Follow({gameId}: {gameId: string}) {
 function Row({area, item}: {area: Area; item: Item}) {
     const {title, about, by, at, when, projectId, unread, draft, kept} = item, unsent = unsentAbout(area, item.id);
     const {keep, keeper} = area.words, keepers = item.count && keeper ? count(item.count, keeper) : by ?? '';
+    const game = projectId && gameOf(projectId).title;
     return (
         <div class={`item-row ${unread ? 'unread' : ''}`}>
             <a href={`#${addressOf(item, area)}`}>
@@ -46,7 +47,7 @@ function Row({area, item}: {area: Area; item: Item}) {
                     <small>{unsent ? `Not sent: ${unsent}` : about}</small>
                 </span>
                 <span>
-                    {draft ? <b class="news">Draft</b> : projectId && gameOf(projectId).title}
+                    {draft ? <b class="news">Draft</b> : game !== title && game}
                     <small>
                         {when ? appointment(when)
                             : joined(' · ', kept ? keep?.[1] : keepers, at ? ago(at) : '')}
@@ -54,7 +55,7 @@ function Row({area, item}: {area: Area; item: Item}) {
                 </span>
                 {!!unread && <b class="count" aria-label={`${unread} new`}>{unread}</b>}
             </a>
-            {area.verbs.keep || item.area || !projectId ? null : <Follow gameId={projectId} />}
+            {area === calendar && <span class="follow">{projectId && !item.area && <Follow gameId={projectId} />}</span>}
         </div>
     );
 }
