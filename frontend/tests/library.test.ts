@@ -133,7 +133,7 @@ test('release notes keep their text and lose everything that is not text', () =>
     deepEqual(blocksOf(notes), [
         {kind: 'heading', text: 'New'},
         {kind: 'list', items: ['one and more', 'two']},
-        {kind: 'text', text: 'Plain text on two lines'},
+        {kind: 'text', text: 'Plain text\non two lines'},
         {kind: 'code', text: 'run <it>'},
         {kind: 'list', items: ['first']},
     ]);

@@ -9,7 +9,7 @@ bool Session::is_live() const { return SleeplessClock::now() < until; }
 Result<Caller> community_caller(Store& store) {
     auto core = TRY(store.lock());
     if (core->preferences->is_offline())
-        return fail("Turn off offline mode in Settings to use community features.");
+        return fail("Turn off offline mode in Settings to use community features.", "offline");
     auto* account = core->sessions->signed_in();
     return account ? Caller{account->token, core->sessions->identity} : Caller();
 }

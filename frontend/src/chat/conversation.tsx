@@ -42,6 +42,9 @@ function Head({person}: {person: Person}) {
             </div>
             {relation !== 'blocked' && (
                 <Menu label={`More about ${name}`} icon="more">
+                    <Button act={() => invoke('social_open_library', {target: {screen: 'people', value: handle}})}>
+                        Profile
+                    </Button>
                     {relation === 'friend' && (
                         <Button onClick={part('remove', 'You no longer see what the other does.', 'Remove')}>
                             Remove from friends…

@@ -56,6 +56,8 @@ export interface Area {
 
 const one = (action: string, field = 'id') => (id: string): [string, object] => [action, {[field]: id}];
 
+const isUuid = (id: string) => /^[\da-f]{8}-/.test(id);
+
 export const discussions: Area = {
     name: 'forums', command: 'forum_request', list: '/community/discussions', page: 'discussion', one: one('thread'),
     verbs: {
@@ -103,7 +105,7 @@ const groups: Area = {
 
 /// One of the catalogue has a number, and who is known by name a handle.
 const oneCreator = (id: string) =>
-    (/^\d+$/.test(id) ? one('catalogue-profile') : one('space', /^[\da-f]{8}-/.test(id) ? 'id' : 'handle'))(id);
+    (/^\d+$/.test(id) ? one('catalogue-profile') : one('space', isUuid(id) ? 'id' : 'handle'))(id);
 
 const creators: Area = {
     name: 'creators', command: 'creator_request', list: '/community/creators', page: 'creator', one: oneCreator,
@@ -137,7 +139,7 @@ export const curators: Area = {
 
 export const playtests: Area = {
     name: 'playtests', command: 'playtest_request', list: '/community/playtests', page: 'playtest',
-    one: one('game', 'campaignId'),
+    one: id => one('game', isUuid(id) ? 'campaignId' : 'gameId')(id),
     verbs: {
         list: 'directory', keep: 'write:keep', say: 'write:say', takeBack: 'write:take-back',
         report: 'write:report',
@@ -177,6 +179,9 @@ export const people: Area = {
 
 export const sheetsOfCommunity = [discussions, guides, groups, creators, playtests, calendar];
 export const areas = [...sheetsOfCommunity, curators, help, people];
+
+/// Where players write about single games.
+export const aboutGames = sheetsOfCommunity.filter(({gameField, verbs}) => gameField && verbs.write);
 
 export const areaNamed = (name: string | null) => areas.find(area => area.name === name);
 

@@ -45,7 +45,7 @@ function Facts({area, item: {title, author, by, at, when, projectId, count: keep
 }
 
 function Head({area, item}: Props) {
-    const {verbs, words, list, page, keptIn} = area, {id, title, mine, kept, draft} = item;
+    const {verbs, words, list, page, keptIn} = area, {id, title, mine, kept} = item;
     const keep = (on: boolean) => change(area, on || !verbs.leave ? 'keep' : 'leave', {id, on});
     const remove = async () => {
         await change(area, 'remove', {id});
@@ -56,7 +56,7 @@ function Head({area, item}: Props) {
         <header class="page-head">
             <h1>{title}</h1>
             <div class="tools">
-                {!draft && <Toggle words={words.keep} isOn={kept} turn={keep} />}
+                {!mine && <Toggle words={words.keep} isOn={kept} turn={keep} />}
                 {kept && keptIn && <a class="button plain" href={`#${keptIn[1]}`}>{keptIn[0]}</a>}
                 {mine && verbs.change && <a class="button plain" href={`#/${page}/${id}/change`}>Change</a>}
                 {(canRemove || canReport) && (

@@ -6,6 +6,7 @@ import {keepEqual} from '../core/equal';
 import {page} from '../core/route';
 import {player} from '../core/state';
 import {areas, discussions, type Area, type Verb} from './areas';
+import {lookAtUnread} from './unread';
 import {askChange, askItem, askList, isGone, type Item, type Listed} from './items';
 
 /// Which list: all of an area, or what is about a game or holds certain words.
@@ -92,8 +93,9 @@ function learn(area: Area, id: string, now: Item | null) {
 
 export async function lookAtItem(area: Area, id: string) {
     try {
-        const now = await askNewest(() => askItem(area, id));
-        learn(area, id, keepEqual(opened.value[nameOf(area, id)], now));
+        const {unread, ...now} = await askNewest(() => askItem(area, id));
+        learn(area, id, keepEqual(opened.value[nameOf(area, id)], {...now, unread: null}));
+        if (unread) void lookAtUnread();                      // now it is read
     } catch (refusal) {
         if (isGone(refusal as Refusal)) learn(area, id, null);
         throw refusal;

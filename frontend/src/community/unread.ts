@@ -11,10 +11,9 @@ const unread = signal<Record<string, unknown>>({});
 export const unreadIn = ({name}: Area) => number(unread.value[name]) ?? 0;
 export const unreadInCommunity = () => sheetsOfCommunity.reduce((sum, area) => sum + unreadIn(area), 0);
 
-export async function lookAtUnread() {
-    const answer = await invoke('hub_request', {action: 'snapshot', data: {}}).catch(() => null);
-    if (answer) unread.value = received<{unread: Record<string, unknown>}>(answer, {unread: record({})}).unread;
-}
+/// Whoever opens a page there learns why there is no answer.
+export const lookAtUnread = () => invoke('hub_request', {action: 'snapshot', data: {}}).then(answer =>
+    void (unread.value = received<{unread: Record<string, unknown>}>(answer, {unread: record({})}).unread), () => {});
 
 /// One question for all, while somebody is signed in.
 export const followUnread = () => void effect(() => {

@@ -611,6 +611,12 @@ export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';
 
 export type LibraryTarget =
     | {screen: 'game' | 'game-rtx' | 'section' | 'people' | 'inbox'; value: string}
+    | {screen: 'guides' | 'creator' | 'catalogue-creator'; value: string}
+    | {screen: 'guide-edition'; value: {id: string}}
+    | {screen: 'discussion'; value: {threadId: string; postId: string | null}}
+    | {screen: 'community-group'; value: {groupId: string; itemId: string}}
+    | {screen: 'playtest-round'; value: {campaignId: string}}
+    | {screen: 'playtest-invitation'; value: {gameId: string}}
     | {screen: 'library-collection'; value: SharedCollection}
     | {screen: 'workshop-pack'; value: {listingId: string}}
     | {screen: 'other'; value: unknown};

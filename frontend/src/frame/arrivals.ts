@@ -1,5 +1,6 @@
 // What reaches the library from outside its pages: links, shortcuts, the tray.
 import {computed, effect} from '@preact/signals';
+import {pageInCommunity} from '../community/arrivals';
 import {invoke, listen} from '../core/api';
 import type {LibraryTarget, SharedCollection} from '../core/records';
 import {go} from '../core/route';
@@ -41,7 +42,9 @@ const isAboutFriends = ({screen, value}: LibraryTarget) =>
 
 async function open(target: LibraryTarget | null) {
     if (!target) return;
-    if (target.screen === 'game') go(`/game/${target.value}`);
+    const inCommunity = pageInCommunity(target);
+    if (inCommunity) go(inCommunity);
+    else if (target.screen === 'game') go(`/game/${target.value}`);
     else if (target.screen === 'game-rtx') go(`/game/${target.value}/launch/picture`);
     else if (target.screen === 'library-collection') await openShared(target.value);
     else if (target.screen === 'workshop-pack') go(`/game/${gameWithPacks}/mods/${target.value.listingId}`);

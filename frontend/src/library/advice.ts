@@ -23,6 +23,7 @@ async function isDiskFull() {
 
 export async function explained(refusal: Refusal): Promise<Refusal> {
     const {code} = refusal;
+    if (code === 'offline') refusal.remedy = {label: 'Open Settings', act: async () => go('/settings')};
     if (advice.has(code)) refusal.message += ` ${advice.get(code)}`;
     // The core refuses whatever it cannot write down, and does not tell why.
     if (code === 'not_written' && await isDiskFull()) {

@@ -25,7 +25,7 @@ export function blocksOf(notes: string): Block[] {
                 if (last?.kind === 'list') last.items.push(item[1]);
                 else blocks.push({kind: 'list', items: [item[1]]});
             } else if (line.trim() && !/^\s*([-*_=]\s*){3,}$/.test(line)) {
-                if (isOpen && last?.kind === 'text') last.text += ` ${line.trim()}`;
+                if (isOpen && last?.kind === 'text') last.text += `\n${line.trim()}`;
                 else if (isOpen && last?.kind === 'list') last.items.push(`${last.items.pop()} ${line.trim()}`);
                 else blocks.push({kind: 'text', text: line.trim()});
             }
@@ -35,7 +35,7 @@ export function blocksOf(notes: string): Block[] {
     return blocks;
 }
 
-const marks = /\*\*(.+?)\*\*|__(.+?)__|`([^`]+)`|\[([^\]]+)\]\((https?:[^)\s]+)[^)]*\)|(https?:\/\/[^\s<>)]+)/g;
+const marks = /\*\*(.+?)\*\*|__(.+?)__|`([^`]+)`|\[([^\]]+)\]\((https?:[^)\s]+)[^)]*\)|(https?:\/\/[^\s<>)]+)/gs;
 
 function inline(text: string): ComponentChildren[] {
     const shown: ComponentChildren[] = [];

@@ -1,4 +1,5 @@
 import type {ComponentChildren} from 'preact';
+import {aboutGames} from '../community/areas';
 import type {PlaySession} from '../core/records';
 import {releases} from '../core/state';
 import {ago, date, duration, joined, size} from '../core/words';
@@ -15,6 +16,11 @@ function Facts({game}: {game: Game}) {
         ['Developer', project?.developer],
         ['Website', site && <a href={site}>{new URL(site).host.replace('www.', '')}</a>],
         ['Licence', project?.license],
+        ['Community', project && (
+            <span class="facts-links">
+                {aboutGames.map(({list, words}) => <a key={list} href={`#${list}/${game.id}`}>{words.title}</a>)}
+            </span>
+        )],
         ['Installed', entry?.managed && joined(', ', entry.versionLabel, entry.updates.hold && 'held')],
         ['Latest release', release && joined(', ', release.tag, date(release.publishedAt))],
         ['Size', !!entry?.installedBytes && size(entry.installedBytes)],

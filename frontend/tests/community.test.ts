@@ -1,0 +1,135 @@
+import {deepEqual, equal, rejects} from 'node:assert/strict';
+import {test} from 'node:test';
+
+type Told = {id: string; title: string; text?: string; revision?: number; draft?: boolean};
+type Data = Record<string, string | number>;
+
+/// A service of a hundred discussions, of which it tells three at a time, newest first. It does nothing twice that has
+/// the same key, and its answers may be lost on the way.
+const service = {
+    all: [] as Told[], done: new Map<unknown, Told>(), loses: false, refuses: '', asked: [] as string[],
+    list({after}: Data) {
+        const from = this.all.findIndex(({id}) => id === after) + 1, items = this.all.slice(from, from + 3);
+        return {items, more: from + 3 < this.all.length ? {after: items.at(-1)!.id} : undefined};
+    },
+    write(action: string, {requestKey, id, title, text}: Data) {
+        const known = this.done.get(requestKey) ?? this.all.find(one => one.id === id);
+        const item = known ?? {id: `new-${this.all.length}`, title: '', revision: 0};
+        if (!known) this.all.unshift(item);
+        if (!this.done.has(requestKey))
+            Object.assign(item, {title: title ?? item.title, text, draft: action === 'save', revision: item.revision! + 1});
+        this.done.set(requestKey, item);
+        return {item};
+    },
+    answer(action: string, data: Data): unknown {
+        this.asked.push(action);
+        if (action === 'snapshot') return this.list(data);
+        if (action === 'thread' || action === 'detail') return {item: this.all.find(({id}) => id === data.id)};
+        return this.write(action, data);
+    },
+};
+
+const fetch = async (_: string, {body}: {body: string}) => {
+    const {action, data} = JSON.parse(body), refuse = (text: string) => Response.json(text, {status: 400});
+    if (service.refuses) return refuse(service.refuses);
+    const answer = Response.json(structuredClone(service.answer(action, data)));
+    return service.loses && data.requestKey ? refuse('The service does not answer.') : answer;
+};
+
+const sessionStorage = Object.defineProperties({} as Record<string, string>, {
+    setItem: {value(name: string, text: string) { this[name] = text; }},
+    getItem: {value(name: string) { return this[name] ?? null; }},
+    removeItem: {value(name: string) { delete this[name]; }},
+});
+Object.assign(globalThis, {
+    window: {}, location: {hash: ''}, addEventListener() {}, fetch, sessionStorage,
+    document: {hidden: true, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
+});
+Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async () => {}}}});
+
+const {account} = await import('../src/core/state');
+const {areaNamed, discussions} = await import('../src/community/areas');
+const {listOf, lookAtList, lookFurther} = await import('../src/community/known');
+const {create, saveDraft, send, write, writtenAt} = await import('../src/community/written');
+const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
+
+const numbered = (...numbers: number[]): Told[] => numbers.map(at => ({id: `item-${at}`, title: `Number ${at}`}));
+
+function begin() {
+    Object.assign(service, {all: numbered(8, 7, 6, 5, 4, 3, 2, 1), done: new Map(), loses: false, refuses: '', asked: []});
+    signIn('nobody yet');
+    signIn('robin');
+}
+
+test('a list that stands takes in what is new before what the player has come to, and holds nothing twice', async () => {
+    begin();
+    const question = {area: discussions, game: '', words: ''};
+    const shown = () => listOf(question)?.items.map(({id}) => Number(id.slice(5)));
+    await lookAtList(question);
+    await lookFurther(question);
+    deepEqual(shown(), [8, 7, 6, 5, 4, 3]);
+    service.all.unshift(...numbered(9));
+    await lookAtList(question);
+    deepEqual(shown(), [9, 8, 7, 6, 5, 4, 3]);
+    await lookFurther(question);
+    await lookFurther(question);
+    deepEqual(shown(), [9, 8, 7, 6, 5, 4, 3, 2, 1]);
+    signIn('mira');
+    equal(shown(), undefined);
+});
+
+test('nonsense in a list is left out, and an answer without one is refused', async () => {
+    begin();
+    const question = {area: discussions, game: '', words: ''};
+    const odd = [null, 7, {id: 'a/b', title: 'Elsewhere'}, {id: 'no-title'}, {id: 'fine', title: 'Fine', at: 'yesterday'}];
+    service.all = odd as never;
+    service.list = () => ({items: odd as never, more: 'more' as never});
+    await lookAtList(question);
+    deepEqual(listOf(question)!.items.map(({id, at}) => [id, at]), [['fine', null]]);
+    service.list = () => ({}) as never;
+    await rejects(() => lookAtList(question), /unexpected response/);
+    equal(listOf(question)!.items.length, 1);
+});
+
+test('what is refused stays as it was written, and what is sent again after a lost answer is there once', async () => {
+    begin();
+    write('new', {title: 'Trains', text: 'Which?'});
+    service.refuses = 'Not now.';
+    await rejects(() => create(discussions, 'new'), /Not now/);
+    service.refuses = '';
+    service.loses = true;
+    await rejects(() => create(discussions, 'new'), /does not answer/);
+    write('new', {text: 'Which ones?'});
+    await rejects(() => create(discussions, 'new'), /does not answer/);
+    service.loses = false;
+    signIn('mira');
+    equal(writtenAt('new'), undefined);
+    signIn('robin');                                          // as a page does that begins anew
+    const {text} = await create(discussions, 'new');
+    deepEqual([text, service.all.length, writtenAt('new')], ['Which ones?', 9, undefined]);
+
+    write('answer', {text: 'All'});
+    const sent = send(discussions, 'say', 'answer', {id: 'item-8'});
+    write('answer', {text: 'All of them'});
+    await sent;
+    equal(writtenAt('answer')?.fields.text, 'All of them');
+});
+
+test('a guide is one draft, however often it is saved, until it is published', async () => {
+    begin();
+    const guides = areaNamed('guides')!, drafts = () => service.all.filter(({draft}) => draft).map(({text}) => text);
+    write('new', {title: 'Roads', text: 'One'});
+    service.loses = true;
+    await rejects(() => saveDraft(guides, 'new'), /does not answer/);
+    write('new', {text: 'One, two'});
+    service.loses = false;
+    await saveDraft(guides, 'new');
+    equal(writtenAt('new')!.isSaved, false);                  // it is the first text that has arrived
+    await saveDraft(guides, 'new');
+    await saveDraft(guides, 'new');
+    deepEqual([drafts(), writtenAt('new')!.isSaved], [['One, two'], true]);
+    deepEqual(service.asked.filter(action => action === 'save').length, 3);
+    write('new', {text: 'One, two, three'});
+    const {text} = await create(guides, 'new');
+    deepEqual([text, drafts(), service.all.length], ['One, two, three', [], 9]);
+});
