@@ -1,15 +1,12 @@
 #include "support/community.h"
-#include "base/base64.h"
 #include "base/clock.h"
 #include "base/text.h"
 #include "files/files.h"
-#include "images/image.h"
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/items.h"
 #include "support/project_media.h"
 #include <algorithm>
-#include <fmt/format.h>
 
 namespace support {
 namespace {
@@ -49,10 +46,8 @@ json::Value shown_page(World& world, const Person& person) {
     json::Array written;
     for (auto& [area, all] : world.items)
         for (auto& item : all)
-            if (area != "hub" && area != "collectibles" && area != "support" && item.author == person.handle && !item.draft) {
-                json::Object& one = std::get<json::Object>(written.emplace_back(shown(world, item, false)));
-                one["area"] = area;
-            }
+            if (item.author == person.handle && !item.draft && !is_one_of(area, {"hub", "collectibles", "support"}))
+                std::get<json::Object>(written.emplace_back(shown(world, item, false)))["area"] = area;
     told["items"] = std::move(written);
     return told;
 }
@@ -171,7 +166,8 @@ Answer messages(World& world, std::string_view action, const json::Value& data) 
         if (!other) return missing();
         Thread& thread = conversation(all, *other);
         if (key.empty() || world.done.try_emplace(key, id).second) {
-            thread.posts.push_back({.author = world.self(), .at = static_cast<std::int64_t>(now_unix_ms()), .text = text});
+            const auto now = static_cast<std::int64_t>(now_unix_ms());
+            thread.posts.push_back({.author = world.self(), .at = now, .text = text});
             answer_soon(world, thread);
         }
     }
@@ -213,25 +209,6 @@ Answer collectibles(World& world, std::string_view action, const json::Value& da
 
 // --- Pictures
 
-// Transparent ones would be too large for the launcher.
-void make_opaque(images::Image& image) {
-    constexpr std::uint8_t behind = 0x18;
-    for (std::size_t i = 0; i < image.pixels.size(); i += 4) {
-        const unsigned opacity = std::exchange(image.pixels[i + 3], 0xff);
-        for (std::size_t colour = i; colour < i + 3; ++colour)
-            image.pixels[colour] = std::uint8_t((image.pixels[colour] * opacity + behind * (255 - opacity)) / 255);
-    }
-}
-
-std::optional<std::string> portrait(std::string_view data_address, images::Size box) {
-    const auto picture = from_base64(data_address.substr(data_address.find(',') + 1));
-    auto image = picture ? images::decode(*picture, {.longest_side = 16'384, .decoded_bytes = 268'435'456}) : std::nullopt;
-    if (!image) return std::nullopt;
-    images::Image small = images::scaled(*image, images::fitted(image->size, box));
-    make_opaque(small);
-    return as_webp(small);
-}
-
 bool is_picture(std::string_view area, std::string_view action) {
     return area == "hub" ? action == "avatar" : area == "creators" && is_one_of(action, {"media", "media-upload"});
 }
@@ -239,47 +216,45 @@ bool is_picture(std::string_view area, std::string_view action) {
 }
 
 Community::Community(std::filesystem::path given)
-    : folder(std::move(given)), notes(json::read<json::Object>(text_in(folder / "notes.json")).value_or(json::Object())),
+    : folder(std::move(given)), portraits(folder / "pictures"),
+      notes(json::read<json::Object>(text_in(folder / "notes.json")).value_or(json::Object())),
       saved(text_in(folder / "community.json")) {
     auto kept = json::read<World>(saved);
     world = kept ? std::move(*kept) : World::beginning();
+    world.meet_again();
 }
 
-std::filesystem::path Community::picture_of(std::string_view area, const json::Value& data) {
-    const bool is_avatar = area == "hub";
-    const std::string owner = given(data, is_avatar ? "handle" : "id"), kind = is_avatar ? "avatar" : given(data, "kind");
-    const auto& pages = world.items[std::string(area)];
-    const bool is_known = is_avatar ? world.person(owner) != nullptr
-                                    : std::ranges::find(pages, owner, &Item::id) != pages.end();
-    if (!is_known || !is_one_of(kind, {"avatar", "logo", "banner"})) return {};
-    return folder / "pictures" / fmt::format("{}-{}.webp", owner, kind);
+// Whose picture is meant, and which: nothing for pages that are not there.
+std::optional<Community::Portrait> Community::portrait(std::string_view area, const json::Value& data) const {
+    if (area == "hub") {
+        const std::string handle = given(data, "handle");
+        const auto person = std::ranges::find(world.people, handle.empty() ? world.self() : handle, &Person::handle);
+        return person == world.people.end() ? std::nullopt : std::optional(Portrait{person->handle, "avatar"});
+    }
+    const std::string kind = given(data, "kind");
+    const auto& pages = world.items.at("creators");
+    const auto page = std::ranges::find(pages, given(data, "id"), &Item::id);
+    if (page == pages.end() || !is_one_of(kind, {"logo", "banner"})) return std::nullopt;
+    return Portrait{page->id, kind};
 }
 
-std::optional<Reply> Community::picture(std::string_view area, std::string_view action, const json::Value& data) {
+std::optional<Reply> Community::picture(std::string_view area, std::string_view action, const json::Value& data) const {
     if (!is_picture(area, action) || data.find("image") || data.find("remove")) return std::nullopt;
-    const std::string content = text_in(picture_of(area, data));
+    const auto asked = portrait(area, data);
+    std::string content = asked ? portraits.content(asked->owner, asked->kind) : "";
     if (content.empty()) return reply_to(missing());
-    return Reply{200, content, {{"Content-Type", "image/webp"}}};
+    return Reply{200, std::move(content), {{"Content-Type", "image/webp"}}};
 }
 
 Answer Community::change_picture(std::string_view area, const json::Value& data) {
-    const bool is_avatar = area == "hub";
-    json::Value owned = data;
-    if (is_avatar) std::get<json::Object>(owned)["handle"] = world.self();
-    const auto file = picture_of(area, owned);
-    if (file.empty()) return missing();
-    const json::Value page = is_avatar ? TRY(hub(world, "profile", owned, "")) : TRY(answer_about_items(world, area, "space", data));
+    const auto asked = portrait(area, data);
+    if (!asked) return missing();
+    const json::Value page = area == "hub" ? named("item", shown_page(world, *world.person(asked->owner)))
+                                           : TRY(answer_about_items(world, area, "space", data));
     if (!page.at("/item/mine")) return fail("Only who made this page can change it.", "forbidden");
-    if (data.find("remove")) {
-        std::filesystem::remove(file);
-    } else {
-        const images::Size box = is_avatar || given(data, "kind") == "logo" ? images::Size{256, 256} : images::Size{1'024, 320};
-        const auto content = portrait(given(data, "image"), box);
-        if (!content) return fail("This is no picture.", "image_invalid");
-        std::filesystem::create_directories(file.parent_path());
-        write_text(file, *content);
-    }
-    return named("item", *page.find("item"));
+    if (data.find("remove")) portraits.remove(asked->owner, asked->kind);
+    else TRY(portraits.keep(asked->owner, asked->kind, given(data, "image")));
+    return page;
 }
 
 // --- The service

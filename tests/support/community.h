@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.h"
+#include "support/portraits.h"
 #include "support/web_server.h"
 #include "support/world.h"
 #include <filesystem>
@@ -18,8 +19,9 @@
 //                  thread {thread}: by `id`, the other's handle, which is then read; watch {thread}: it stays unread
 //                  send {thread}: `text` to an `id`; a `requestKey` that came before writes nothing again
 //     forums, guides, community-groups, creators, curators, playtests, support
-//                  as items.h tells; creators have pictures too: media-upload {item} and media, by `id` and `kind`
-//     release-calendar  read {items}: by `projectId`. With an `area` an item leads to that area's `id`, else to its game
+//                  as items.h tells; creators have pictures too, by `id` and `kind`: media-upload {item} and media
+//     release-calendar
+//                  read {items}: by `projectId`. With an `area` an item leads to that area's `id`, else to its game
 //     collectibles identity {accountKey}; snapshot {connected, accountKey, cards}; progress-sync {saved}: how many
 //                  drop {card}: of a `gameId`, once in each session
 //     overlay-notes notebook {text}: what was written of a `gameId`; `text` writes it anew
@@ -33,17 +35,19 @@ public:
     Result<json::Value> answer(std::string_view area, std::string_view action, const json::Value& data,
                                const std::string& account_key);
     // Of a person or of a creator's page; nothing for other questions.
-    std::optional<Reply> picture(std::string_view area, std::string_view action, const json::Value& data);
+    std::optional<Reply> picture(std::string_view area, std::string_view action, const json::Value& data) const;
 
 private:
     using Answer = Result<json::Value>;
     Answer answer_now(std::string_view area, std::string_view action, const json::Value& data,
                       const std::string& account_key);
-    std::filesystem::path picture_of(std::string_view area, const json::Value& data);
+    struct Portrait { std::string owner, kind; };
+    std::optional<Portrait> portrait(std::string_view area, const json::Value& data) const;
     Answer change_picture(std::string_view area, const json::Value& data);
     Answer notebook(const json::Value& data);
 
     const std::filesystem::path folder;
+    Portraits portraits;
     json::Object notes;                                       // of the player, by game
     World world;
     std::string saved;                                        // the world as the file has it

@@ -1,3 +1,4 @@
+#include "base/base64.h"
 #include "base/clock.h"
 #include "base/uuid.h"
 #include "json/read.h"
@@ -7,6 +8,7 @@
 #include <algorithm>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
+#include <random>
 
 using json::Value;
 
@@ -116,4 +118,89 @@ TEST_CASE("who writes twice by mistake has written once, gets an answer, and fin
     support::Community again(pages.home / "service");
     const json::Object fields{{"id", id}};
     CHECK(*again.answer("forums", "thread", fields, "")->at("/item/posts") == *answered.at("/item/posts"));
+}
+
+TEST_CASE("people have a picture, a few games, a guestbook and what they wrote") {
+    Pages pages;
+    const auto shown = [&](std::string_view handle) {
+        return pages.text("hub", "avatar", fmt::format(R"({{"handle":"{}"}})", handle));
+    };
+    CHECK(shown("robin-vale").contains(R"("code":"not_found")"));
+    CHECK(shown("../../service").contains(R"("code":"not_found")"));
+    images::Image noise = plain_picture(500, 400);            // nothing takes more room, and the launcher takes 64 KB
+    std::ranges::generate(noise.pixels, [random = std::minstd_rand()]() mutable { return std::uint8_t(random() >> 8); });
+    const std::string image =
+        fmt::format(R"("image":"data:image/png;base64,{}")", base64(images::encode_png(noise).value()));
+    CHECK(text_at(pages.ask("hub", "avatar", "{" + image + "}"), "/item/id") == "robin-vale");
+    CHECK(shown("robin-vale").contains("data:image/webp;base64,"));
+    CHECK(pages.text("hub", "avatar", R"({"image":"data:image/png;base64,AAAA"})").starts_with("!"));
+    pages.ask("hub", "avatar", R"({"remove":true})");
+    CHECK(shown("robin-vale").starts_with("!"));
+
+    const Value own = pages.ask("hub", "showcase", R"({"revision":1,"games":["angband","unciv"]})");
+    CHECK(text_at(own, "/item/games/1") == "unciv");
+    CHECK(pages.text("hub", "showcase", R"({"revision":1,"games":[]})").contains("revision_conflict"));
+    const Value ada = pages.ask("hub", "guestbook", with(R"("id":"ada-finch","text":"Thank you!",)", "say"));
+    CHECK(count(ada, "/item/items") >= 3);
+    CHECK(text_at(std::get<json::Array>(*ada.at("/item/posts")).back(), "/text") == "Thank you!");
+    CHECK(*pages.ask("hub", "profile", R"({"handle":"ada-finch"})").find("item") == *ada.find("item"));
+
+    const Value space = pages.ask("creator", "space-create", with(R"("title":"Mine","about":"Small",)", ""));
+    const std::string logo = fmt::format(R"("id":"{}","kind":"banner")", text_at(space, "/item/id"));
+    pages.ask("creator", "media-upload", "{" + logo + "," + image + "}");
+    CHECK(pages.text("creator", "media", "{" + logo + "}").contains("data:image/webp;base64,"));
+    const std::string others = R"({"kind":"logo","id":"0b7f6c1e-3a52-4d8f-9c64-1f2e5a7b9d41",)";
+    CHECK(pages.text("creator", "media-upload", others + image + "}").contains(R"("code":"forbidden")"));
+}
+
+TEST_CASE("each session in which a game is played finds one card") {
+    TemporaryFolder folder;
+    support::Community community(folder.path);
+    const auto drop = [&](const char* session) {
+        const json::Object data{{"gameId", "angband"}, {"playSessionId", session}};
+        return *community.answer("collectibles", "drop", data, "")->find("card");
+    };
+    CHECK(text_at(drop("one"), "/projectId") == "angband");
+    CHECK(drop("one") == Value(nullptr));
+    CHECK(text_at(drop("two"), "/title") != "");
+    CHECK(drop("") == Value(nullptr));                        // nothing is played
+    CHECK(count(*support::Community(folder.path).answer("collectibles", "snapshot", json::Object(), ""), "/cards") == 2);
+}
+
+TEST_CASE("what the player takes part in stands in the calendar among the releases") {
+    Pages pages;
+    const auto entries = [&](std::string_view data = "{}") { return count(pages.ask("release_calendar", "read", data), "/items"); };
+    const auto before = entries();
+    CHECK(before == 7);                                       // six releases, and the evening of a group
+    const std::string sunday = R"("id":"0b7f6c1e-3a52-4d8f-9c64-1f2e5a7b9d31","on":true,)";
+    const Value group = pages.ask("community_group", "write", with(sunday, "keep"));
+    const std::string event = text_at(group, "/item/items/0/id");
+    pages.ask("community_group", "write", with(sunday + fmt::format(R"("itemId":"{}",)", event), "keep"));
+    const Value tests = pages.ask("playtest", "directory");
+    const std::string test = text_at(tests, "/items/0/id");
+    pages.ask("playtest", "write", with(fmt::format(R"("id":"{}",)", test), "keep"));
+    CHECK(text_at(pages.ask("playtest", "game", fmt::format(R"({{"campaignId":"{}"}})", test)), "/item/id") == test);
+    CHECK(entries() == before + 2);
+    CHECK(entries(R"({"projectId":"openttd"})") == 2);
+    const Value found = pages.ask("community_group", "detail", fmt::format(R"({{"id":"{}"}})", event));
+    CHECK(text_at(found, "/item/title") == "Sunday co-op");
+    CHECK(found.at("/item/items/0/kept"));
+
+    const ClocksAhead weeks_later(std::chrono::hours(24 * 17));
+    support::Community again(pages.home / "service");
+    const Value later = again.answer("release-calendar", "read", json::Object(), "").value();
+    CHECK(std::ranges::any_of(*later.find<json::Array>("items"), [&](auto& one) { return text_at(one, "/id") == event; }));
+}
+
+TEST_CASE("a long list comes in pieces, and each piece says what asks for the next") {
+    Pages pages;
+    for (int i = 0; i < 60; ++i)
+        pages.ask("guide", "publish", with(fmt::format(R"("title":"Chapter {}","text":"More",)", i), ""));
+    const Value first = pages.ask("guide", "snapshot", R"({"q":"chapter"})");
+    CHECK(count(first, "/items") == 50);
+    json::Object rest = std::get<json::Object>(*first.find("more"));
+    rest["q"] = "chapter";
+    const Value second = pages.ask("guide", "snapshot", json::compact(Value(rest)));
+    CHECK(count(second, "/items") == 10);
+    CHECK_FALSE(second.find("more"));
 }

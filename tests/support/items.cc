@@ -115,7 +115,8 @@ void answer_soon(const Call& call, Item& item) {
     if (others.empty()) return;
     const auto turn = item.posts.size();
     const bool is_authors_turn = std::ranges::find(others, item.author) != others.end();
-    put(item.posts, is_authors_turn ? item.author : others[turn % others.size()], at, answers[turn % std::size(answers)]);
+    const std::string& who = is_authors_turn ? item.author : others[turn % others.size()];
+    put(item.posts, who, at, answers[turn % std::size(answers)]);
 }
 
 Answer write(const Call& call) {
@@ -133,7 +134,8 @@ Answer write(const Call& call) {
         if (call.data.find(field)) changed.*member = call.text(field);
     if (is_draft && changed.title.empty()) changed.title = "Untitled";
     if (changed.title.empty()) return fail("Give it a title.", "title_missing");
-    if (!is_draft && changed.text.empty() && changed.about.empty()) return fail("Write something first.", "text_missing");
+    if (!is_draft && changed.text.empty() && changed.about.empty())
+        return fail("Write something first.", "text_missing");
     if (!item || item->draft) changed.at = changed.seen = now();
     changed.draft = is_draft;
     ++changed.revision;
@@ -185,8 +187,9 @@ Answer add(const Call& call) {
     if (!call.is_own(*item) && !is_member) return fail("Join first, or ask who made this.", "forbidden");
     if (call.text("title").empty()) return fail("Give it a title.", "title_missing");
     const auto when = static_cast<std::int64_t>(call.data.whole("when").value_or(0));
-    item->items.push_back({.id = Uuid::random().text(), .title = call.text("title"), .text = call.text("text"),
-                           .author = call.world.self(), .project_id = call.text("projectId"), .at = now(), .when = when});
+    item->items.push_back({
+        .id = Uuid::random().text(), .title = call.text("title"), .text = call.text("text"),
+        .author = call.world.self(), .project_id = call.text("projectId"), .at = now(), .when = when});
     return answer_with(call, *item);
 }
 
@@ -263,7 +266,9 @@ json::Object shown(World& world, const Item& item, bool whole) {
         name_author(world, said, post.author);
         return said;
     });
-    told["items"] = shown_all(world, item.items, [](World& world, const Item& part) { return shown(world, part, true); });
+    told["items"] = shown_all(world, item.items, [](World& world, const Item& part) {
+        return shown(world, part, true);
+    });
     return told;
 }
 

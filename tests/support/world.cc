@@ -40,7 +40,7 @@ constinit const json::Record World::table = {"World", json::strict, {
 
 namespace {
 
-constexpr std::int64_t minute = 60'000, hour = 60 * minute;
+constexpr std::int64_t minute = 60'000, hour = 60 * minute, week = 168 * hour;
 
 void date(std::vector<Post>& posts, std::int64_t now) {
     for (auto& post : posts) {
@@ -66,6 +66,14 @@ World World::beginning() {
     date(world.coming, now);
     for (auto& [area, all] : world.items) for (auto& item : all) date(item, now);
     return world;
+}
+
+void World::meet_again() {
+    const auto now = static_cast<std::int64_t>(now_unix_ms());
+    for (auto& group : items["community-groups"])
+        for (auto& event : group.items)
+            if (event.when && event.when < now && event.author != self())
+                event.when += (now - event.when + week - 1) / week * week;
 }
 
 Person* World::person(std::string_view handle) {

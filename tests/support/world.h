@@ -57,6 +57,7 @@ struct World {
     static const json::Record table;
 
     static World beginning();
+    void meet_again();                                        // the groups of others meet every week
     const std::string& self() const { return people.front().handle; }
     Person* person(std::string_view handle);
 };
