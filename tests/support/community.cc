@@ -49,6 +49,7 @@ json::Value shown_page(World& world, const Person& person) {
             if (item.author == person.handle && !item.draft && !is_one_of(area, {"hub", "collectibles", "support"}))
                 std::get<json::Object>(written.emplace_back(shown(world, item, false)))["area"] = area;
     told["items"] = std::move(written);
+    told.erase("at");                                         // nobody asks since when
     return told;
 }
 
@@ -69,6 +70,7 @@ Answer hub(World& world, std::string_view action, const json::Value& data, const
     if (const auto* revision = data.find("revision")) {
         if (revision->whole() != self.revision) return fail("This profile was changed elsewhere.", "revision_conflict");
         if (action == "profile") {
+            if (trim(given(data, "name")).empty()) return fail("Tell what others may call you.", "name_missing");
             self.name = given(data, "name");
             self.about = given(data, "about");
         } else {

@@ -7,7 +7,7 @@ export type Verb =
     'list' | 'write' | 'save' | 'change' | 'keep' | 'leave' | 'say' | 'takeBack' | 'add' | 'remove' | 'report';
 
 /// What is filled in, in this order.
-export type Field = 'title' | 'about' | 'projectId' | 'when' | 'text';
+export type Field = 'title' | 'name' | 'about' | 'projectId' | 'when' | 'text';
 
 export interface Area {
     /// As the service names it.
@@ -107,7 +107,7 @@ const groups: Area = {
 const oneCreator = (id: string) =>
     (/^\d+$/.test(id) ? one('catalogue-profile') : one('space', isUuid(id) ? 'id' : 'handle'))(id);
 
-const creators: Area = {
+export const creators: Area = {
     name: 'creators', command: 'creator_request', list: '/community/creators', page: 'creator', one: oneCreator,
     verbs: {
         list: 'snapshot', write: 'space-create', change: 'space-save', keep: 'follow', leave: 'unfollow',
@@ -172,8 +172,8 @@ export const help: Area = {
 /// Without a handle it is the player's own page.
 export const people: Area = {
     name: 'hub', command: 'hub_request', list: '', page: 'person', one: one('profile', 'handle'),
-    verbs: {say: 'guestbook:say', takeBack: 'guestbook:take-back', report: 'report'},
-    fields: [],
+    verbs: {change: 'profile', say: 'guestbook:say', takeBack: 'guestbook:take-back', report: 'report'},
+    fields: ['name', 'about'],
     words: {title: 'People', empty: '', posts: 'Guestbook', say: 'Write into the guestbook', parts: 'Has written'},
 };
 

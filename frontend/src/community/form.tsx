@@ -56,14 +56,14 @@ function Input({field, label, value, change}: InputProps) {
 }
 
 const labels: Record<Field | 'reason', string> = {
-    title: 'Title', about: 'In one line', projectId: 'Game', when: 'When', text: 'Text', reason: 'What is wrong with it?',
+    title: 'Title', name: 'Name', about: 'In one line', projectId: 'Game', when: 'When', text: 'Text', reason: 'What is wrong with it?',
 };
 
 /// Eight in the evening, tomorrow.
 const nextEvening = () => new Date(startOfDay(Date.now() + day)).setHours(20);
 
 const textsOf = ({title, about, projectId, text}: Item): Fields =>
-    ({title, about: about ?? '', projectId: projectId ?? '', text: text ?? ''});
+    ({title, name: title, about: about ?? '', projectId: projectId ?? '', text: text ?? ''});
 
 /// Keeps a draft of what nobody else sees yet, every ten seconds and when the player leaves. From then on it stands in
 /// the list.

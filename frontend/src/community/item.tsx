@@ -10,12 +10,14 @@ import {Progress} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {ReleaseNotes} from '../parts/release-notes';
-import {addressOf, areaNamed, areas, people, type Area} from './areas';
+import {addressOf, areaNamed, areas, creators, people, type Area} from './areas';
 import {Form, type Purpose} from './form';
 import type {Item, Post} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';
 import {Emblem} from './list';
 import {Refused, useLooks} from './looks';
+import {Person} from './person';
+import {CreatorPictures} from './pictures';
 import {placeOf, send, write, writtenAt} from './written';
 import './item.css';
 
@@ -189,6 +191,8 @@ function Opened({area, id}: {area: Area; id: string}) {
         <article class="page item">
             <Head area={area} item={item} />
             {refusal && <Refused refusal={refusal} look={look} />}
+            {area === people && <Person item={item} />}
+            {area === creators && <CreatorPictures item={item} />}
             {item.text && <ReleaseNotes notes={item.text} />}
             {isThere ? (
                 <>

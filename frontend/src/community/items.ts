@@ -42,17 +42,19 @@ export interface Item {
     text: string | null;
     posts: Post[] | null;
     items: Item[] | null;
+    /// That a person chose to show.
+    games: string[] | null;
 }
 
 const post = record<Post>({
     id: key, text, author: optional(key), by: optional(name), at: optional(time),
 });
 
-const item: (from: unknown) => Item | undefined = record<Item>({
+export const item: (from: unknown) => Item | undefined = record<Item>({
     id: key, title: name, about: optional(text), author: optional(key), by: optional(name), at: optional(time),
     when: optional(time), projectId: optional(key), count: optional(number), unread: optional(number),
     revision: optional(number), area: optional(key), text: optional(text), posts: optional(list(post)),
-    items: optional(list(from => item(from))),
+    items: optional(list(from => item(from))), games: optional(list(key)),
 });
 
 /// They all take the same.

@@ -56,6 +56,10 @@ export type Commands = {
     playtest_request: CommunityRequest;
     release_calendar_request: CommunityRequest;
     support_request: CommunityRequest;
+    collectible_request: CommunityRequest;
+    /// A data address, or nothing when the player cancels.
+    choose_profile_avatar: () => string | null;
+    choose_creator_image: () => string | null;
     overlay_notes_request: CommunityRequest;
     cloud_saves_request: CommunityRequest;
     save_archive_request: CommunityRequest;
@@ -123,6 +127,8 @@ export type Commands = {
         | {action: 'profile-gallery' | 'profile-videos'; data: ProfileChange | Record<string, never>}
         | {action: 'gallery-image'; data: {id: string; variant?: 'thumbnail'}}
         | {action: 'snapshot'; data: Record<string, never>}
+        | {action: 'avatar'; data: {handle: string} | {image: string} | {remove: true}}
+        | {action: 'showcase'; data: {revision: number | null; games: string[]}}
     ) => unknown;
 
     project_media_request: CommunityRequest;

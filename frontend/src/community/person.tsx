@@ -1,0 +1,128 @@
+import {useSignal} from '@preact/signals';
+import {useRef} from 'preact/hooks';
+import {askPeople} from '../chat/answers';
+import {Avatar} from '../chat/avatar';
+import {useAnswer} from '../core/answer';
+import {invoke} from '../core/api';
+import {ago, joined} from '../core/words';
+import {Cover} from '../cover/cover';
+import {gameOf} from '../library/games';
+import {Button} from '../parts/button';
+import {GameField} from '../parts/game-field';
+import {attempt} from '../parts/refusal';
+import {people} from './areas';
+import {cards, lookAtCards} from './cards';
+import type {Item} from './items';
+import {lookAtItem} from './known';
+import {ChoosePicture, usePicture} from './pictures';
+import './person.css';
+
+const mostGames = 6;
+
+/// Both ways lead to Friends & Chat, where one writes and makes friends.
+function Contact({handle}: {handle: string}) {
+    const {answer} = useAnswer(async () => (await askPeople('lookup', {handle}))[0]?.relation ?? 'none', [handle]);
+    const open = () => invoke('open_friends_chat', {target: {screen: 'messages', handle}});
+    return (
+        <>
+            <Button icon="chat" act={open}>Message</Button>
+            {answer.value === 'none' && <Button icon="plus" act={open}>Add as friend</Button>}
+        </>
+    );
+}
+
+function Face({item}: {item: Item}) {
+    const {id, title, about, mine} = item, picture = usePicture(item, 'avatar');
+    return (
+        <div class="face">
+            {picture ? <img src={picture} alt={title} /> : <Avatar handle={id} name={title} />}
+            <div>
+                {about && <p>{about}</p>}
+                <div class="buttons">
+                    {mine ? (
+                        <>
+                            <ChoosePicture item={item} kind="avatar" />
+                            <a class="button quiet" href="#/marketplace/media">Pictures and films</a>
+                        </>
+                    ) : <Contact handle={id} />}
+                </div>
+            </div>
+        </div>
+    );
+}
+
+/// The games that somebody chose to show. Nobody's playing is told here unasked.
+function Games({item: {id, games, mine, revision}}: {item: Item}) {
+    const isChoosing = useSignal(false), section = useRef<HTMLElement>(null), shown = games ?? [];
+    if (!shown.length && !mine) return null;
+    const show = (games: string[]) => invoke('hub_request', {action: 'showcase', data: {revision, games}})
+        .finally(() => lookAtItem(people, id).catch(() => {}));
+    const add = (gameId: string) => {
+        if (gameId && !shown.includes(gameId)) void attempt(section.current!, () => show([...shown, gameId]));
+    };
+    return (
+        <section ref={section}>
+            <h2>
+                Favourite games
+                {mine && (
+                    <Button onClick={() => (isChoosing.value = !isChoosing.value)}>
+                        {isChoosing.value ? 'Done' : 'Choose…'}
+                    </Button>
+                )}
+            </h2>
+            {!shown.length && <p>Choose up to six games that others see here.</p>}
+            <ul class="favourites">
+                {shown.map(gameId => {
+                    const {title, category} = gameOf(gameId);
+                    return (
+                        <li key={gameId}>
+                            <a href={`#/game/${gameId}`} aria-label={title} data-hint={title}>
+                                <Cover id={gameId} title={title} category={category} />
+                            </a>
+                            {isChoosing.value && (
+                                <Button icon="close" aria-label={`Take ${title} away`}
+                                    act={() => show(shown.filter(one => one !== gameId))} />
+                            )}
+                        </li>
+                    );
+                })}
+            </ul>
+            {isChoosing.value && shown.length < mostGames && <GameField label="Another game" gameId="" choose={add} />}
+        </section>
+    );
+}
+
+function Cards() {
+    const {refusal, look} = useAnswer(lookAtCards, []);
+    return (
+        <section>
+            <h2>Cards</h2>
+            {refusal.value && <p role="alert">{refusal} <Button kind="quiet" act={look}>Try again</Button></p>}
+            {cards.value?.length === 0 && <p>Each time you play for a while, you find one.</p>}
+            <ul class="cards">
+                {cards.value?.map(({id, title, about, projectId, at}) => {
+                    const game = projectId ? gameOf(projectId) : null;
+                    return (
+                        <li key={id}>
+                            {game && <Cover id={game.id} title={game.title} category={game.category} />}
+                            <strong>{title}</strong>
+                            <span>{about}</span>
+                            <small>{joined(' · ', game?.title, at ? ago(at) : '')}</small>
+                        </li>
+                    );
+                })}
+            </ul>
+        </section>
+    );
+}
+
+/// What a person's page has besides what they wrote and the guestbook.
+export function Person({item}: {item: Item}) {
+    return (
+        <>
+            <Face item={item} />
+            <Games item={item} />
+            {item.mine && <Cards />}
+        </>
+    );
+}
