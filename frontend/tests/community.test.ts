@@ -17,7 +17,8 @@ const service = {
         const item = known ?? {id: `new-${this.all.length}`, title: '', revision: 0};
         if (!known) this.all.unshift(item);
         if (!this.done.has(requestKey))
-            Object.assign(item, {title: title ?? item.title, text, draft: action === 'save', revision: item.revision! + 1});
+            Object.assign(item,
+                {title: title ?? item.title, text, draft: action === 'save', revision: item.revision! + 1});
         this.done.set(requestKey, item);
         return {item};
     },
@@ -56,12 +57,13 @@ const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', acc
 const numbered = (...numbers: number[]): Told[] => numbers.map(at => ({id: `item-${at}`, title: `Number ${at}`}));
 
 function begin() {
-    Object.assign(service, {all: numbered(8, 7, 6, 5, 4, 3, 2, 1), done: new Map(), loses: false, refuses: '', asked: []});
+    const all = numbered(8, 7, 6, 5, 4, 3, 2, 1);
+    Object.assign(service, {all, done: new Map(), loses: false, refuses: '', asked: []});
     signIn('nobody yet');
     signIn('robin');
 }
 
-test('a list that stands takes in what is new before what the player has come to, and holds nothing twice', async () => {
+test('a list that stands takes in what is new before what the player knows, and holds nothing twice', async () => {
     begin();
     const question = {area: discussions, game: '', words: ''};
     const shown = () => listOf(question)?.items.map(({id}) => Number(id.slice(5)));
@@ -81,7 +83,8 @@ test('a list that stands takes in what is new before what the player has come to
 test('nonsense in a list is left out, and an answer without one is refused', async () => {
     begin();
     const question = {area: discussions, game: '', words: ''};
-    const odd = [null, 7, {id: 'a/b', title: 'Elsewhere'}, {id: 'no-title'}, {id: 'fine', title: 'Fine', at: 'yesterday'}];
+    const fine = {id: 'fine', title: 'Fine', at: 'yesterday'};
+    const odd = [null, 7, {id: 'a/b', title: 'Elsewhere'}, {id: 'no-title'}, fine];
     service.all = odd as never;
     service.list = () => ({items: odd as never, more: 'more' as never});
     await lookAtList(question);

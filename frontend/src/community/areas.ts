@@ -88,7 +88,8 @@ const guides: Area = {
 };
 
 const groups: Area = {
-    name: 'community-groups', command: 'community_group_request', list: '/community/groups', page: 'group', one: one('detail'),
+    name: 'community-groups', command: 'community_group_request', list: '/community/groups', page: 'group',
+    one: one('detail'),
     verbs: {
         list: 'snapshot', write: 'write:write', change: 'write:change', keep: 'write:keep',
         say: 'write:say', takeBack: 'write:take-back', add: 'write:add', remove: 'write:remove', report: 'write:report',
@@ -98,8 +99,8 @@ const groups: Area = {
     keepersAdd: true,
     words: {
         title: 'Groups', empty: 'Here players find others to play with.', write: 'Start a group',
-        keep: ['Join', 'Joined'], keeper: 'member', posts: 'What members write', say: 'Write to the group', parts: 'Events',
-        add: 'Plan an event', attend: ['Come along', 'Coming'], remove: 'Close the group',
+        keep: ['Join', 'Joined'], keeper: 'member', posts: 'What members write', say: 'Write to the group',
+        parts: 'Events', add: 'Plan an event', attend: ['Come along', 'Coming'], remove: 'Close the group',
     },
 };
 
@@ -133,7 +134,8 @@ export const curators: Area = {
     fields: ['title', 'about', 'text'], parts: ['projectId', 'text'],
     words: {
         title: 'Curators', empty: 'Here players recommend games to others.', write: 'Recommend games yourself',
-        keep: ['Follow', 'Following'], keeper: 'follower', parts: 'Recommended games', add: 'Recommend a game', remove: 'Close the page',
+        keep: ['Follow', 'Following'], keeper: 'follower', parts: 'Recommended games', add: 'Recommend a game',
+        remove: 'Close the page',
     },
 };
 
@@ -186,7 +188,7 @@ export const aboutGames = sheetsOfCommunity.filter(({gameField, verbs}) => gameF
 export const areaNamed = (name: string | null) => areas.find(area => area.name === name);
 
 /// What a row of a list leads to. Pages that gather items of several areas tell where each is from; else it is a game.
-export function addressOf({id, area: from, projectId}: Item, area: Area): string {
+export function addressOf({id, area: from, projectId, draft}: Item, area: Area): string {
     const {one, page} = areaNamed(from) ?? area;
-    return one ? `/${page}/${id}` : `/game/${projectId}`;
+    return one ? `/${page}/${id}${draft ? '/change' : ''}` : `/game/${projectId}`;
 }

@@ -11,8 +11,7 @@ import {GameField} from '../parts/game-field';
 import {tell} from '../parts/toast';
 import type {Area, Field} from './areas';
 import type {Item} from './items';
-import {change} from './known';
-import {create, forget, placeOf, saveDraft, send, write, writtenAt, type Fields} from './written';
+import {create, forget, placeOf, saveDraft, send, throwAway, write, writtenAt, type Fields} from './written';
 import './form.css';
 
 const day = 24 * 60 * 60_000;
@@ -56,7 +55,8 @@ function Input({field, label, value, change}: InputProps) {
 }
 
 const labels: Record<Field | 'reason', string> = {
-    title: 'Title', name: 'Name', about: 'In one line', projectId: 'Game', when: 'When', text: 'Text', reason: 'What is wrong with it?',
+    title: 'Title', name: 'Name', about: 'In one line', projectId: 'Game', when: 'When', text: 'Text',
+    reason: 'What is wrong with it?',
 };
 
 /// Eight in the evening, tomorrow.
@@ -87,6 +87,30 @@ function useDraft(area: Area, place: string, id: string | undefined, isDraft: bo
 
 export type Purpose = 'write' | 'change' | 'add' | 'report';
 
+interface Asked {
+    heading: string;
+    fields: (Field | 'reason')[];
+    /// What sends it.
+    word: string;
+}
+
+/// What the page asks for, and in which words.
+function asked({fields, parts, words}: Area, purpose: Purpose, item?: Item): Asked {
+    const word = words.publish ?? 'Publish';
+    switch (purpose) {
+        case 'write': return {heading: words.write!, fields, word};
+        case 'change': return {heading: `Change “${item!.title}”`, fields, word: item!.draft ? word : 'Save'};
+        case 'add': return {heading: words.add!, fields: parts!, word};
+        case 'report': return {heading: 'Report', fields: ['reason'], word: 'Report'};
+    }
+}
+
+/// What recommends a game is called as that is.
+function titleOf(gameId = '') {
+    if (!gameId) throw new Error('Choose a game.');
+    return gameOf(gameId).title;
+}
+
 interface Props {
     area: Area;
     purpose: Purpose;
@@ -97,40 +121,33 @@ interface Props {
 
 /// A page on which something is filled in. What it is about may change meanwhile: that stays as the player has it.
 export function Form({area, purpose, item, postId}: Props) {
-    const {verbs, words, page} = area, place = placeOf(area, item?.id ?? 'new', `${purpose} ${postId ?? ''}`);
-    const fields = {write: area.fields, change: area.fields, add: area.parts!, report: ['reason'] as const}[purpose];
+    const {heading, fields, word} = asked(area, purpose, item), form = useRef<HTMLFormElement>(null);
+    const place = placeOf(area, item?.id ?? 'new', `${purpose} ${postId ?? ''}`), mine = writtenAt(place);
     const begun: Fields = purpose === 'change' ? textsOf(item!)
-        : {projectId: path.value.split('/')[3 + Number(!!item)] ?? '', when: `${nextEvening()}`};
-    const values = {...Object.fromEntries(fields.map(field => [field, begun[field as Field] ?? ''])),
-        ...writtenAt(place)?.fields} as Fields;
-    const isDraft = !!verbs.save && (purpose === 'write' || purpose === 'change' && !!item!.draft);
-    const draft = useDraft(area, place, item?.id, isDraft), form = useRef<HTMLFormElement>(null);
+        : {projectId: path.value.split('/')[item ? 4 : 3] ?? '', when: `${nextEvening()}`};
+    const values: Fields = mine?.fields ?? Object.fromEntries(fields.map(field => [field, begun[field] ?? '']));
+    const isDraft = !!area.verbs.save && (purpose === 'write' || purpose === 'change' && !!item!.draft);
+    const standing = useDraft(area, place, item?.id, isDraft);
     useLayoutEffect(() => {
         form.current!.closest('.scroller')!.scrollTop = 0;
         form.current!.querySelector<HTMLElement>('input, textarea')!.focus();
     }, []);
-    const sendIt = async () => {
-        if (!writtenAt(place)) write(place, values);
-        if (purpose === 'write') return goInstead(`/${page}/${(await create(area, place)).id}`);
-        const {id, revision} = item!;
-        // What recommends a game is called as that is.
-        const title = purpose === 'add' && !fields.includes('title' as never) && {title: gameOf(values.projectId!).title};
-        await send(area, purpose, place, {id, ...purpose === 'change' && {revision}, ...postId && {postId}, ...title});
+    const finish = async () => {
+        if (!mine) write(place, values);
+        if (!item) return goInstead(`/${area.page}/${(await create(area, place)).id}`);
+        const {id} = item, title = purpose === 'add' && !fields.includes('title') && titleOf(values.projectId);
+        await send(area, purpose, place, {id, ...postId && {postId}, ...title && {title}});
         if (purpose === 'report') tell('Thank you. Somebody will look at it.');
-        if (isDraft) goInstead(`/${page}/${id}`);
+        if (isDraft) goInstead(`/${area.page}/${id}`);
         else history.back();
     };
+    const isKept = !!mine || !!item?.draft && purpose === 'change';
     const discard = async () => {
-        const id = item?.draft ? item.id : writtenAt(place)?.id;
-        if (isDraft && id) await change(area, 'remove', {id});
-        forget(place);
+        await throwAway(area, place, isDraft ? item?.id : undefined);
         history.back();
     };
-    const leave = () => (writtenAt(place) || item?.draft
-        ? confirm('Throw it away?', 'What you wrote here is gone then.', 'Throw away', discard) : history.back());
-    const heading = {write: words.write!, change: `Change “${item?.title}”`, add: words.add!, report: 'Report'}[purpose];
-    const publish = words.publish ?? 'Publish';
-    const word = isDraft ? publish : {write: publish, change: 'Save', add: publish, report: 'Report'}[purpose];
+    const leave = () => (isKept ? confirm('Throw it away?', 'What you wrote here is gone then.', 'Throw away', discard)
+        : history.back());
     return (
         <form ref={form} class="page written" onSubmit={event => event.preventDefault()}>
             <header class="page-head"><h1>{heading}</h1></header>
@@ -139,9 +156,9 @@ export function Form({area, purpose, item, postId}: Props) {
                     change={value => write(place, {...values, [field]: value})} />
             ))}
             <footer class="buttons">
-                <Button kind="primary" act={sendIt}>{word}</Button>
-                <Button kind="quiet" onClick={leave}>{writtenAt(place) || item?.draft ? 'Throw away…' : 'Cancel'}</Button>
-                {draft}
+                <Button kind="primary" act={finish}>{word}</Button>
+                <Button kind="quiet" onClick={leave}>{isKept ? 'Throw away…' : 'Cancel'}</Button>
+                {standing}
             </footer>
         </form>
     );

@@ -24,8 +24,14 @@ import './item.css';
 const Author = ({author, by}: Pick<Post, 'author' | 'by'>) =>
     (author ? <a href={`#/${people.page}/${author}`}>{by ?? author}</a> : <>{by}</>);
 
+interface ToggleProps {
+    words?: [string, string];
+    isOn?: boolean;
+    turn: (on: boolean) => Promise<unknown>;
+}
+
 /// A button for something that the player does or does not; without words there is none.
-function Toggle({words, isOn, turn}: {words?: [string, string]; isOn?: boolean; turn: (on: boolean) => Promise<unknown>}) {
+function Toggle({words, isOn, turn}: ToggleProps) {
     return words && (
         <Button icon={isOn ? 'check' : 'plus'} act={() => turn(!isOn)}>{words[isOn ? 1 : 0]}</Button>
     );
@@ -169,24 +175,25 @@ function Posts({area, item}: Props) {
     );
 }
 
-const purposes: readonly string[] = ['change', 'add', 'report'] satisfies Purpose[];
+const purposes: Purpose[] = ['change', 'add', 'report'];
 
 /// One item, whatever it is. Behind its own address stands what is done with it, or what of it was linked to.
 function Opened({area, id}: {area: Area; id: string}) {
     const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id);
     const {refusal, look} = useLooks(20, () => lookAtItem(area, id), [area, id]);
-    const linked = purposes.includes(what) ? '' : what || (item?.id === id ? '' : id), isThere = isWhole(area, id);
+    const purpose = purposes.find(one => one === what);
+    const linked = purpose ? '' : what || (item?.id === id ? '' : id), isThere = isWhole(area, id);
     useLayoutEffect(() => {
         if (isThere && linked) document.getElementById(linked)?.scrollIntoView({block: 'center'});
     }, [isThere, linked]);
-    if (!item)
+    if (!item || purpose && !isThere)
         return (
             <div class="page">
                 {refusal ? <Refused refusal={refusal} look={look} title="This cannot be shown" />
                     : <Progress label="It is on its way" />}
             </div>
         );
-    if (purposes.includes(what)) return <Form area={area} purpose={what as Purpose} item={item} postId={postId} />;
+    if (purpose) return <Form area={area} purpose={purpose} item={item} postId={postId} />;
     return (
         <article class="page item">
             <Head area={area} item={item} />

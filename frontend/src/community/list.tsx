@@ -55,7 +55,9 @@ function Row({area, item}: {area: Area; item: Item}) {
                 </span>
                 {!!unread && <b class="count" aria-label={`${unread} new`}>{unread}</b>}
             </a>
-            {area === calendar && <span class="follow">{projectId && !item.area && <Follow gameId={projectId} />}</span>}
+            {area === calendar && (
+                <span class="follow">{projectId && !item.area && <Follow gameId={projectId} />}</span>
+            )}
         </div>
     );
 }
@@ -120,7 +122,9 @@ export function List({area}: {area: Area}) {
                     )}
                 </div>
             )}
-            {refusal && <Refused refusal={refusal} look={look} title={known ? undefined : `${words.title} cannot be shown`} />}
+            {refusal && (
+                <Refused refusal={refusal} look={look} title={known ? undefined : `${words.title} cannot be shown`} />
+            )}
             {known ? (
                 <>
                     <Window items={items} least={0} gap={gap} heightOf={() => height} label={words.title}

@@ -1,7 +1,8 @@
-// What the player fills in for the community and has not sent yet. It stays through refusals, other pages and a page that
-// begins anew, until it has arrived or the launcher ends.
+// What the player fills in for the community and has not sent yet. It stays through refusals, other pages and a page
+// that begins anew, until it has arrived or the launcher ends.
 import {computed, effect, signal} from '@preact/signals';
 import {markUnsent} from '../chat/unsent';
+import {queue} from '../core/queue';
 import {player} from '../core/state';
 import type {Area, Field, Verb} from './areas';
 import type {Item} from './items';
@@ -44,8 +45,10 @@ export function forget(place: string) {
     sessionStorage.removeItem(stored() + place);
 }
 
-const isUnsent = computed(() => Object.values(written.value)
-    .some(({fields: {projectId, when, ...texts}, isSaved}) => !isSaved && Object.values(texts).some(text => text.trim())));
+/// A game or a day alone say nothing yet.
+const hasText = ({projectId, when, ...texts}: Fields) => Object.values(texts).some(text => text.trim());
+const isUnsent = computed(() =>
+    Object.values(written.value).some(({fields, isSaved}) => !isSaved && hasText(fields)));
 
 /// Of what the player writes about one, or to it.
 export const placeOf = (area: Area, id: string, verb: string) => `${area.name} ${id} ${verb}`;
@@ -64,27 +67,31 @@ function sent(place: string, {requestKey}: Written) {
     if (written.peek()[place]?.requestKey === requestKey) forget(place);
 }
 
+/// A draft changes by one request at a time, so that each knows of the one before it.
+const inTurn = queue();
+
 /// Sends it as a part of something, or as a change of that.
-export async function send(area: Area, verb: Verb, place: string, data: {id: string; [field: string]: unknown}) {
-    const one = written.peek()[place];
-    const now = await change(area, verb, {...data, ...numbers(one.fields), requestKey: one.requestKey});
-    sent(place, one);
-    return now;
+export function send(area: Area, verb: Verb, place: string, data: {id: string; [field: string]: unknown}) {
+    const act = async () => {
+        const one = written.peek()[place], revision = verb === 'change' ? itemOf(area, data.id)?.revision : undefined;
+        await change(area, verb, {...data, ...numbers(one.fields), revision, requestKey: one.requestKey});
+        sent(place, one);
+    };
+    return verb === 'change' ? inTurn(act) : act();
 }
 
 /// Keeps it where only the player sees it.
-export async function saveDraft(area: Area, place: string, id = written.peek()[place]?.id) {
+export const saveDraft = (area: Area, place: string, id?: string) => inTurn(async () => {
     const one = written.peek()[place];
-    if (!one || one.isSaved) return;
-    const {fields, firstKey, requestKey} = one;
-    const data = id ? {id, revision: itemOf(area, id)?.revision, requestKey} : {requestKey: firstKey};
-    const item = await change(area, 'save', {...fields, ...data});
-    const now = written.peek()[place];
+    if (!one || one.isSaved || !hasText(one.fields)) return;
+    const {fields, firstKey, requestKey} = one, known = id ?? one.id;
+    const data = known ? {id: known, revision: itemOf(area, known)?.revision, requestKey} : {requestKey: firstKey};
+    const item = await change(area, 'save', {...fields, ...data}), now = written.peek()[place];
     if (now) put(place, {...now, id: item!.id, isSaved: now.requestKey === requestKey && holds(item!, fields)});
-}
+});
 
 /// Answers the new item. What came of an earlier try, whose answer was lost, is made what is written now.
-export async function create(area: Area, place: string): Promise<Item> {
+export const create = (area: Area, place: string): Promise<Item> => inTurn(async () => {
     const one = written.peek()[place], {fields, firstKey, requestKey} = one;
     let item = one.id ? itemOf(area, one.id)! : await change(area, 'write', {...fields, requestKey: firstKey});
     const isDone = !area.verbs.save && (holds(item!, fields) || !area.verbs.change);
@@ -95,7 +102,14 @@ export async function create(area: Area, place: string): Promise<Item> {
     }
     sent(place, one);
     return item!;
-}
+});
+
+/// With the draft that it has become, or that it was to change.
+export const throwAway = (area: Area, place: string, draft?: string) => inTurn(async () => {
+    const id = draft ?? written.peek()[place]?.id;
+    if (id) await change(area, 'remove', {id});
+    forget(place);
+});
 
 /// Whoever signs in next sees nothing of it.
 effect(() => {
