@@ -1,6 +1,8 @@
 import type {ComponentChildren} from 'preact';
-import {useLayoutEffect, useRef} from 'preact/hooks';
+import {useSignal} from '@preact/signals';
+import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {Avatar} from '../chat/avatar';
+import {nextFrame} from '../core/keyboard';
 import {go, path, place, place2} from '../core/route';
 import {ago, appointment, count} from '../core/words';
 import {Cover} from '../cover/cover';
@@ -117,11 +119,19 @@ function Parts({area, item}: Props) {
     );
 }
 
-function Said({area, whole, post}: {area: Area; whole: Item; post: Post}) {
+interface SaidProps {
+    area: Area;
+    whole: Item;
+    post: Post;
+    /// It is the first that the player had not read.
+    isNews: boolean;
+}
+
+function Said({area, whole, post, isNews}: SaidProps) {
     const {id, author, by, at, text, mine} = post, {verbs, page} = area;
     const takeBack = () => change(area, 'takeBack', {id: whole.id, postId: id});
     return (
-        <li id={id}>
+        <li id={id} class={isNews ? 'from-here' : ''}>
             <Avatar handle={author ?? id} name={by ?? ''} />
             <div>
                 <small><Author author={author} by={by} /> {at && ago(at)}</small>
@@ -164,12 +174,16 @@ function Answer({area, id}: {area: Area; id: string}) {
     );
 }
 
-function Posts({area, item}: Props) {
+function Posts({area, item, news}: Props & {news: string}) {
     const {words, verbs} = area, posts = item.posts ?? [];
     return (posts.length > 0 || verbs.say) && (
         <section>
             <h2>{words.posts}</h2>
-            <ol class="posts">{posts.map(post => <Said key={post.id} area={area} whole={item} post={post} />)}</ol>
+            <ol class="posts">
+                {posts.map(post => (
+                    <Said key={post.id} area={area} whole={item} post={post} isNews={post.id === news} />
+                ))}
+            </ol>
             {verbs.say && <Answer area={area} id={item.id} />}
         </section>
     );
@@ -177,15 +191,30 @@ function Posts({area, item}: Props) {
 
 const purposes: Purpose[] = ['change', 'add', 'report'];
 
+/// The first post that was new when the player came; what arrives while they look needs no mark.
+function useNews(area: Area, id: string) {
+    const news = useSignal<string | null>(null);
+    const look = async () => {
+        const unread = await lookAtItem(area, id), posts = itemOf(area, id)?.posts ?? [];
+        news.value ??= unread && posts.filter(({mine}) => !mine).at(-unread)?.id || '';
+    };
+    return {news: news.value ?? '', look};
+}
+
+/// Shows a part of it, once that is drawn and the page has found its own place.
+function useShown(id: string) {
+    useEffect(() => {
+        const show = () => document.getElementById(id)?.scrollIntoView({block: 'center'});
+        if (id) void nextFrame().then(nextFrame).then(show);
+    }, [id]);
+}
+
 /// One item, whatever it is. Behind its own address stands what is done with it, or what of it was linked to.
 function Opened({area, id}: {area: Area; id: string}) {
     const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id);
-    const {refusal, look} = useLooks(20, () => lookAtItem(area, id), [area, id]);
-    const purpose = purposes.find(one => one === what);
-    const linked = purpose ? '' : what || (item?.id === id ? '' : id), isThere = isWhole(area, id);
-    useLayoutEffect(() => {
-        if (isThere && linked) document.getElementById(linked)?.scrollIntoView({block: 'center'});
-    }, [isThere, linked]);
+    const {news, look: lookHere} = useNews(area, id), {refusal, look} = useLooks(20, lookHere, [area, id]);
+    const purpose = purposes.find(one => one === what), isThere = isWhole(area, id);
+    useShown(isThere && !purpose ? what || (item?.id === id ? news : id) : '');
     if (!item || purpose && !isThere)
         return (
             <div class="page">
@@ -204,7 +233,7 @@ function Opened({area, id}: {area: Area; id: string}) {
             {isThere ? (
                 <>
                     <Parts area={area} item={item} />
-                    <Posts area={area} item={item} />
+                    <Posts area={area} item={item} news={news} />
                 </>
             ) : !refusal && <Progress label="The rest is on its way" />}
         </article>

@@ -91,11 +91,13 @@ function learn(area: Area, id: string, now: Item | null) {
     opened.value = pages;
 }
 
-export async function lookAtItem(area: Area, id: string) {
+/// Answers how much of it was new to the player, who reads it now.
+export async function lookAtItem(area: Area, id: string): Promise<number> {
     try {
         const {unread, ...now} = await askNewest(() => askItem(area, id));
         learn(area, id, keepEqual(opened.value[nameOf(area, id)], {...now, unread: null}));
-        if (unread) void lookAtUnread();                      // now it is read
+        if (unread) void lookAtUnread();
+        return unread ?? 0;
     } catch (refusal) {
         if (isGone(refusal as Refusal)) learn(area, id, null);
         throw refusal;
