@@ -67,16 +67,28 @@ test('shortcuts and links that came before the player was known are taken each t
     }
 });
 
-test('a link to a game’s picture leads to that section of its launch options', async () => {
+test('links lead to the very thing that they name', async () => {
     const {receive} = await import('../src/frame/arrivals');
-    const target = {screen: 'game-rtx', value: 'boats'};
-    const fetch = async (address: string) =>
-        new Response(JSON.stringify(address.endsWith('take_social_library_target') ? target : null));
-    Object.assign(globalThis, {fetch});
     receive();
-    window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
-    await new Promise(done => setTimeout(done, 20));
-    deepEqual(window.location.hash, '/game/boats/launch/picture');
+    for (const [screen, value, expected] of [
+        ['game-rtx', 'boats', '/game/boats/launch/picture'], ['people', 'mira-lund', '/person/mira-lund'],
+        ['section', 'profile', '/person'], ['guides', 'boats', '/community/guides/boats'],
+        ['guide-edition', {id: 'a', edition: null}, '/guide/a'], ['catalogue-creator', '12', '/creator/12'],
+        ['discussion', {threadId: 'a', postId: null}, '/discussion/a'],
+        ['discussion', {threadId: 'a', postId: 'b'}, '/discussion/a/b'],
+        ['community-group', {groupId: 'a', section: 'events', itemId: 'b'}, '/group/a/b'],
+        ['community-group', {groupId: 'a', section: 'overview', itemId: ''}, '/group/a'],
+        ['playtest-round', {gameId: 'boats', campaignId: 'a'}, '/playtest/a'],
+        ['playtest-invitation', {gameId: 'boats', invitationId: 'a'}, '/playtest/boats'],
+        ['inbox', 'discussions', '/community/discussions'],
+    ] as const) {
+        const fetch = async (address: string) =>
+            Response.json(address.endsWith('take_social_library_target') ? {screen, value} : null);
+        Object.assign(globalThis, {fetch});
+        window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
+        await new Promise(done => setTimeout(done, 20));
+        deepEqual(window.location.hash, expected);
+    }
 });
 
 /// The locks of all windows.

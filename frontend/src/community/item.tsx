@@ -65,7 +65,7 @@ function Head({area, item}: Props) {
     return (
         <header class="page-head">
             <h1>{title}</h1>
-            <div class="tools">
+            <div class="tools buttons">
                 {!mine && <Toggle words={words.keep} isOn={kept} turn={keep} />}
                 {kept && keptIn && <a class="button plain" href={`#${keptIn[1]}`}>{keptIn[0]}</a>}
                 {mine && verbs.change && <a class="button plain" href={`#/${page}/${id}/change`}>Change</a>}
@@ -105,8 +105,12 @@ function Part({area, whole, item}: {area: Area; whole: Item; item: Item}) {
     );
 }
 
+/// What comes next stands first, then what was last.
+const placeInTime = ({when, at}: Item) => (when && when > Date.now() ? when - 1e15 : -(when ?? at ?? 0));
+
 function Parts({area, item}: Props) {
-    const {words, page, verbs, keepersAdd} = area, parts = item.items ?? [];
+    const {words, page, verbs, keepersAdd} = area;
+    const parts = [...item.items ?? []].sort((one, other) => placeInTime(one) - placeInTime(other));
     const canAdd = verbs.add && (item.mine || keepersAdd && item.kept);
     return (parts.length > 0 || canAdd) && (
         <section>
