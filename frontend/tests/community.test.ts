@@ -133,6 +133,8 @@ test('a guide is one draft, however often it is saved, until it is published', a
     deepEqual([drafts(), writtenAt('new')!.isSaved], [['One, two'], true]);
     deepEqual(service.asked.filter(action => action === 'save').length, 3);
     write('new', {text: 'One, two, three'});
+    signIn('mira');
+    signIn('robin');
     const {text} = await create(guides, 'new');
     deepEqual([text, drafts(), service.all.length], ['One, two, three', [], 9]);
 });

@@ -90,10 +90,11 @@ function Head({area, item}: Props) {
 function Part({area, whole, item}: {area: Area; whole: Item; item: Item}) {
     const {id, title, text, about, when, at, by, author, projectId, kept, count: coming} = item;
     const from = areaNamed(item.area), address = from ? addressOf(item, from) : projectId && `/game/${projectId}`;
+    const game = projectId ? gameOf(projectId) : null;
     const attend = (on: boolean) => change(area, 'keep', {id: whole.id, itemId: id, on});
     return (
         <li id={id} class="part">
-            {projectId && !when ? <Cover id={projectId} title={title} category={gameOf(projectId).category} />
+            {game && !when ? <Cover id={game.id} title={game.title} category={game.category} />
                 : <Emblem item={{...item, author: author ?? whole.author, by: by ?? whole.by}} />}
             <div>
                 <h3>{address ? <a href={`#${address}`}>{title}</a> : title}</h3>

@@ -6,8 +6,8 @@ import {keepEqual} from '../core/equal';
 import {page} from '../core/route';
 import {player} from '../core/state';
 import {areas, discussions, type Area, type Verb} from './areas';
-import {lookAtUnread} from './unread';
 import {askChange, askItem, askList, isGone, type Item, type Listed} from './items';
+import {lookAtUnread} from './unread';
 
 /// Which list: all of an area, or what is about a game or holds certain words.
 export interface Question {
@@ -75,13 +75,14 @@ export async function lookFurther(question: Question) {
         keepList(question, {items: [...now.items, ...without(next.items, now.items)], more: next.more});
 }
 
-/// In every place where it stands; without `now` it is gone.
+/// In every place where it stands; without `now` it is gone. Lists keep the line that they have of a longer text.
 function learn(area: Area, id: string, now: Item | null) {
     const isIt = (one: Item) => one.id === id || one.id === now?.id;
     const ofArea = ([name]: [string, unknown]) => name.startsWith(`${area.name} `);
     const all = {...lists.value}, pages = {...opened.value};
+    const latest = (one: Item) => (!isIt(one) ? one : now ? {...now, about: now.about ?? one.about} : []);
     for (const [name, list] of Object.entries(all).filter(ofArea))
-        all[name] = {...list, items: list.items.flatMap(one => (isIt(one) ? now ?? [] : one))};
+        all[name] = {...list, items: list.items.flatMap(latest)};
     const shown = Object.entries(pages).filter(ofArea).filter(([, one]) => isIt(one)).map(([name]) => name);
     for (const name of [...shown, nameOf(area, id)]) {
         if (now) pages[name] = now;

@@ -6,7 +6,7 @@ import {queue} from '../core/queue';
 import {player} from '../core/state';
 import type {Area, Field, Verb} from './areas';
 import type {Item} from './items';
-import {change, itemOf} from './known';
+import {change, isWhole, itemOf, lookAtItem} from './known';
 
 export type Fields = Partial<Record<Field | 'reason', string>>;
 
@@ -80,12 +80,19 @@ export function send(area: Area, verb: Verb, place: string, data: {id: string; [
     return verb === 'change' ? inTurn(act) : act();
 }
 
+/// A page that begins anew knows of no draft yet.
+async function draftOf(area: Area, id: string): Promise<Item> {
+    if (!isWhole(area, id)) await lookAtItem(area, id);
+    return itemOf(area, id)!;
+}
+
 /// Keeps it where only the player sees it.
 export const saveDraft = (area: Area, place: string, id?: string) => inTurn(async () => {
     const one = written.peek()[place];
     if (!one || one.isSaved || !hasText(one.fields)) return;
-    const {fields, firstKey, requestKey} = one, known = id ?? one.id;
-    const data = known ? {id: known, revision: itemOf(area, known)?.revision, requestKey} : {requestKey: firstKey};
+    const {fields, firstKey, requestKey} = one, draft = id ?? one.id;
+    const data = draft ? {id: draft, revision: (await draftOf(area, draft)).revision, requestKey}
+        : {requestKey: firstKey};
     const item = await change(area, 'save', {...fields, ...data}), now = written.peek()[place];
     if (now) put(place, {...now, id: item!.id, isSaved: now.requestKey === requestKey && holds(item!, fields)});
 });
@@ -93,7 +100,7 @@ export const saveDraft = (area: Area, place: string, id?: string) => inTurn(asyn
 /// Answers the new item. What came of an earlier try, whose answer was lost, is made what is written now.
 export const create = (area: Area, place: string): Promise<Item> => inTurn(async () => {
     const one = written.peek()[place], {fields, firstKey, requestKey} = one;
-    let item = one.id ? itemOf(area, one.id)! : await change(area, 'write', {...fields, requestKey: firstKey});
+    let item = one.id ? await draftOf(area, one.id) : await change(area, 'write', {...fields, requestKey: firstKey});
     const isDone = !area.verbs.save && (holds(item!, fields) || !area.verbs.change);
     if (!isDone) {
         const {id, revision} = item!;
