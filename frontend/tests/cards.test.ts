@@ -19,7 +19,7 @@ const {account} = await import('../src/core/state');
 const {lookForCards} = await import('../src/community/cards');
 const {told} = await import('../src/parts/toast');
 
-test('a game that runs brings a card after a minute, also while the window is hidden, and is asked every ten', async () => {
+test('a game that runs brings a card after a minute, also while the window is hidden, then every ten', async () => {
     let now = 1_000 * minute;
     Date.now = () => now;
     service.running = [{gameId: 'angband', startedAt: now, seconds: 0}];

@@ -44,8 +44,7 @@ struct Area {
 
 // How `write` and the like are told which verb is meant.
 std::string with(std::string_view fields, std::string_view operation) {
-    return fmt::format(R"({{{}{}"requestKey":"{}"}})", operation.empty() ? "" : fmt::format(R"("operation":"{}",)", operation),
-                       fields, Uuid::random().text());
+    return fmt::format(R"({{"operation":"{}",{}"requestKey":"{}"}})", operation, fields, Uuid::random().text());
 }
 
 }
@@ -53,12 +52,15 @@ std::string with(std::string_view fields, std::string_view operation) {
 TEST_CASE("everything that people write is listed, opened, written, changed, kept, answered and removed in one way") {
     Pages pages;
     constexpr Area areas[] = {
-        {"forum", "snapshot", "thread", "create", "edit-thread", "subscribe", "reply", "delete-post", "", "delete-thread", "report"},
+        {"forum", "snapshot", "thread", "create", "edit-thread", "subscribe", "reply", "delete-post", "",
+         "delete-thread", "report"},
         {"guide", "snapshot", "detail", "publish", "publish", "bookmark-set", "", "", "", "unpublish", "report"},
-        {"community_group", "snapshot", "detail", "write", "change", "keep", "say", "take-back", "add", "remove", "report"},
+        {"community_group", "snapshot", "detail", "write", "change", "keep", "say", "take-back", "add", "remove",
+         "report"},
         {"creator", "snapshot", "space", "space-create", "space-save", "follow", "update-comment-save",
          "update-comment-remove", "update-publish", "space-archive", "report"},
-        {"curator", "snapshot", "space", "page-save", "page-save", "follow", "", "", "recommendation-submit", "page-archive", "report"},
+        {"curator", "snapshot", "space", "page-save", "page-save", "follow", "", "", "recommendation-submit",
+         "page-archive", "report"},
         {"support", "snapshot", "thread", "create", "", "", "reply", "", "", "status", ""}};
     for (auto& area : areas) {
         INFO(area.command);
@@ -78,8 +80,8 @@ TEST_CASE("everything that people write is listed, opened, written, changed, kep
         }));
         if (*area.change) {
             CHECK(text_at(change(area.change, which + R"("revision":1,"text":"Another",)"), "/item/text") == "Another");
-            CHECK(pages.text(area.command, is_group ? "write" : area.change,
-                             with(which + R"("revision":1,"text":"Late",)", is_group ? "change" : "")).starts_with("!"));
+            const std::string late = with(which + R"("revision":1,"text":"Late",)", is_group ? "change" : "");
+            CHECK(pages.text(area.command, is_group ? "write" : area.change, late).starts_with("!"));
         }
         if (*area.keep) CHECK(change(area.keep, which + R"("on":true,)").at("/item/count")->whole() == 1);
         if (*area.say) {
@@ -87,8 +89,8 @@ TEST_CASE("everything that people write is listed, opened, written, changed, kep
             const Value& post = std::get<json::Array>(*said.at("/item/posts")).back();
             CHECK(text_at(post, "/by") == "Robin Vale");
             if (*area.take_back) {
-                const auto left = change(area.take_back, which + fmt::format(R"("postId":"{}",)", text_at(post, "/id")));
-                CHECK(count(left, "/item/posts") == count(said, "/item/posts") - 1);
+                const std::string said_id = fmt::format(R"("postId":"{}",)", text_at(post, "/id"));
+                CHECK(count(change(area.take_back, which + said_id), "/item/posts") == count(said, "/item/posts") - 1);
             }
         }
         if (*area.add) CHECK(count(change(area.add, which + R"("title":"A part",)"), "/item/items") == 1);
@@ -128,7 +130,8 @@ TEST_CASE("people have a picture, a few games, a guestbook and what they wrote")
     CHECK(shown("robin-vale").contains(R"("code":"not_found")"));
     CHECK(shown("../../service").contains(R"("code":"not_found")"));
     images::Image noise = plain_picture(500, 400);            // nothing takes more room, and the launcher takes 64 KB
-    std::ranges::generate(noise.pixels, [random = std::minstd_rand()]() mutable { return std::uint8_t(random() >> 8); });
+    std::minstd_rand random;
+    for (auto& part : noise.pixels) part = std::uint8_t(random() >> 8);
     const std::string image =
         fmt::format(R"("image":"data:image/png;base64,{}")", base64(images::encode_png(noise).value()));
     CHECK(text_at(pages.ask("hub", "avatar", "{" + image + "}"), "/item/id") == "robin-vale");
@@ -164,12 +167,15 @@ TEST_CASE("each session in which a game is played finds one card") {
     CHECK(drop("one") == Value(nullptr));
     CHECK(text_at(drop("two"), "/title") != "");
     CHECK(drop("") == Value(nullptr));                        // nothing is played
-    CHECK(count(*support::Community(folder.path).answer("collectibles", "snapshot", json::Object(), ""), "/cards") == 2);
+    support::Community again(folder.path);
+    CHECK(count(*again.answer("collectibles", "snapshot", json::Object(), ""), "/cards") == 2);
 }
 
 TEST_CASE("what the player takes part in stands in the calendar among the releases") {
     Pages pages;
-    const auto entries = [&](std::string_view data = "{}") { return count(pages.ask("release_calendar", "read", data), "/items"); };
+    const auto entries = [&](std::string_view data = "{}") {
+        return count(pages.ask("release_calendar", "read", data), "/items");
+    };
     const auto before = entries();
     CHECK(before == 7);                                       // six releases, and the evening of a group
     const std::string sunday = R"("id":"0b7f6c1e-3a52-4d8f-9c64-1f2e5a7b9d31","on":true,)";
@@ -189,7 +195,8 @@ TEST_CASE("what the player takes part in stands in the calendar among the releas
     const ClocksAhead weeks_later(std::chrono::hours(24 * 17));
     support::Community again(pages.home / "service");
     const Value later = again.answer("release-calendar", "read", json::Object(), "").value();
-    CHECK(std::ranges::any_of(*later.find<json::Array>("items"), [&](auto& one) { return text_at(one, "/id") == event; }));
+    const auto is_event = [&](const Value& item) { return text_at(item, "/id") == event; };
+    CHECK(std::ranges::any_of(*later.find<json::Array>("items"), is_event));
 }
 
 TEST_CASE("a long list comes in pieces, and each piece says what asks for the next") {

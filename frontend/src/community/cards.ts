@@ -2,9 +2,9 @@
 // game runs, also while it is hidden.
 import {effect, signal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {list, orNone, received} from '../core/received';
-import {player, refresh, running} from '../core/state';
+import {list, optional, orNone, received} from '../core/received';
 import {go} from '../core/route';
+import {player, refresh, running} from '../core/state';
 import {gameOf} from '../library/games';
 import {tell} from '../parts/toast';
 import {item, type Item} from './items';
@@ -17,7 +17,7 @@ export const cards = signal<Item[] | null>(null);
 const ask = (action: string, data: object) => invoke('collectible_request', {action, data});
 
 export async function lookAtCards() {
-    cards.value = received<{cards: Item[]}>(await ask('snapshot', {}), {cards: list(item)}).cards;
+    cards.value = received<{cards: Item[] | null}>(await ask('snapshot', {}), {cards: optional(list(item))}).cards;
 }
 
 /// When to ask next, by session.
