@@ -4,7 +4,7 @@ import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {Avatar} from '../chat/avatar';
 import {nextFrame} from '../core/keyboard';
 import {go, path, place, place2} from '../core/route';
-import {ago, appointment, count} from '../core/words';
+import {ago, appointment, count, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
@@ -98,7 +98,10 @@ function Part({area, whole, item}: {area: Area; whole: Item; item: Item}) {
                 : <Emblem item={{...item, author: author ?? whole.author, by: by ?? whole.by}} />}
             <div>
                 <h3>{address ? <a href={`#${address}`}>{title}</a> : title}</h3>
-                <small>{when ? appointment(when) : at && ago(at)}{!!coming && `, ${count(coming, 'player')}`}</small>
+                <small>
+                    {joined(', ', when ? appointment(when) : at ? ago(at) : '',
+                        !!coming && !!area.words.attend && count(coming, 'player'))}
+                </small>
                 {(text || about) && <ReleaseNotes notes={text ?? about!} />}
             </div>
             <Toggle words={area.words.attend} isOn={kept} turn={attend} />
