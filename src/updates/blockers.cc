@@ -1,0 +1,22 @@
+#include "updates/blockers.h"
+#include "downloads/queue.h"
+#include "launch/state.h"
+#include "storage/state.h"
+#include <algorithm>
+
+namespace updates {
+
+const char* core_restart_blocker(const Core& core) {
+    if (!core.launch->games.empty()) return "Close tracked games before restarting to update.";
+    if (!core.launch->preparations.empty())
+        return "Finish or cancel original-data preparation before restarting.";
+    if (!core.storage->operations.empty()) return "Finish the library storage operation before restarting.";
+    const auto goes_on = [](const downloads::Job& job) {
+        return downloads::is_active(job.status) && job.status != downloads::Status::paused;
+    };
+    if (std::ranges::any_of(core.downloads->jobs(), goes_on))
+        return "Pause or finish game downloads and installs before restarting.";
+    return nullptr;
+}
+
+}

@@ -1,0 +1,68 @@
+#pragma once
+#include "base/workers.h"
+#include "core/core.h"
+#include "net/client.h"
+#include "updates/records.h"
+#include "updates/staged.h"
+#include <atomic>
+
+namespace uploads { class Uploads; }
+
+namespace updates {
+
+// The launcher's own updates. It looks for a newer release every quarter of an hour, fetches and checks it, and keeps it
+// until the player restarts into it.
+class LauncherUpdates {
+public:
+    struct Surroundings {
+        shell::Shell& shell;
+        Store& store;
+        net::Client& client;
+        uploads::Uploads& uploads;
+        Path program;                                         // that an update replaces
+        std::function<void()> changed;                        // called without any lock, on the updater's thread
+    };
+    LauncherUpdates(Surroundings around, const Path& data_folder);
+
+    void start();
+    void stop();                                              // after the client's end, or it waits for an answer
+
+    // Looks and fetches soon, unless that goes on already. Nobody waits: what comes of it stands in the status.
+    void check();
+
+    // What the updater does, and the first reason why the launcher cannot restart now.
+    Result<Status> status();
+    // Whether it looks by itself. Each answer pauses what is being fetched.
+    Result<> save_update_preferences(bool automatic);
+
+    // Hands the update that is ready to `install`, while nobody looks or fetches. The caller may hold the library lock.
+    // What `install` refuses stays ready; otherwise the status stays "installing".
+    Result<> install_staged_update(const std::function<Result<>(const StagedUpdate&)>& install);
+
+private:
+    enum class Wanted : std::uint8_t { nothing, by_choice, by_player };       // by the player's choice to look by itself
+    struct Probe { const char* blocker; bool offline; };
+
+    void want(Wanted wish);
+    void update_thread_main(std::stop_token stop);
+    void run_update_cycle(bool by_player);
+    Result<> look_and_fetch(bool by_player);
+    Result<> fetch(const Release& release, std::uint64_t started);
+
+    Result<Probe> probe();
+    Result<> check_download_pause(std::uint64_t started);
+    template <class F> void change(F&& edit);                 // nothing when the lock is broken
+    void mark_ready(const StagedUpdate& update);
+    void mark_failed(std::string message);
+
+    const Surroundings around;
+    const Path folder;
+    Guarded<Status> state{Rank::leaf, "Update state is busy."};
+    std::atomic<std::uint64_t> generation = 0;                // raised whenever the preferences are saved
+    std::atomic<bool> is_busy = false;                        // looking, fetching or installing
+    std::atomic<Wanted> wanted = Wanted::nothing;
+    Bell bell;
+    Worker thread;
+};
+
+}
