@@ -28,6 +28,7 @@
 #include "notifications/refresh.h"
 #include "overlay/pinned_note.h"
 #include "platform/private_folder.h"
+#include "platform/processes.h"
 #include "play/play.h"
 #include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
@@ -37,6 +38,7 @@
 #include "storage/unfinished.h"
 #include "store/state_files.h"
 #include "tray/menu.h"
+#include "updates/updates.h"
 #include "uploads/uploads.h"
 #include "upscaler/upscaler.h"
 #include "web_gaming/player.h"
@@ -71,13 +73,15 @@ public:
           overlay(shell, store, account, folders.data),
           pinned_note(shell, store, overlay),
           captures(shell, store, account, overlay, client, folders.data),
-          upscaler(shell.desktop(), overlay, client, folders.data, folders.configuration) {
+          upscaler(shell.desktop(), overlay, client, folders.data, folders.configuration),
+          updates({shell, store, client, uploads, platform::own_program(), [this] { tray_menu.refresh(); }},
+                  folders.data) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    pack_reports, mod_changes, mod_operations, player, enhancer_work);
-        states.add(upscaler, tools);
+        states.add(upscaler, tools, updates);
         states.add<commands::Account>(account);
         states.add<enhancer::Sdk>(upscaler);
         if (auto core = store.lock()) {
@@ -94,6 +98,7 @@ public:
         downloader.start();
         watcher.keep("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
         update_checks.start();
+        updates.start();
         remote_installs.start();
         progress.keep("tolvu-progress", [this](std::stop_token stop) {
             achievements::watch_progress(store, client, stop);
@@ -125,6 +130,7 @@ public:
         saves_sync.stop();
         mod_updates.stop();
         packs.stop();
+        updates.stop();
         if (auto core = store.lock()) {
             launch::end_sessions(**core);
             downloads::pause_unfinished_downloads(*(*core)->downloads);
@@ -203,6 +209,7 @@ private:
     capture::State captures;
     upscaler::Upscaler upscaler;
     desktop_api::Service tools{store, [this] { return overlay.game_in_view(); }};
+    updates::LauncherUpdates updates;
     play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations, upscaler};
     launch::ShortcutRequests shortcuts;
     tray::Menu tray_menu{{shell, store, pages, chat}};

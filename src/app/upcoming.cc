@@ -35,10 +35,7 @@ constexpr Command rows[] = {
     upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection").in_chat(),
     upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId").in_chat(),
     // updates
-    upcoming<>("launcher_update_check", at_once).in_chat().with(Needs::nothing),
-    upcoming<bool>("launcher_update_preferences", at_once, "automatic").in_chat(),
     upcoming<>("launcher_update_restart", task).in_chat().with(Needs::nothing),
-    upcoming<>("launcher_update_status", at_once).in_chat().with(Needs::nothing),
 };
 
 }

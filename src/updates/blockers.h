@@ -2,12 +2,11 @@
 #include "core/core.h"
 
 // What a restart would lose or break off, in the words that tell the player what to end first. The status names the
-// first that holds; the restart asks for each once more while it holds the lock that keeps it so.
+// first that holds; the restart asks for each once more while it holds the lock that keeps it so. Of uploads their own
+// features tell.
 namespace updates {
 
 inline constexpr const char
-    *media_are_sent = "Pause project media uploads before restarting the app.",
-    *build_is_sent = "Finish or cancel the Marketplace build upload before restarting.",
     *chat_is_open = "Close Friends & Chat before restarting to apply this update.",
     *overlay_is_open = "Close the in-game overlay before restarting to apply this update.";
 

@@ -5,7 +5,7 @@
 
 namespace net { struct Endpoints; }
 
-// A release of the launcher, as the feed offers it, and what it must be before anybody believes it.
+// A release of the launcher, as a feed offers it, and what it must be before anything of it is used.
 namespace updates {
 
 inline constexpr std::uint64_t largest_package = 67'108'864;
@@ -13,23 +13,24 @@ inline constexpr std::uint64_t largest_package = 67'108'864;
 struct Release {
     std::string version;
     std::optional<std::string> notes;
-    std::string address, signature;                           // of this system's package
+    std::string address, signature;                           // of this system's package; none: empty
     json::Value manifest;                                     // all that the feed told
 };
 
-// "The tester updater is unavailable." where nobody's releases are trusted, or where the player may not write the
-// program's folder: whoever installed it there updates it too.
-Result<> ensure_updater_available(const net::Endpoints& endpoints, const files::Path& program);
-
-// Nothing when the feed told no release, or none for this system.
+// Nothing when it tells of no release.
 std::optional<Release> read_release(json::Value manifest);
-bool is_newer(const Release& release);                        // than the program that runs
+// Whether it is for this system, and not older than the program that runs or the same.
+bool is_update(const Release& release);
 
-// Where the package may come from: a release has two accepted names, and its feed tells one of them.
+// A package may lie under two names. The feed's is the first.
 struct Addresses { std::string primary, fallback; };
 Result<Addresses> check_release_package(const net::Endpoints& endpoints, const Release& release);
 
 // Whether the maintainer signed these very bytes as that version.
 bool is_signed(const net::Endpoints& endpoints, const Release& release, std::string_view package);
+
+// Refuses where nobody's signature counts, and where the player may not write the program's folder: whoever installed it
+// there updates it too.
+Result<> ensure_updater_available(const net::Endpoints& endpoints, const files::Path& program);
 
 }

@@ -7,8 +7,6 @@ namespace updates {
 
 using files::Path;
 
-inline constexpr std::string_view package_name = "package.exe";
-
 // Whether the file is there or may be made: links and folders are refused.
 Result<> check_storage_entry(const Path& path);
 // Replaces the file in one go, and makes the folder when there is none.

@@ -47,9 +47,10 @@ private:
     void update_thread_main(std::stop_token stop);
     void run_update_cycle(bool by_player);
     Result<> look_and_fetch(bool by_player);
-    Result<> fetch(const Release& release, std::uint64_t started);
+    Result<> fetch(Release release, std::uint64_t started);
 
     Result<Probe> probe();
+    Result<> ensure_restart_possible(const Probe& library);
     Result<> check_download_pause(std::uint64_t started);
     template <class F> void change(F&& edit);                 // nothing when the lock is broken
     void mark_ready(const StagedUpdate& update);

@@ -30,6 +30,12 @@ void Uploads::pause_all() {
     if (auto now = state.lock(); now && (*now)->active) (*now)->active->stop.request_stop();
 }
 
+Result<Guarded<State>::Locked> Uploads::hold_for_restart() {
+    auto now = TRY(state.lock());
+    if (now->active) return fail("Pause project media uploads before restarting the app.");
+    return now;
+}
+
 // ---- The account
 
 Result<State::MediaAccount> Uploads::ask_account(std::uint64_t identity) {

@@ -41,6 +41,9 @@ public:
     ~Uploads() { pause_all(); }
     const Result<>& usable() const { return is_usable; }
     void pause_all();                                         // asks the running transfer to end, and does not wait
+    // For a restart of the launcher, also when `usable` says no: nothing is sent while the answer is held. Refused while
+    // a transfer runs.
+    Result<Guarded<State>::Locked> hold_for_restart();
 
     // Who may upload. Whenever the service does not say so, what was chosen is dropped and the transfer pauses.
     Result<> confirm_account();

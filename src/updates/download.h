@@ -1,0 +1,21 @@
+#pragma once
+#include "net/client.h"
+#include "updates/release.h"
+
+// What the updater fetches. Nothing is followed to another address.
+namespace updates {
+
+// Asks the feeds, one after the other. Nothing when there is no newer release.
+Result<std::optional<Release>> find_release(net::Client& client);
+
+struct Download {
+    net::Client& client;
+    const Release& release;
+    std::function<Result<>()> may_go_on;                      // asked before each piece
+    std::function<void(std::uint64_t downloaded, std::optional<std::uint64_t> total)> progress;
+};
+
+// The package, whole and signed, from the first address that has it. It is held in memory.
+Result<std::string> download_with_fallback(const Download& download, const Addresses& addresses);
+
+}

@@ -1,0 +1,204 @@
+#include "updates/updates.h"
+#include "base/turn.h"
+#include "base/version.h"
+#include "community/chat_window.h"
+#include "json/read.h"
+#include "overlay/overlay.h"
+#include "preferences/document.h"
+#include "store/state_files.h"
+#include "updates/blockers.h"
+#include "updates/download.h"
+#include "uploads/uploads.h"
+
+namespace updates {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto between_looks = 900s;
+constexpr auto between_notices = 220ms;
+
+// Unless the player chose otherwise it looks by itself.
+bool is_automatic(const Path& folder) {
+    const Path settings = folder / store::update_settings.name;
+    if (!check_storage_entry(settings)) return true;
+    const auto options = store::read_state_file<Options>(settings, store::update_settings.limit);
+    return !options || options->automatic;
+}
+
+}
+
+LauncherUpdates::LauncherUpdates(Surroundings surroundings, const Path& data_folder)
+    : around(std::move(surroundings)), folder(data_folder / "launcher-updates-v1") {
+    change([&](Status& now) {
+        now.current_version = program_version;
+        now.automatic = is_automatic(folder);
+    });
+}
+
+void LauncherUpdates::start() {
+    thread.keep("tolvu-updater", [this](std::stop_token stop) { update_thread_main(stop); });
+}
+
+void LauncherUpdates::stop() { thread.stop(); }
+
+// ---- The status
+
+template <class F> void LauncherUpdates::change(F&& edit) {
+    if (auto now = state.lock()) edit(**now);
+}
+
+Result<LauncherUpdates::Probe> LauncherUpdates::probe() {
+    return around.store.read([](const Core& core) {
+        return Probe{core_restart_blocker(core), core.preferences->is_offline()};
+    });
+}
+
+Result<> LauncherUpdates::ensure_restart_possible(const Probe& library) {
+    if (library.blocker) return fail(library.blocker);
+    TRY(around.uploads.hold_for_restart());                   // and let go at once
+    if (around.shell.window(community::ChatWindow::label)) return fail(chat_is_open);
+    if (around.shell.window(overlay::Overlay::window)) return fail(overlay_is_open);
+    return {};
+}
+
+Result<Status> LauncherUpdates::status() {
+    const Probe library = TRY(probe());
+    Status now = TRY(state.read([](const Status& now) { return now; }));
+    now.offline = library.offline;
+    if (now.offline && now.status != Step::ready && now.status != Step::installing) now.status = Step::offline;
+    if (auto possible = ensure_restart_possible(library); !possible)
+        now.restart_blocked = std::move(possible.error().text);
+    return now;
+}
+
+void LauncherUpdates::mark_ready(const StagedUpdate& update) {
+    change([&](Status& now) {
+        now.status = Step::ready;
+        now.version = update.release.version;
+        now.notes = update.release.notes.value_or("");
+        now.downloaded = update.package.size();
+        now.total = now.downloaded;
+        now.error.reset();
+    });
+}
+
+void LauncherUpdates::mark_failed(std::string message) {
+    change([&](Status& now) {
+        const bool is_paused = message.starts_with("Update download paused");
+        now.status = is_paused ? Step::paused : Step::error;
+        now.error = is_paused ? std::nullopt : std::optional(std::move(message));
+    });
+}
+
+// ---- What the player asks
+
+void LauncherUpdates::want(Wanted wish) {
+    if (is_busy) return;
+    wanted = wish;
+    bell.ring();
+}
+
+void LauncherUpdates::check() { want(Wanted::by_player); }
+
+Result<> LauncherUpdates::save_update_preferences(bool automatic) {
+    {
+        auto now = TRY(state.lock());
+        TRY(write_storage_file(folder, store::update_settings.name, json::compact(Options{automatic})));
+        now->automatic = automatic;
+        ++generation;
+    }
+    if (automatic) want(Wanted::by_choice);
+    return {};
+}
+
+Result<> LauncherUpdates::install_staged_update(const std::function<Result<>(const StagedUpdate&)>& install) {
+    if (is_busy.exchange(true)) return fail("Wait for the updater to finish checking or downloading.");
+    const Turn turn{is_busy};
+    const auto update = TRY(load_staged_update(folder, around.client.endpoints(), around.program));
+    if (!update) return fail("No downloaded update is ready. Check for updates first.");
+    change([](Status& now) { now.status = Step::installing, now.error.reset(); });
+    if (install(*update)) return {};
+    change([](Status& now) { now.status = Step::ready; });
+    return fail("Could not start the update installer. Your current app is unchanged. Try restarting to update again.");
+}
+
+// ---- Looking and fetching
+
+void LauncherUpdates::update_thread_main(std::stop_token stop) {
+    auto due = steady_now();
+    bool was_offline = true;
+    do {
+        const auto library = probe();
+        const bool is_offline = !library || library->offline;
+        const Wanted wish = wanted.exchange(Wanted::nothing);
+        const bool is_due = steady_now() >= due || (was_offline && !is_offline);
+        if (is_due || wish != Wanted::nothing) run_update_cycle(wish == Wanted::by_player);
+        if (is_due || steady_now() >= due) due = steady_now() + between_looks;
+        was_offline = is_offline;
+    } while (bell.wait(stop, 2s));
+}
+
+void LauncherUpdates::run_update_cycle(bool by_player) {
+    if (is_busy.exchange(true)) return;
+    const Turn turn{is_busy};
+    if (auto done = look_and_fetch(by_player); !done) mark_failed(std::move(done.error().text));
+    around.changed();
+}
+
+Result<> LauncherUpdates::check_download_pause(std::uint64_t started) {
+    if (generation != started) return fail("Update download paused. Check again to retry.");
+    if (TRY(probe()).offline) return fail("Update download paused in offline mode. Check again when online.");
+    return {};
+}
+
+Result<> LauncherUpdates::look_and_fetch(bool by_player) {
+    const bool looks = by_player || state.read([](const Status& now) { return now.automatic; }).value_or(false);
+    const net::Endpoints& endpoints = around.client.endpoints();
+    const auto staged = load_staged_update(folder, endpoints, around.program);
+    if (staged && *staged) return mark_ready(**staged), Result<>();
+    if (!staged) TRY(clear_staged_update(folder));            // it is fetched anew
+    if (!looks) return change([](Status& now) { now.status = Step::idle; }), Result<>();
+
+    const std::uint64_t started = generation;
+    TRY(check_download_pause(started));
+    change([](Status& now) {
+        now.status = Step::checking;
+        now.error.reset(), now.version.reset(), now.total.reset();
+        now.downloaded = 0;
+    });
+    around.changed();
+    TRY(ensure_updater_available(endpoints, around.program));
+    auto release = TRY(find_release(around.client));
+    TRY(check_download_pause(started));
+    change([&](Status& now) {
+        now.checked_at = now_unix_ms();
+        if (!release) now.status = Step::current, now.notes.clear();
+    });
+    return release ? fetch(std::move(*release), started) : Result<>();
+}
+
+Result<> LauncherUpdates::fetch(Release release, std::uint64_t started) {
+    const auto addresses = TRY(check_release_package(around.client.endpoints(), release));
+    change([&](Status& now) {
+        now.status = Step::downloading;
+        now.version = release.version;
+        now.notes = release.notes.value_or("");
+    });
+    around.changed();
+
+    const auto may_go_on = [&] { return check_download_pause(started); };
+    const auto progress = [&, last_notice = steady_now() - 1s](auto downloaded, auto total) mutable {
+        change([&](Status& now) { now.downloaded = downloaded, now.total = total; });
+        if (steady_now() < last_notice + between_notices && downloaded != total) return;
+        last_notice = steady_now();
+        around.changed();
+    };
+    StagedUpdate update{std::move(release), {}};
+    update.package = TRY(download_with_fallback({around.client, update.release, may_go_on, progress}, addresses));
+    TRY(stage_update(folder, update));
+    mark_ready(update);
+    return {};
+}
+
+}
