@@ -17,6 +17,7 @@ void fuzz_records(std::string_view input);
 void fuzz_save_archive(std::string_view input);
 void fuzz_saves(std::string_view input);
 void fuzz_seven_zip(std::string_view input);
+void fuzz_signature(std::string_view input);
 void fuzz_tes3_plugin(std::string_view input);
 void fuzz_texture_pack(std::string_view input);
 void fuzz_zip(std::string_view input);

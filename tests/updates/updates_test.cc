@@ -1,0 +1,334 @@
+#include "updates/updates.h"
+#include "base/base64.h"
+#include "base/digest.h"
+#include "json/read.h"
+#include "preferences/document.h"
+#include "support/desktop.h"
+#include "support/killed.h"
+#include "support/local_service.h"
+#include "support/profile.h"
+#include "support/signer.h"
+#include "support/soon.h"
+#include "updates/blockers.h"
+#include "uploads/uploads.h"
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+using support::Reply;
+using updates::LauncherUpdates, updates::Step;
+using Fault = Reply::Fault;
+
+namespace {
+
+const std::string host = "https://updates.tolvu.example", next = "0.36.999";
+const std::string unexpected =
+    "The tester release feed contains an unexpected package. The update was not installed.";
+const std::string unavailable = "The tester package is not available yet. Check again shortly.";
+const std::string wrongly_signed =
+    "This update did not pass signature verification. Your app is unchanged; please report this release.";
+const std::string interrupted = "The update download was interrupted. Check again to retry.";
+const std::string unchecked =
+    "Could not check tester releases. Your current app is unchanged. Try again when connected.";
+
+std::string address(std::string_view version = next, std::string_view name = "tolvu") {
+    return fmt::format("{}/rarozuv/releases/{}-rarozuv-{}-windows-x64-setup.exe", host, name, version);
+}
+
+// A launcher's updater with a service that has releases of one maintainer.
+struct Updater : Profile {
+    support::Signer maintainer;
+    support::LocalService service{
+        {.folder = folder.path, .endpoints = {.update_key = base64(maintainer.public_key())}}};
+    net::Client client{service.endpoints()};
+    uploads::Uploads uploads{store, client, folder.path};
+    Desktop desktop;
+    files::Path program = folder / "launcher", kept = folder / "launcher-updates-v1";
+    std::string package = "The next launcher.";
+    std::optional<LauncherUpdates> updates;
+
+    Updater() {
+        set_offline(false);
+        begin();
+    }
+    ~Updater() { client.end(); }
+
+    void begin() {                                            // as a start of the launcher
+        updates.emplace(LauncherUpdates::Surroundings{*desktop.shell, store, client, uploads, program, [] {}},
+                        folder.path);
+        states = {};
+        states.add(store, *updates);
+    }
+    void set_offline(bool offline) {
+        CHECK((*store.lock())->preferences->change([&](auto& all) { all.settings.offline = offline; }));
+    }
+
+    json::Object release(std::string version = next) const {
+        const std::string signature = base64(maintainer.sign(package, "timestamp:1\tversion:" + version));
+        json::Object ours{{"url", address(version)}, {"signature", signature}};
+        return {{"version", version}, {"notes", "Boats."}, {"pub_date", "2026-01-01T00:00:00Z"},
+                {"platforms", json::Object{{"linux-x86_64", std::move(ours)}}}};
+    }
+    void feed(Reply reply) { service.script("GET " + host + "/rarozuv/latest.json", std::move(reply)); }
+    void feed(json::Object manifest) { feed(Reply{200, json::compact(json::Value(std::move(manifest)))}); }
+    void offer(Reply reply, std::string_view name = "tolvu") {
+        service.script("GET " + address(next, name), std::move(reply));
+    }
+    void offer() {
+        feed(release());
+        offer({200, package});
+    }
+
+    updates::Status status() { return updates->status().value(); }
+    // What a look at the feeds comes to: its error, or the status.
+    std::string outcome() {
+        updates->stop();
+        begin();
+        updates->start();
+        static constexpr Step ends[] = {Step::current, Step::ready, Step::paused, Step::error};
+        REQUIRE(soon([&] { return std::ranges::find(ends, status().status) != std::end(ends); }));
+        const auto now = status();
+        return now.error.value_or(std::string(json::names<Step>[int(now.status)].text));
+    }
+    std::size_t asked() const { return service.asked("GET " + host + "/rarozuv/latest.json").size(); }
+};
+
+}
+
+TEST_CASE("a newer release is fetched and kept, and the next start finds it without asking again") {
+    Updater it;
+    CHECK(it("launcher_update_status") ==
+          fmt::format(R"({{"channel":"rarozuv","currentVersion":"{}","status":"idle","automatic":true,"version":null,)"
+                      R"("notes":"","downloaded":0,"total":null,"checkedAt":null,"error":null,"restartBlocked":null,)"
+                      R"("offline":false}})", program_version));
+    it.offer();
+    CHECK(it.outcome() == "ready");
+    const auto feed = it.service.asked("GET " + host + "/rarozuv/latest.json").front();
+    CHECK(feed.header("accept") == "application/json");
+    CHECK(it.service.asked("GET " + address()).front().header("user-agent") == "tolvu-rarozuv-updater");
+    CHECK(text_in(it.kept / "package.exe") == it.package);
+    CHECK(text_in(it.kept / "staged.json") ==
+          fmt::format(R"({{"manifest":{},"sha256":"{}","size":18}})", json::compact(json::Value(it.release())),
+                      sha256_hex(it.package)));
+    const auto now = it.status();
+    CHECK((now.version == next && now.notes == "Boats." && now.downloaded == 18 && now.total == 18));
+    CHECK(now.checked_at);
+
+    CHECK(it.outcome() == "ready");
+    CHECK(it.asked() == 1);
+    it.set_offline(true);
+    CHECK(it.status().status == Step::ready);
+}
+
+TEST_CASE("whatever a feed or a package is otherwise, nothing of it is kept") {
+    Updater it;
+    const auto manifest = [&](std::string key, json::Value value) {
+        auto changed = it.release();
+        changed[key] = std::move(value);
+        return Reply{200, json::compact(json::Value(std::move(changed)))};
+    };
+    const auto ours = [&](std::string url, std::string signature) {
+        return manifest("platforms", json::Object{{"linux-x86_64", json::Object{{"url", url}, {"signature", signature}}}});
+    };
+    const auto signed_for = [&](std::string comment) { return base64(it.maintainer.sign(it.package, comment)); };
+    const std::string good = signed_for("version:" + next);
+    const auto long_when_kept = [&] {
+        std::string text = json::compact(json::Value(it.release())), numbers = R"({"numbers":[1)";
+        for (int i = 0; i < 14'000; ++i) numbers += ",1e9";   // 1000000000.0
+        return Reply{200, text.replace(0, 1, numbers + "],")};
+    };
+    const Reply package{200, it.package};
+    struct Case { Reply feed, package; std::string outcome; };
+    for (auto& [feed, offered, outcome] : std::vector<Case>{
+             {{204}, package, "current"},
+             {{.fault = Fault::hangs_up}, package, unchecked},
+             {{200, "<html>"}, package, unchecked},
+             {{200, "[]"}, package, unchecked},
+             {{200, std::string(60'001, ' ') + "{}"}, package, unchecked},
+             {{302, "", {{"Location", host + "/rarozuv/feeds/legacy.json"}}}, package, unchecked},
+             {manifest("platforms", json::Object()), package, unchecked},
+             {manifest("version", std::string(program_version)), package, "current"},
+             {manifest("version", "0.9.9999999999"), package, "current"},
+             {manifest("version", "0.36.1000"), package, unexpected},                    // another's package
+             {manifest("version", "1.2.3-beta"), package, unexpected},
+             {manifest("notes", std::string(12'001, 'n')), package, unexpected},
+             {long_when_kept(), package, unexpected},
+             {ours("https://elsewhere.example/setup.exe", good), package, unexpected},
+             {ours(address() + "?", good), package, unexpected},
+             {ours(address(), signed_for("version:0.36.998")), package, wrongly_signed},
+             {ours(address(), signed_for("")), package, wrongly_signed},
+             {ours(address(), base64(support::Signer().sign(it.package, "version:" + next))), package, wrongly_signed},
+             {ours(address(), "?"), package, wrongly_signed},
+             {ours(address(), good), {200, "The next launches."}, wrongly_signed},
+             {ours(address(), good), {404}, unavailable},
+             {ours(address(), good), {302, "", {{"Location", address(next, "quellspire")}}}, unavailable},
+             {ours(address(), good), {200, it.package, {}, Fault::cut_off}, interrupted},
+             {ours(address(), good), {200, ""}, "This tester package exceeds the supported size."},
+             {ours(address(), good), {200, "", {{"Content-Length", "67108865"}}},
+              "This tester package exceeds the supported size."}}) {
+        CAPTURE(feed.body.substr(0, 300));
+        it.feed(feed);
+        it.offer(offered), it.offer(offered, "quellspire");
+        CHECK(it.outcome() == outcome);
+        CHECK(it.status().checked_at.has_value() == (outcome != unchecked));
+        CHECK_FALSE(std::filesystem::exists(it.kept));
+    }
+}
+
+TEST_CASE("the second feed and the second address stand in for the first") {
+    Updater it;
+    it.feed(Reply{503});
+    auto manifest = it.release();
+    auto& ours = std::get<json::Object>(std::get<json::Object>(manifest["platforms"])["linux-x86_64"]);
+    ours["url"] = address(next, "quellspire");
+    it.service.script("GET " + host + "/rarozuv/feeds/legacy.json", Reply{200, json::compact(json::Value(manifest))});
+    it.offer({200, "Nobody signed this."}, "quellspire");
+    it.offer({404});
+    CHECK(it.outcome() == wrongly_signed);                    // worth more than that the other one is missing
+    it.offer({200, it.package});
+    CHECK(it.outcome() == "ready");
+}
+
+TEST_CASE("the player decides whether the launcher looks by itself, and each answer pauses what is fetched") {
+    Updater it;
+    it.offer();
+    CHECK(it("launcher_update_preferences", "{}").starts_with("! invalid args"));
+    it.offer({.status = 200, .body = std::string(2'000'000, ' '), .pace = 400'000});
+    it.updates->start();
+    REQUIRE(soon([&] { return it.status().downloaded > 0; }));
+    CHECK(it.status().total == 2'000'000);
+    CHECK(it("launcher_update_preferences", R"({"automatic": false})") == "null");
+    CHECK(text_in(it.kept / "settings.json") == R"({"automatic":false})");
+    REQUIRE(soon([&] { return it.status().status == Step::paused; }));
+    CHECK_FALSE(it.status().error);
+
+    it.offer();
+    const auto before = it.asked();
+    it.updates->stop();
+    it.begin();
+    CHECK_FALSE(it.status().automatic);
+    it.updates->start();
+    CHECK(it("launcher_update_check") == "null");
+    CHECK(it("launcher_update_check") == "null");
+    REQUIRE(soon([&] { return it.status().status == Step::ready; }));
+    CHECK(it.asked() == before + 1);
+}
+
+TEST_CASE("offline nothing is asked, and a quarter of an hour later or back online it looks again") {
+    Updater it;
+    it.feed(Reply{204});
+    it.set_offline(true);
+    CHECK(it("launcher_update_check") == "null");
+    it.updates->start();
+    REQUIRE(soon([&] { return it.status().status == Step::offline; }));
+    CHECK(it.asked() == 0);
+    it.set_offline(false);
+    REQUIRE(soon([&] { return it.status().status == Step::current; }));
+    CHECK(it.asked() == 1);
+    const ClocksAhead later{std::chrono::minutes(15)};
+    CHECK(soon([&] { return it.asked() == 2; }));
+}
+
+TEST_CASE("where the player may not replace the program, or trusts nobody, nothing is fetched") {
+    Updater it;
+    it.offer();
+    it.program = it.folder / "nowhere/launcher";
+    CHECK(it.outcome() == "The tester updater is unavailable.");
+    CHECK(it.asked() == 0);
+}
+
+TEST_CASE("a kept update is handed over once it has been checked anew") {
+    Updater it;
+    std::string installed;
+    const auto install = [&](Result<> answer = {}) {
+        const auto done = it.updates->install_staged_update([&](const updates::StagedUpdate& update) {
+            CHECK(it.status().status == Step::installing);
+            installed = update.release.version + " " + update.package;
+            return answer;
+        });
+        return done ? "installed" : done.error().text;
+    };
+    CHECK(install() == "No downloaded update is ready. Check for updates first.");
+    it.offer();
+    REQUIRE(it.outcome() == "ready");
+    CHECK(install(fail("No.")) ==
+          "Could not start the update installer. Your current app is unchanged. Try restarting to update again.");
+    CHECK(it.status().status == Step::ready);
+    CHECK(install() == "installed");
+    CHECK(installed == next + " " + it.package);
+    CHECK(it.status().status == Step::installing);
+
+    const auto package = it.kept / "package.exe", record = it.kept / "staged.json";
+    const std::string kept = text_in(record);
+    const auto changed = [&](std::string_view old, std::string_view other) {
+        std::string text = kept;
+        write_text(record, text.replace(text.find(old), old.size(), other));
+        return install();
+    };
+    CHECK(changed(R"("size":18)", R"("size":19)") == "The saved update is incomplete. Check again.");
+    CHECK(changed(R"("size":18)", R"("size":0)") == "The saved update has an invalid size. Check again to replace it.");
+    CHECK(changed("version", "versio") == "The saved release information is invalid.");
+    CHECK(changed(next, "0.36.998") == unexpected);
+    write_text(record, kept);
+    write_text(package, "The next launches.");
+    CHECK(install() == "The saved update changed. Check again to replace it.");
+    CHECK(changed(sha256_hex(it.package), sha256_hex("The next launches.")) ==
+          "The saved update did not pass signature verification. Check again.");
+    CHECK(changed(fmt::format(R"("version":"{}")", next), fmt::format(R"("version":"{}")", program_version)) == "No downloaded update is ready. Check for updates first.");
+    CHECK_FALSE(std::filesystem::exists(package));            // it is no update any more
+
+    write_text(it.folder / "elsewhere", kept);
+    std::filesystem::create_symlink(it.folder / "elsewhere", record);
+    CHECK(install() == "Update storage must not contain links.");
+    CHECK(it.outcome() == "Update storage must not contain links.");
+    CHECK(text_in(it.folder / "elsewhere") == kept);
+}
+
+TEST_CASE("a kill while an update is kept leaves the old one, the new one or nothing, and nothing stands in the way") {
+    Updater it;
+    const updates::StagedUpdate old{*updates::read_release(it.release()), it.package};
+    it.package = "The launcher after that.";
+    const updates::StagedUpdate later{*updates::read_release(it.release("0.36.1000")), it.package};
+    bool was_killed = true;
+    for (int step = 1; was_killed; ++step) {
+        CAPTURE(step);
+        REQUIRE(updates::stage_update(it.kept, old));
+        was_killed = killed_at(step, [&] { (void)updates::stage_update(it.kept, later); });
+        const auto found = updates::load_staged_update(it.kept, *it.service.endpoints(), it.program);
+        if (found) {
+            REQUIRE(*found);
+            CHECK((*found)->package == ((*found)->release.version == next ? old : later).package);
+            CHECK((was_killed || (*found)->release.version == "0.36.1000"));
+        } else CHECK(updates::clear_staged_update(it.kept));
+    }
+    CHECK(updates::stage_update(it.kept, later));
+}
+
+TEST_CASE("a full disk and links in its folder keep an update away, and the one before stays") {
+    Updater it;
+    const auto write = [&] {
+        const auto written = updates::write_storage_file(it.kept, "settings.json", "new");
+        return written ? text_in(it.kept / "settings.json") : written.error().text;
+    };
+    CHECK(write() == "new");
+    write_text(it.kept / "settings.json.pending", "left by a kill");
+    CHECK(write() == "new");
+    write_text(it.kept / "settings.json", "old");
+    const std::errc full = std::errc::no_space_on_device;
+    for (auto [step, sentence] : {
+             std::pair(files::Step::create, "Could not stage the update."),
+             {files::Step::write, "Could not save the update. Free some disk space and retry."},
+             {files::Step::flush, "Could not save the update. Free some disk space and retry."},
+             {files::Step::rename, "Could not finish saving the update."}}) {
+        const At at{step, 1, it.kept, [&] { return std::make_error_code(full); }};
+        CHECK(write() == sentence);
+        CHECK(text_in(it.kept / "settings.json") == "old");
+    }
+    std::filesystem::remove(it.kept / "settings.json");
+    std::filesystem::create_directory(it.kept / "settings.json");
+    CHECK(write() == "Invalid update storage file.");
+    std::filesystem::rename(it.kept, it.folder / "elsewhere");
+    std::filesystem::create_directory_symlink(it.folder / "elsewhere", it.kept);
+    CHECK(write() == "Update storage must not be a link.");
+    CHECK(it("launcher_update_preferences", R"({"automatic": false})") == "! Update storage must not be a link.");
+    CHECK(it.status().automatic);
+}
