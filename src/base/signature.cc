@@ -10,7 +10,8 @@ namespace {
 constexpr std::string_view untrusted = "untrusted comment: ", trusted = "trusted comment: ";
 
 // The bytes of a Base64 line, when there are just as many, and what they begin with.
-template <std::size_t size> std::optional<std::array<char, size>> bytes_in(std::string_view line, std::string_view kind = "") {
+template <std::size_t size>
+std::optional<std::array<char, size>> bytes_in(std::string_view line, std::string_view kind = "") {
     const auto bytes = from_base64(line);
     if (!bytes || bytes->size() != kind.size() + size || !bytes->starts_with(kind)) return std::nullopt;
     std::array<char, size> rest;

@@ -51,8 +51,9 @@ Result<std::optional<Release>> find_release(net::Client& client) {
     for (const auto feed : shell::update_feeds) {
         const auto answer = client.send(profile, {.address = client.endpoints().updates + std::string(feed),
                                                   .headers = {{"Accept", "application/json"}}});
-        if (answer && answer->status == 204) return std::nullopt;
-        auto manifest = answer && answer->good() ? json::read<json::Value>(answer->body) : fail("");
+        if (!answer || !answer->good()) continue;
+        if (answer->status == 204) return std::nullopt;
+        auto manifest = json::read<json::Value>(answer->body);
         auto release = manifest ? read_release(std::move(*manifest)) : std::nullopt;
         if (!release) continue;
         if (release->address.empty()) break;

@@ -29,8 +29,8 @@ Result<Addresses> check_release_package(const net::Endpoints& endpoints, const R
 // Whether the maintainer signed these very bytes as that version.
 bool is_signed(const net::Endpoints& endpoints, const Release& release, std::string_view package);
 
-// Refuses where nobody's signature counts, and where the player may not write the program's folder: whoever installed it
-// there updates it too.
+// Refuses where nobody's signature counts, and where the player may not write the program's folder: whoever installed
+// it there updates it too.
 Result<> ensure_updater_available(const net::Endpoints& endpoints, const files::Path& program);
 
 }

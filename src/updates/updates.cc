@@ -142,7 +142,13 @@ void LauncherUpdates::update_thread_main(std::stop_token stop) {
 void LauncherUpdates::run_update_cycle(bool by_player) {
     if (is_busy.exchange(true)) return;
     const Turn turn{is_busy};
-    if (auto done = look_and_fetch(by_player); !done) mark_failed(std::move(done.error().text));
+    try {
+        if (auto done = look_and_fetch(by_player); !done) mark_failed(std::move(done.error().text));
+    } catch (const std::exception&) {
+        const auto fetched = state.read([](const Status& now) { return now.status == Step::downloading; });
+        mark_failed(fetched.value_or(false) ? "The update download was interrupted."
+                                            : "Update recovery was interrupted.");
+    }
     around.changed();
 }
 

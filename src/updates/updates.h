@@ -10,8 +10,8 @@ namespace uploads { class Uploads; }
 
 namespace updates {
 
-// The launcher's own updates. It looks for a newer release every quarter of an hour, fetches and checks it, and keeps it
-// until the player restarts into it.
+// The launcher's own updates. It looks for a newer release every quarter of an hour, fetches and checks it, and keeps
+// it until the player restarts into it.
 class LauncherUpdates {
 public:
     struct Surroundings {
@@ -35,8 +35,8 @@ public:
     // Whether it looks by itself. Each answer pauses what is being fetched.
     Result<> save_update_preferences(bool automatic);
 
-    // Hands the update that is ready to `install`, while nobody looks or fetches. The caller may hold the library lock.
-    // What `install` refuses stays ready; otherwise the status stays "installing".
+    // Hands the update that is ready to `install`, while nobody looks or fetches. The caller may hold the library
+    // lock. What `install` refuses stays ready; otherwise the status stays "installing".
     Result<> install_staged_update(const std::function<Result<>(const StagedUpdate&)>& install);
 
 private:

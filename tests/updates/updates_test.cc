@@ -44,6 +44,7 @@ struct Updater : Profile {
     Desktop desktop;
     files::Path program = folder / "launcher", kept = folder / "launcher-updates-v1";
     std::string package = "The next launcher.";
+    std::atomic<int> changes = 0;                             // that the tray was told of
     std::optional<LauncherUpdates> updates;
 
     Updater() {
@@ -53,7 +54,8 @@ struct Updater : Profile {
     ~Updater() { client.end(); }
 
     void begin() {                                            // as a start of the launcher
-        updates.emplace(LauncherUpdates::Surroundings{*desktop.shell, store, client, uploads, program, [] {}},
+        const auto changed = [this] { ++changes; };
+        updates.emplace(LauncherUpdates::Surroundings{*desktop.shell, store, client, uploads, program, changed},
                         folder.path);
         states = {};
         states.add(store, *updates);
@@ -127,7 +129,8 @@ TEST_CASE("whatever a feed or a package is otherwise, nothing of it is kept") {
         return Reply{200, json::compact(json::Value(std::move(changed)))};
     };
     const auto ours = [&](std::string url, std::string signature) {
-        return manifest("platforms", json::Object{{"linux-x86_64", json::Object{{"url", url}, {"signature", signature}}}});
+        json::Object package{{"url", url}, {"signature", signature}};
+        return manifest("platforms", json::Object{{"linux-x86_64", std::move(package)}});
     };
     const auto signed_for = [&](std::string comment) { return base64(it.maintainer.sign(it.package, comment)); };
     const std::string good = signed_for("version:" + next);
@@ -206,9 +209,9 @@ TEST_CASE("the player decides whether the launcher looks by itself, and each ans
     it.updates->stop();
     it.begin();
     CHECK_FALSE(it.status().automatic);
+    CHECK(it("launcher_update_check") == "null");
+    CHECK(it("launcher_update_check") == "null");
     it.updates->start();
-    CHECK(it("launcher_update_check") == "null");
-    CHECK(it("launcher_update_check") == "null");
     REQUIRE(soon([&] { return it.status().status == Step::ready; }));
     CHECK(it.asked() == before + 1);
 }
@@ -219,7 +222,8 @@ TEST_CASE("offline nothing is asked, and a quarter of an hour later or back onli
     it.set_offline(true);
     CHECK(it("launcher_update_check") == "null");
     it.updates->start();
-    REQUIRE(soon([&] { return it.status().status == Step::offline; }));
+    REQUIRE(soon([&] { return it.changes > 0; }));            // it has looked at what is kept
+    CHECK(it.status().status == Step::offline);
     CHECK(it.asked() == 0);
     it.set_offline(false);
     REQUIRE(soon([&] { return it.status().status == Step::current; }));
@@ -322,6 +326,12 @@ TEST_CASE("a full disk and links in its folder keep an update away, and the one 
         const At at{step, 1, it.kept, [&] { return std::make_error_code(full); }};
         CHECK(write() == sentence);
         CHECK(text_in(it.kept / "settings.json") == "old");
+    }
+    {
+        const auto stumble = []() -> files::Failure { throw std::runtime_error("half done"); };
+        const At at{files::Step::create, 1, it.kept, stumble};
+        it.offer();
+        CHECK(it.outcome() == "The update download was interrupted.");
     }
     std::filesystem::remove(it.kept / "settings.json");
     std::filesystem::create_directory(it.kept / "settings.json");
