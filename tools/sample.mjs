@@ -12,6 +12,7 @@ import {basename, dirname, join} from 'node:path';
 import {addOpenttd} from './openttd.mjs';
 
 const [packages, offered, documents, mods, ...abouts] = process.argv.slice(2);
+const community = 'community.tolvu.example';
 
 const readJson = async path => JSON.parse(await readFile(path, 'utf8'));
 const digestOf = content => createHash('sha256').update(content).digest('hex');
@@ -52,6 +53,20 @@ const publish = (gameId, repository) => async ({tag, file: name, ...release}, at
     }));
     return {...release, tag, asset};
 };
+
+/// Offers builds of a game that are not out yet, which are packed as its releases, and tells of them as the marketplace
+/// keeps them.
+async function publishPreviews({builds, ...listing}) {
+    const told = await Promise.all(builds.map(async ({file, ...build}) => {
+        const content = await readFile(join(packages, file));
+        await offer(`packages.tolvu.example/marketplace-builds/private/${listing.id}/${build.id}.zip`, content);
+        return {
+            ...build, listingId: listing.id, archiveBytes: content.length, archiveSha256: digestOf(content),
+            state: 'preview-published',
+        };
+    }));
+    await offer(`${community}/marketplace.json`, JSON.stringify({listings: [{...listing, revision: 1}], builds: told}));
+}
 
 async function add({game, id = game.id, support, repository, releases}) {
     const published = await Promise.all(releases.map(publish(id, repository))), [{tag, asset, name, body}] = published;
@@ -147,8 +162,8 @@ async function standInForMod(policy, archive) {
 }
 
 const offeredMods = await readJson(join(mods, 'about.json'));
-const community = 'community.tolvu.example';
 await offer(`${community}/workshop.json`, JSON.stringify(await Promise.all(offeredMods.packs.map(publishPack))));
+await publishPreviews(await readJson(join(mods, '../paper-boats/next-season.json')));
 const ownMods = await Promise.all(offeredMods.mods.map(publishMod));
 await edit('source-mods', known => known.push(...ownMods));
 await edit('native-policies', ([policy]) => standInForMod(policy, 'kv.zip'));

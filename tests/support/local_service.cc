@@ -10,12 +10,14 @@
 #include "support/community.h"
 #include "support/folder.h"
 #include "support/galleries.h"
+#include "support/marketplace.h"
 #include "support/own_profile.h"
 #include "support/project_media.h"
 #include "support/public_answers.h"
 #include "support/remote_installs.h"
 #include "support/site.h"
 #include "support/synced_layouts.h"
+#include "support/workshop.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <system_error>
@@ -62,14 +64,6 @@ constexpr std::string_view scope =
     "collectibles profiles forums friends messages creators curators project-media marketplace support guides";
 constexpr std::uint64_t session_seconds = 28'800, offline_days = 30;
 
-Reply json_reply(json::Object members, int status = 200) {
-    return {status, json::compact(json::Value(std::move(members))), {{"Content-Type", "application/json"}}};
-}
-
-Reply refusal(int status, std::string code, std::string error) {
-    return json_reply({{"code", std::move(code)}, {"error", std::move(error)}}, status);
-}
-
 // What the sign-in page shows below its title.
 constexpr const char* sign_in_form = R"(<p>This service runs on your own computer and needs no password.</p>
 <form method="post" action="/desktop-sign-in"><input type="hidden" name="link" value="{}">
@@ -86,7 +80,6 @@ struct LocalService::State {
     mutable std::mutex mutex;                                 // guards what follows
     Memory memory;
     std::map<std::string, Code> codes;
-    std::map<std::string, std::string> packages;
     std::map<std::string, WebServer::Handler> scripts;
     std::vector<Asked> log;
     Community community;
@@ -95,17 +88,24 @@ struct LocalService::State {
     RemoteInstalls installs;
     ProjectMedia media;
     OwnProfile profile;
+    const PackageStore packages;
     Workshop workshop;
+    Marketplace marketplace;
     mutable std::map<std::pair<fs::path, fs::file_time_type>, std::string> digests;          // of published files
-    const std::string signing_key = random_hex_token();
 
     explicit State(Options given) : options(std::move(given)), community(options.folder),
                                     layouts(options.folder / "layouts.json"),
                                     saves(options.folder / "saves.json"),
                                     installs(options.folder / "installs.json"),
                                     media(options.folder / "media"), profile(options.folder / "profile"),
+                                    packages(options.folder / "packages",
+                                             options.releases / Address::parse(options.endpoints.packages)->host,
+                                             options.endpoints.packages),
                                     workshop(options.releases / "community.tolvu.example/workshop.json",
-                                             [this](auto&&... about) { return signed_link(about...); }) {
+                                             [this](auto&&... about) { return packages.sign(about...); }),
+                                    marketplace(options.folder / "marketplace",
+                                                options.releases / "community.tolvu.example/marketplace.json",
+                                                packages) {
         if (auto kept = json::read<Memory>(text_in(file()))) memory = std::move(*kept);
     }
     fs::path file() const { return options.folder / "service.json"; }
@@ -125,13 +125,6 @@ struct LocalService::State {
     fs::path offered_file(const Asked& asked) const;
     std::vector<RemoteInstalls::Game> games() const;
     Reply installs_page(const Asked& asked);
-    Reply package(const Asked& asked);
-    SignedLink signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
-                           std::chrono::milliseconds lifetime = std::chrono::seconds(50)) const;
-    std::string signature(std::string_view path, std::string_view bytes, std::string_view expires,
-                          std::string_view sha256) const {
-        return sha256_hex(fmt::format("{}\n{}\n{}\n{}\n{}", signing_key, path, bytes, expires, sha256));
-    }
 };
 
 // --- Signing in
@@ -209,7 +202,7 @@ Reply LocalService::State::revoke(const Asked& asked) {
         return one.authorization_id == given["authorization_id"] && (one.access == token || one.has_refresh(token));
     });
     save();
-    return json_reply({});
+    return json_reply(json::Object());
 }
 
 // --- The community
@@ -241,6 +234,8 @@ Reply LocalService::State::ask_community(const Asked& asked) {
         return {200, saves.archive(account_key),
                 {{"Content-Type", "application/zip"}, {"X-Tolvu-Account-Key", account_key}}};
 
+    if (parts[2] == "marketplace" && parts.back() != "workshop-feedback-access")
+        return reply_to(marketplace.answer(parts.back(), data, account_key));
     if (parts[2] == "remote-install") return reply_to(installs.answer(parts.back(), data, sign_in->authorization_id));
     if (parts[2] == "cloud-saves") return reply_to(saves.answer(parts.back(), data, account_key));
     if (parts.back() == "library-preferences") return reply_to(layouts.answer(data, account_key));
@@ -357,43 +352,13 @@ Reply LocalService::State::installs_page(const Asked& asked) {
 
 // --- Private packages
 
-void LocalService::keep_package(const std::string& path, std::string content) {
-    std::lock_guard lock(state->mutex);
-    state->packages[path] = std::move(content);
-}
-
-SignedLink LocalService::State::signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
-                                            std::chrono::milliseconds lifetime) const {
-    const std::uint64_t expires_at = now_unix_ms() + static_cast<std::uint64_t>(lifetime.count());
-    const auto expires = std::to_string(expires_at), size = std::to_string(bytes);
-    return {options.endpoints.packages + path + "?" +
-                encode_form({{"bytes", size},
-                             {"expires", expires},
-                             {"sha256", std::string(sha256)},
-                             {"signature", signature(path, size, expires, sha256)}}),
-            expires_at};
+void LocalService::keep_package(const std::string& path, std::string_view content) {
+    if (!state->packages.keep(path, content)) throw std::runtime_error("cannot write " + path);
 }
 
 SignedLink LocalService::signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
-                                     std::chrono::milliseconds lifetime) {
-    return state->signed_link(path, bytes, sha256, lifetime);
-}
-
-Reply LocalService::State::package(const Asked& asked) {
-    auto expires = asked.field("expires"), sha256 = asked.field("sha256");
-    if (asked.field("signature") != signature(asked.path, asked.field("bytes"), expires, sha256) ||
-        std::stoull(expires) <= now_unix_ms())
-        return refusal(403, "link_invalid", "This link is not valid.");
-    if (asked.method == "PUT") {
-        if (sha256_hex(asked.body) != sha256) return refusal(422, "content_changed", "This is not the announced file.");
-        packages[asked.path] = asked.body;
-        return json_reply({{"pathname", asked.path.substr(1)}});
-    }
-    auto found = packages.find(asked.path);
-    const auto offered = offered_file(asked);
-    if (found == packages.end() && !fs::is_regular_file(offered))
-        return refusal(404, "not_found", "There is no such package.");
-    return file_reply(asked, found == packages.end() ? text_in(offered) : found->second, "application/zip");
+                                     std::chrono::milliseconds lifetime) const {
+    return state->packages.sign(path, bytes, sha256, lifetime);
 }
 
 // --- The service
@@ -481,7 +446,11 @@ Reply LocalService::answer(const Asked& asked) {
     if (name == "POST /api/native/revoke") return state->revoke(asked);
     if (name.ends_with(" /installs")) return state->installs_page(asked);
     if (name.contains(" /api/")) return state->ask_community(asked);
-    if (asked.host == Address::parse(own_endpoints->packages)->host) return state->package(asked);
+    if (asked.host == Address::parse(own_endpoints->packages)->host) {
+        Reply reply = state->packages.answer(asked);
+        reply.pace = state->options.pace;
+        return reply;
+    }
     if (asked.host == Address::parse(own_endpoints->blobs)->host) {
         auto film = state->profile.store_blob(asked);
         return film ? *film : state->media.store_blob(asked);

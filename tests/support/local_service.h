@@ -1,8 +1,6 @@
 #pragma once
 #include "net/endpoints.h"
-#include "support/web_server.h"
-#include "support/workshop.h"
-#include <filesystem>
+#include "support/package_store.h"
 #include <map>
 #include <vector>
 
@@ -45,9 +43,9 @@ public:
     // The player's click on the sign-in page that `link` opens: where it sends the browser.
     std::string approve(std::string_view link);
     // A private package, and a link to it as the service signs them.
-    void keep_package(const std::string& path, std::string content);
+    void keep_package(const std::string& path, std::string_view content);
     SignedLink signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
-                           std::chrono::milliseconds lifetime = std::chrono::seconds(50));
+                           std::chrono::milliseconds lifetime = std::chrono::seconds(50)) const;
 
 private:
     struct State;

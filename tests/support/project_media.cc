@@ -30,14 +30,7 @@ namespace {
 constexpr std::uint64_t part_size = 5'242'880;
 constexpr std::string_view token_prefix = "vercel_blob_client_", multipart_id = "local-multipart";
 
-struct Space { const char *id, *title; };
-constexpr Space spaces[] = {
-    {"6f1b3c52-8a0d-4e57-9c21-3d5e7a90b412", "Robin's workshop"},
-    {"b27d9e14-51c8-4f3a-8d06-92ac4be7f530", "Paper harbour"}};
-
-Reply json_reply(const json::Value& answer, int status = 200) {
-    return {status, json::compact(answer), {{"Content-Type", "application/json"}}};
-}
+constexpr Space spaces[] = {own_space, {"b27d9e14-51c8-4f3a-8d06-92ac4be7f530", "Paper harbour"}};
 
 std::unexpected<Error> unknown() { return fail("There is no such media.", "not_found"); }
 
@@ -50,10 +43,18 @@ std::string given(const json::Value& data, std::string_view name) {
     return found ? *found : "";
 }
 
+Reply json_reply(const json::Value& answer, int status) {
+    return {status, json::compact(answer), {{"Content-Type", "application/json"}}};
+}
+
+Reply refusal(int status, std::string code, std::string error) {
+    return json_reply(json::Object{{"code", std::move(code)}, {"error", std::move(error)}}, status);
+}
+
 Reply reply_to(const Result<json::Value>& answer) {
     if (answer) return json_reply(*answer);
-    return json_reply(json::Object{{"code", answer.error().code}, {"error", answer.error().text}},
-                      answer.error().code == "not_found" ? 404 : 409);
+    const auto& [text, code] = answer.error();
+    return refusal(is_one_of(code, {"not_found", "request_unknown"}) ? 404 : 409, code, text);
 }
 
 Reply private_reply(const Asked& asked, std::string content, std::string type) {
@@ -103,8 +104,7 @@ void ProjectMedia::save() {
 }
 
 ProjectMedia::Asset* ProjectMedia::find(std::string Asset::*member, std::string_view value) {
-    const auto found = std::ranges::find(known.assets, value, member);
-    return found == known.assets.end() ? nullptr : &*found;
+    return support::find(known.assets, member, value);
 }
 
 void ProjectMedia::write(Asset& asset, std::uint64_t offset, std::string_view bytes) {

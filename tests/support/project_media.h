@@ -3,6 +3,7 @@
 #include "images/image.h"
 #include "json/table.h"
 #include "support/web_server.h"
+#include <algorithm>
 #include <filesystem>
 #include <set>
 
@@ -25,8 +26,18 @@ std::string as_webp(const std::string& picture, images::Size box);
 std::string as_webp(const images::Image& image);
 // With this the blob store takes one file, for a minute.
 std::string blob_token(const std::string& pathname, std::uint64_t size, const std::string& mime);
+Reply json_reply(const json::Value& answer, int status = 200);
+Reply refusal(int status, std::string code, std::string error);
 // The answer, or the refusal with its code.
 Reply reply_to(const Result<json::Value>& answer);
+// The one that has this, or nothing.
+template <class T> T* find(std::vector<T>& all, std::string T::*member, std::string_view wanted) {
+    const auto found = std::ranges::find(all, wanted, member);
+    return found == all.end() ? nullptr : &*found;
+}
+
+struct Space { const char *id, *title; };
+inline constexpr Space own_space{"6f1b3c52-8a0d-4e57-9c21-3d5e7a90b412", "Robin's workshop"};
 
 class ProjectMedia {
 public:

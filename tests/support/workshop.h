@@ -1,15 +1,10 @@
 #pragma once
 #include "base/result.h"
 #include "json/value.h"
-#include <filesystem>
+#include "support/package_store.h"
 #include <functional>
 
 namespace support {
-
-struct SignedLink {
-    std::string address;
-    std::uint64_t expires_at;                                 // Unix ms, as the address says it too
-};
 
 // The Workshop's texture packs, and what it tells everybody of them. VERSION is {listingId, format, projectId,
 // publicationId, version, archiveSha256, archiveBytes}.
