@@ -1,5 +1,6 @@
 #include "app/folders.h"
 #include "json/read.h"
+#include "platform/processes.h"
 #include "platform/runner.h"
 #include "support/local_service.h"
 #include <csignal>
@@ -64,8 +65,9 @@ Result<> serve(const Path& releases) {
     if (files::make_folders(own_folder) || files::make_folders(folders.configuration))
         return fail("Cannot create its folders.");
     // A good connection's pace, so that a download can be watched.
-    support::LocalService service({.folder = own_folder, .releases = releases, .endpoints = *configured,
-                                   .pace = 2'500'000, .keeps_log = false});
+    support::LocalService service({.folder = own_folder, .releases = releases,
+                                   .launcher = platform::own_program().parent_path() / "quellspire-rarozuv",
+                                   .endpoints = *configured, .pace = 2'500'000, .keeps_log = false});
     if (files::replace(file, json::indented(*service.endpoints()), Path(file) += ".tmp"))
         return fail("Cannot write " + file.string());
     fmt::print("The local service answers at {0}, and {0}/installs installs games here.\n", service.endpoints()->site);

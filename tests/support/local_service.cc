@@ -12,6 +12,7 @@
 #include "support/galleries.h"
 #include "support/marketplace.h"
 #include "support/own_profile.h"
+#include "support/own_release.h"
 #include "support/project_media.h"
 #include "support/public_answers.h"
 #include "support/remote_installs.h"
@@ -52,12 +53,14 @@ struct Memory {
     std::uint16_t port = 0;
     std::string certificate, key;
     std::vector<SignIn> sign_ins;
+    std::string signing_key = {};                             // of the launcher's releases, as Base64
     static const json::Record table;
 };
 
 constinit const json::Record Memory::table = {"Memory", json::strict, {
     json::required("port", &Memory::port), json::required("certificate", &Memory::certificate),
-    json::required("key", &Memory::key), json::required("signIns", &Memory::sign_ins)}};
+    json::required("key", &Memory::key), json::required("signIns", &Memory::sign_ins),
+    json::defaulted("signingKey", &Memory::signing_key)}};
 
 constexpr std::string_view player = "Robin Vale";
 constexpr std::string_view scope =
@@ -91,6 +94,7 @@ struct LocalService::State {
     const PackageStore packages;
     Workshop workshop;
     Marketplace marketplace;
+    std::optional<OwnRelease> own_release;
     mutable std::map<std::pair<fs::path, fs::file_time_type>, std::string> digests;          // of published files
 
     explicit State(Options given) : options(std::move(given)), community(options.folder),
@@ -379,9 +383,16 @@ LocalService::LocalService(Options options)
     memory.port = server->port();
     memory.certificate = authority.certificate();
     memory.key = authority.key();
-    state->save();
 
     auto& endpoints = *own_endpoints;
+    if (!state->options.launcher.empty()) {
+        const auto kept = from_base64(memory.signing_key);
+        const Signer signer = kept && !kept->empty() ? Signer(*kept) : Signer();
+        memory.signing_key = base64(signer.secret());
+        endpoints.update_key = base64(signer.public_key());
+        state->own_release.emplace(state->options.launcher, signer, endpoints.updates);
+    }
+    state->save();
     const std::string place = "127.0.0.1:" + std::to_string(memory.port);
     endpoints.site = "http://" + place;
     endpoints.certificate_authority = state->options.folder / "authority.pem";
@@ -442,26 +453,26 @@ Reply LocalService::answer(const Asked& asked) {
         lock.unlock();
         return handler(asked);
     }
+    const auto paced = [&](Reply reply) {
+        reply.pace = state->options.pace;
+        return reply;
+    };
     if (name == "POST /api/native/token") return state->token(asked);
     if (name == "POST /api/native/revoke") return state->revoke(asked);
     if (name.ends_with(" /installs")) return state->installs_page(asked);
     if (name.contains(" /api/")) return state->ask_community(asked);
-    if (asked.host == Address::parse(own_endpoints->packages)->host) {
-        Reply reply = state->packages.answer(asked);
-        reply.pace = state->options.pace;
-        return reply;
-    }
+    if (asked.host == Address::parse(own_endpoints->packages)->host)
+        return paced(state->packages.answer(asked));
     if (asked.host == Address::parse(own_endpoints->blobs)->host) {
         auto film = state->profile.store_blob(asked);
         return film ? *film : state->media.store_blob(asked);
     }
     if (asked.host == "api.github.com") return state->release_feed(asked.path);
-    if (const auto file = state->offered_file(asked); fs::is_regular_file(file)) {
-        Reply reply = file_reply(asked, text_in(file));
-        reply.pace = state->options.pace;
-        return reply;
-    }
+    if (const auto file = state->offered_file(asked); fs::is_regular_file(file))
+        return paced(file_reply(asked, text_in(file)));
     lock.unlock();
+    if (state->own_release && asked.host == Address::parse(own_endpoints->updates)->host)
+        return paced(state->own_release->answer(asked));
     if (name == "GET /web-games/neural-arena")
         return {200, std::string(find_embedded(made_up_community, "neural-arena.html")->text()),
                 {{"Content-Type", "text/html; charset=utf-8"}}};

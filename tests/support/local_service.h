@@ -23,6 +23,7 @@ public:
         // can say `name`, `body`, `published_at`, `prerelease` and `gameId`, by which the website installs it.
         // HOST/PATH: what another host offers, the store of private packages among them.
         std::filesystem::path releases = {};
+        std::filesystem::path launcher = {};                  // a program that it offers as the launcher's newest release
         std::vector<std::string> hosts = {};                  // more hosts, or starts of paths, that it answers for
         net::Endpoints endpoints = {};                        // what the launcher is told otherwise
         std::size_t pace = 0;                                 // at which releases come and media go, in bytes a second

@@ -1,5 +1,7 @@
 #include "support/local_service.h"
+#include "base/base64.h"
 #include "base/digest.h"
+#include "json/read.h"
 #include "support/folder.h"
 #include <doctest/doctest.h>
 
@@ -45,4 +47,31 @@ TEST_CASE("the local service hands out private packages by signed links only, an
     CHECK(client.send({}, {.address = link + "0"})->status == 403);
     const auto late = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0)).address;
     CHECK(client.send({}, {.address = late})->status == 403);
+}
+
+TEST_CASE("the local service offers the launcher that was built last, signed by a key that it keeps") {
+    TemporaryFolder folder;
+    const auto program = folder / "launcher";
+    const auto build = [&](std::string_view version) {
+        std::filesystem::remove(program);
+        write_text(program, "#!/bin/sh\n[ \"$1\" = --version ] && echo " + std::string(version));
+        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    };
+    std::string key;
+    for (const std::string version : {"0.36.224", "0.36.225"}) {
+        build(version);
+        LocalService service({.folder = folder.path, .launcher = program});
+        if (!key.empty()) CHECK(service.endpoints()->update_key == key);
+        key = service.endpoints()->update_key;
+        net::Client client(service.endpoints());
+        const std::string feed = service.endpoints()->updates + "/rarozuv/latest.json";
+        const auto offered = json::read<json::Value>(client.send({}, {.address = feed})->body).value();
+        const json::Value& package = *offered.at("/platforms/linux-x86_64");
+        CHECK(offered.has("version", version));
+        CHECK(client.send({}, {.address = *package.find<std::string>("url")})->body == text_in(program));
+        CHECK(from_base64(*package.find<std::string>("signature"))->contains("version:" + version + "\n"));
+
+        std::filesystem::remove(program);
+        CHECK(client.send({}, {.address = feed})->status == 204);
+    }
 }
