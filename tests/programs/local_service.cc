@@ -12,8 +12,8 @@
 //
 //     local-service [folder of releases]
 //
-// It points the launcher at itself, offers it a runner for the samples, says in one line where it is, and ends with
-// the process that started it.
+// It points the launcher at itself, offers it a runner for the samples and the launcher that lies beside it as an update,
+// says in one line where it is, and ends with the process that started it.
 namespace {
 
 using files::Path;

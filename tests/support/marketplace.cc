@@ -40,6 +40,11 @@ auto invalid(std::string text) { return fail(std::move(text), "build_invalid"); 
 
 bool is_published(const Marketplace::Build& build) { return build.state == "preview-published"; }
 
+Marketplace::Build* find_preview(Marketplace::Known& known, const Value& data) {
+    auto* build = find(known.builds, &Marketplace::Build::publication_id, given(data, "publicationId"));
+    return build && is_published(*build) ? build : nullptr;
+}
+
 // --- What a package must have
 
 const OwnedFile* find_program(const std::vector<OwnedFile>& files) {
@@ -68,16 +73,34 @@ Result<Object> review_files(const Path& package, const Path& folder) {
     const auto files = TRY(archive::extract_zip_package(package, folder, {}, {5'000, 536'870'912}));
     const OwnedFile* program = find_program(files);
     if (!program) return fail("There is no Windows program in this package.");
+    const std::string architecture = TRY(architecture_of(folder / program->path));
     std::uint64_t bytes = 0;
     for (auto& file : files) bytes += file.bytes;
-    return Object{{"architecture", TRY(architecture_of(folder / program->path))},
+    return Object{{"architecture", architecture},
                   {"launchPath", program->path},
                   {"launchSha256", program->sha256},
                   {"fileCount", std::uint64_t{files.size()}},
                   {"expandedBytes", bytes}};
 }
 
-// --- What is told of a build
+// --- What is told
+
+Object workspace() {
+    return {{"profile", Object{{"status", "active"}}},
+            {"workspace", Object{{"id", own_space.id},
+                                 {"ownerStatus", "active"},
+                                 {"state", "active"},
+                                 {"moderationHold", false},
+                                 {"ownershipRevision", workspace_revision},
+                                 {"revision", workspace_revision}}}};
+}
+
+Array listings(const Marketplace::Known& known) {
+    Array all;
+    for (auto& one : known.listings)
+        all.push_back(Object{{"id", one.id}, {"title", given(one.document, "title")}, {"revision", one.revision}});
+    return all;
+}
 
 Value original_data(const Marketplace::Listing& listing) {
     const Value* written = listing.document.find("originalData");
@@ -112,6 +135,26 @@ Object recipe_of(const Marketplace::Build& build, const std::string& account_key
     return recipe;
 }
 
+Object whole_listing(const Marketplace::Listing& listing) {
+    return {{"listing", Object{{"id", listing.id},
+                               {"spaceId", own_space.id},
+                               {"archived", false},
+                               {"revision", listing.revision},
+                               {"document", listing.document},
+                               {"evidence", listing.evidence}}}};
+}
+
+Object builds_of(const Marketplace::Listing& listing, const Marketplace::Known& known) {
+    Array builds;
+    for (auto& build : known.builds) if (build.listing_id == listing.id) builds.push_back(build_row(build));
+    return {{"listing", Object{{"listingId", listing.id},
+                               {"spaceId", own_space.id},
+                               {"listingRevision", listing.revision},
+                               {"ownershipRevision", workspace_revision},
+                               {"canReserve", true}}},
+            {"builds", std::move(builds)}};
+}
+
 Value library_row(const Marketplace::Build& build, const std::string& title, const std::string& account_key) {
     const Value& original_data = build.recipe.at("originalData");
     return Object{{"title", title},
@@ -123,6 +166,15 @@ Value library_row(const Marketplace::Build& build, const std::string& title, con
                                     {"archiveBytes", build.archive_bytes},
                                     {"version", build.version},
                                     {"originalDataRequired", original_data.has("required", true)}}}};
+}
+
+Array library(const Marketplace::Known& known, const std::string& account_key) {
+    Array previews;
+    for (auto& build : known.builds) {
+        const auto& listing = *find(known.listings, &Marketplace::Listing::id, build.listing_id);
+        if (is_published(build)) previews.push_back(library_row(build, given(listing.document, "title"), account_key));
+    }
+    return previews;
 }
 
 // Players may have saves of previews that are not offered any more, too.
@@ -149,27 +201,28 @@ Marketplace::Marketplace(Path folder, Path beginning, const PackageStore& packag
     : folder(std::move(folder)), beginning(std::move(beginning)), packages(packages) {}
 
 // The packages that it begins with are kept as well: the next build may offer others in their place.
-void Marketplace::begin() {
+Result<> Marketplace::begin() {
     if (auto kept = json::read<Known>(text_in(folder / "marketplace.json"))) {
         known = std::move(*kept);
-        return;
+        return {};
     }
-    known = json::read<Known>(text_in(beginning)).value_or(Known());
-    for (Build& build : known->builds) {
+    Known first = json::read<Known>(text_in(beginning)).value_or(Known());
+    for (Build& build : first.builds) {
         packages.keep(build.package(), text_in(packages.find(build.package())));
-        build.recipe = review(build, *find(known->listings, &Listing::id, build.listing_id)).value();
+        build.recipe = TRY(review(build, first));
     }
-    keep(*known);
+    return keep(std::move(first));
 }
 
-bool Marketplace::keep(Known next) {
+Result<> Marketplace::keep(Known next) {
     const Path file = folder / "marketplace.json";
-    if (files::make_folders(folder) || files::replace(file, json::indented(next), Path(file) += ".tmp")) return false;
+    if (files::make_folders(folder) || files::replace(file, json::indented(next), Path(file) += ".tmp"))
+        return fail("The marketplace could not be kept.", "not_kept");
     known = std::move(next);
-    return true;
+    return {};
 }
 
-Result<Object> Marketplace::review(const Build& build, const Listing& listing) const {
+Result<Object> Marketplace::review(const Build& build, const Known& all) const {
     const Path package = packages.find(build.package()), unpacked = folder / "unpacked";
     if (!std::filesystem::is_regular_file(package)) return fail("The package has not arrived yet.", "upload_missing");
     if (std::filesystem::file_size(package) != build.archive_bytes ||
@@ -180,12 +233,12 @@ Result<Object> Marketplace::review(const Build& build, const Listing& listing) c
     auto found = review_files(package, unpacked);
     files::remove_tree(unpacked);
     if (!found) return invalid(found.error().text);
-    (*found)["originalData"] = original_data(listing);
+    (*found)["originalData"] = original_data(*find(all.listings, &Listing::id, build.listing_id));
     return found;
 }
 
 Marketplace::Answer Marketplace::answer(std::string_view action, const Value& data, const std::string& account_key) {
-    if (!known) begin();
+    if (!known) TRY(begin());
     const bool changes = is_one_of(action, {"listing-save", "build-reserve", "build-submit", "preview-publish",
                                             "preview-unpublish"});
     if ((changes || is_one_of(action, {"build-upload-token", "preview-download"})) &&
@@ -214,29 +267,34 @@ Marketplace::Answer Marketplace::change(std::string_view action, const Value& da
     done["action"] = std::string(action);
     done["requestHash"] = hash;
     next.requests[key] = done;
-    if (!keep(std::move(next))) return fail("The change could not be kept.", "not_kept");
+    TRY(keep(std::move(next)));
     return done;
 }
 
 Result<Object> Marketplace::carry_out(std::string_view action, const Value& data, Known& next) const {
     if (action == "listing-save") return save_listing(data, next);
     if (action == "build-reserve") return reserve(data, next);
-    const bool is_taken_back = action == "preview-unpublish";
-    Build* build = is_taken_back ? find(next.builds, &Build::publication_id, given(data, "publicationId"))
-                                 : find(next.builds, &Build::id, given(data, "buildId"));
-    if (!build || (is_taken_back && build->publication_id.empty())) return missing();
-    if (action == "build-submit") {
-        if (build->recipe.empty()) {
-            build->recipe = TRY(review(*build, *find(next.listings, &Listing::id, build->listing_id)));
-            build->state = "build-submitted";
-        }
-        return Object{{"state", "build-submitted"}};
+    if (action == "preview-unpublish") {
+        Build* preview = find_preview(next, data);
+        if (!preview) return missing();
+        preview->state = "preview-unpublished";
+        return Object{{"state", preview->state}};
     }
-    if (build->recipe.empty()) return invalid("Submit this build first.");
-    build->state = is_taken_back ? "preview-unpublished" : "preview-published";
-    if (is_taken_back) return Object{{"state", build->state}};
-    if (build->publication_id.empty()) build->publication_id = Uuid::random().text();
-    return Object{{"state", build->state}, {"publicationId", build->publication_id}};
+    Build* build = find(next.builds, &Build::id, given(data, "buildId"));
+    if (!build) return missing();
+    if (action == "preview-publish") return publish(*build);
+    if (build->recipe.empty()) {
+        build->recipe = TRY(review(*build, next));
+        build->state = "build-submitted";
+    }
+    return Object{{"state", "build-submitted"}};
+}
+
+Result<Object> Marketplace::publish(Build& build) {
+    if (build.recipe.empty()) return invalid("Submit this build first.");
+    if (build.publication_id.empty()) build.publication_id = Uuid::random().text();
+    build.state = "preview-published";
+    return Object{{"state", build.state}, {"publicationId", build.publication_id}};
 }
 
 Result<Object> Marketplace::save_listing(const Value& data, Known& next) {
@@ -285,8 +343,8 @@ Marketplace::Answer Marketplace::upload(const Value& data) {
 // --- Questions
 
 Marketplace::Answer Marketplace::preview(std::string_view action, const Value& data, const std::string& account_key) {
-    const Build* build = find(known->builds, &Build::publication_id, given(data, "publicationId"));
-    if (!build || !is_published(*build)) return missing();
+    const Build* build = find_preview(*known, data);
+    if (!build) return missing();
     if (action == "preview-save-sources")
         return Object{{"accountKey", account_key},
                       {"listingId", build->listing_id},
@@ -304,54 +362,19 @@ Marketplace::Answer Marketplace::preview(std::string_view action, const Value& d
 
 Result<Object> Marketplace::look_up(std::string_view action, const Value& data, const std::string& account_key) {
     if (action == "account") return Object();
-    if (action == "spaces")
-        return Object{{"spaces", Array{Object{{"id", own_space.id}, {"title", own_space.title}}}}};
-    if (action == "workspace" && given(data, "id") == own_space.id)
-        return Object{{"profile", Object{{"status", "active"}}},
-                      {"workspace", Object{{"id", own_space.id},
-                                           {"ownerStatus", "active"},
-                                           {"state", "active"},
-                                           {"moderationHold", false},
-                                           {"ownershipRevision", workspace_revision},
-                                           {"revision", workspace_revision}}}};
+    if (action == "spaces") return Object{{"spaces", Array{Object{{"id", own_space.id}, {"title", own_space.title}}}}};
+    if (action == "workspace" && given(data, "id") == own_space.id) return workspace();
+    if (action == "listings") return Object{{"listings", listings(*known)}};
+    if (action == "preview-library") return Object{{"previews", library(*known, account_key)}};
     if (action == "request") {
         const auto done = known->requests.find(given(data, "key"));
         if (done == known->requests.end()) return fail("No such change has arrived.", "request_unknown");
         return std::get<Object>(done->second);
     }
-    if (action == "preview-library") {
-        Array previews;
-        for (auto& build : known->builds) {
-            const Listing& listing = *find(known->listings, &Listing::id, build.listing_id);
-            if (is_published(build)) previews.push_back(library_row(build, given(listing.document, "title"), account_key));
-        }
-        return Object{{"previews", std::move(previews)}};
-    }
-    if (action == "listings") {
-        Array listings;
-        for (auto& one : known->listings)
-            listings.push_back(
-                Object{{"id", one.id}, {"title", given(one.document, "title")}, {"revision", one.revision}});
-        return Object{{"listings", std::move(listings)}};
-    }
-    const Listing* listing = find(known->listings, &Listing::id, given(data, action == "listing" ? "id" : "listingId"));
-    if (!listing) return missing();
-    if (action == "listing")
-        return Object{{"listing", Object{{"id", listing->id},
-                                         {"spaceId", own_space.id},
-                                         {"archived", false},
-                                         {"revision", listing->revision},
-                                         {"document", listing->document},
-                                         {"evidence", listing->evidence}}}};
-    if (action != "builds") return fail("The local service does not know this.", "not_found");
-    Array builds;
-    for (auto& build : known->builds) if (build.listing_id == listing->id) builds.push_back(build_row(build));
-    return Object{{"listing", Object{{"listingId", listing->id},
-                                     {"spaceId", own_space.id},
-                                     {"listingRevision", listing->revision},
-                                     {"ownershipRevision", workspace_revision},
-                                     {"canReserve", true}}},
-                  {"builds", std::move(builds)}};
+    const bool is_whole = action == "listing";
+    const Listing* listing = find(known->listings, &Listing::id, given(data, is_whole ? "id" : "listingId"));
+    if (!listing || !(is_whole || action == "builds")) return missing();
+    return is_whole ? whole_listing(*listing) : builds_of(*listing, *known);
 }
 
 }

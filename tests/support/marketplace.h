@@ -5,9 +5,9 @@
 
 namespace support {
 
-// Where creators write listings, send builds of their games and publish them as private previews. The player is creator,
-// reviewer and tester in one: what he submits is approved at once, if it can be played. All is kept in a folder, written
-// before it is answered.
+// Where creators write listings, send builds of their games and publish them as private previews. The player is
+// creator, reviewer and tester in one: what is submitted is approved at once, if it can be played. All is kept in a
+// folder, written before it is answered.
 //
 //     account, spaces {spaces}; workspace {profile, workspace}: by `id`
 //     listings {listings}: {id, title, revision}, by `spaceId`; listing {listing}: by `id`
@@ -58,13 +58,14 @@ public:
 
 private:
     using Answer = Result<json::Value>;
-    void begin();
-    bool keep(Known next);
+    Result<> begin();
+    Result<> keep(Known next);
     Answer change(std::string_view action, const json::Value& data);
     Result<json::Object> carry_out(std::string_view action, const json::Value& data, Known& next) const;
     static Result<json::Object> save_listing(const json::Value& data, Known& next);
     static Result<json::Object> reserve(const json::Value& data, Known& next);
-    Result<json::Object> review(const Build& build, const Listing& listing) const;
+    static Result<json::Object> publish(Build& build);
+    Result<json::Object> review(const Build& build, const Known& all) const;
     Answer upload(const json::Value& data);
     Answer preview(std::string_view action, const json::Value& data, const std::string& account_key);
     Result<json::Object> look_up(std::string_view action, const json::Value& data, const std::string& account_key);

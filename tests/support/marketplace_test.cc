@@ -3,6 +3,7 @@
 #include "catalogue/games.h"
 #include "json/read.h"
 #include "support/folder.h"
+#include "support/player.h"
 #include "support/program.h"
 #include "support/project_media.h"
 #include "support/zip.h"
@@ -15,7 +16,7 @@ namespace {
 const std::string robin(32, 'a');
 
 struct Shop {
-    const std::filesystem::path offered = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sample/releases";
+    const std::filesystem::path offered = Player::sample_releases();
     TemporaryFolder folder;
     const support::PackageStore packages{folder / "packages", offered / "packages.tolvu.example", "https://store.test"};
     std::optional<support::Marketplace> marketplace;
@@ -46,7 +47,8 @@ struct Shop {
                                                      {"archiveSha256", sha256_hex(package)}});
         const Value id = *build.find("buildId");
         CHECK(change("build-submit", {{"buildId", id}}) == Value("upload_missing"));
-        const Value link = ask("build-upload-token", Object{{"accountKey", robin}, {"listingId", listing}, {"buildId", id}});
+        const Value link =
+            ask("build-upload-token", Object{{"accountKey", robin}, {"listingId", listing}, {"buildId", id}});
         CHECK(send("PUT", *link.find<std::string>("uploadUrl"), package).status == 200);
         const Value submitted = change("build-submit", {{"buildId", id}});
         return submitted.has("state", "build-submitted") ? id : submitted;
@@ -64,7 +66,8 @@ TEST_CASE("what a creator sends to the local marketplace can be tried as a previ
     Shop shop;
     const Value listing = *shop.save("Kites").find("listingId");
     const std::string program = windows_program("\x64\x86"), other = windows_program("\x4c\x01");
-    const std::string package = make_zip({{"data/", ""}, {"data/a.exe", other}, {"Kites.exe", program}, {"sky", "blue"}});
+    const std::string package =
+        make_zip({{"data/", ""}, {"data/a.exe", other}, {"Kites.exe", program}, {"sky", "blue"}});
     const Value build = shop.submit(listing, "0.1", package);
     const Value published = shop.change("preview-publish", {{"buildId", build}});
     const Value which = Object{{"accountKey", robin}, {"publicationId", *published.find("publicationId")}};
@@ -85,6 +88,8 @@ TEST_CASE("what a creator sends to the local marketplace can be tried as a previ
 
     shop.change("preview-unpublish", std::get<Object>(which));
     CHECK(shop.ask("preview-installation", which) == Value("not_found"));
+    CHECK(shop.change("preview-publish", {{"buildId", build}}).has("publicationId", *which.find("publicationId")));
+    CHECK(shop.ask("preview-installation", which) == recipe);
 }
 
 TEST_CASE("the local marketplace tells a creator what is wrong with a package") {
@@ -119,12 +124,11 @@ TEST_CASE("a newcomer finds two previews in the local marketplace, and can carry
     const Value library = shop.ask("preview-library");
     REQUIRE(library.find<Array>("previews")->size() == 2);
     const Value newer = *library.at("/previews/0/target"), older = *library.at("/previews/1/target");
+    shop.change("preview-unpublish", std::get<Object>(older));
     const Value history = shop.ask("preview-save-sources", newer);
     CHECK(history.find<Array>("sources")->size() == 1);
     CHECK(*history.at("/sources/0/publicationId") == *older.find("publicationId"));
-    for (const Value& target : {newer, older}) {
-        const Value download = shop.ask("preview-download", target);
-        CHECK(sha256_hex(shop.send("GET", *download.find<std::string>("downloadUrl")).body) ==
-              *download.find<std::string>("archiveSha256"));
-    }
+    const Value download = shop.ask("preview-download", newer);
+    CHECK(sha256_hex(shop.send("GET", *download.find<std::string>("downloadUrl")).body) ==
+          *download.find<std::string>("archiveSha256"));
 }

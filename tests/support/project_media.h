@@ -31,7 +31,7 @@ Reply refusal(int status, std::string code, std::string error);
 // The answer, or the refusal with its code.
 Reply reply_to(const Result<json::Value>& answer);
 // The one that has this, or nothing.
-template <class T> T* find(std::vector<T>& all, std::string T::*member, std::string_view wanted) {
+auto* find(auto& all, auto member, std::string_view wanted) {
     const auto found = std::ranges::find(all, wanted, member);
     return found == all.end() ? nullptr : &*found;
 }
