@@ -6,12 +6,17 @@ namespace community {
 
 bool Session::is_live() const { return SleeplessClock::now() < until; }
 
-Result<Caller> community_caller(Store& store) {
-    auto core = TRY(store.lock());
-    if (core->preferences->is_offline())
+Result<Caller> community_caller(const Core& core) {
+    if (core.preferences->is_offline())
         return fail("Turn off offline mode in Settings to use community features.", "offline");
-    auto* account = core->sessions->signed_in();
-    return account ? Caller{account->token, core->sessions->identity} : Caller();
+    auto* account = core.sessions->signed_in();
+    return account ? Caller{account->token, core.sessions->identity} : Caller();
+}
+Result<Caller> community_caller(Store& store) { return community_caller(*TRY(store.lock())); }
+
+Result<> ensure_signed_in(const Core& core, const Caller& caller, Error (*changed)()) {
+    const Caller now = TRY(community_caller(core));
+    return now.token && now == caller ? Result<>() : std::unexpected(changed());
 }
 
 std::optional<Caller> live_caller(const Core& core) {

@@ -45,7 +45,12 @@ struct Caller {
 };
 
 // Who is calling now. Refused in offline mode.
+Result<Caller> community_caller(const Core& core);
 Result<Caller> community_caller(Store& store);
+
+// Whether `caller` is signed in, and is still the same player: for long work, and under the library lock for its last
+// step. Otherwise the answer is `changed`.
+Result<> ensure_signed_in(const Core& core, const Caller& caller, Error (*changed)());
 
 // The same for what the launcher asks by itself: nothing while nobody can be spoken for, also in offline mode.
 std::optional<Caller> live_caller(const Core& core);

@@ -8,10 +8,6 @@
 // How a pack's archive comes from the store of private packages: by a link that the service signs for a minute.
 namespace workshop {
 
-// Whether an answer is the archive from `start` to its end, and nothing else.
-bool is_range_answer(int status, std::optional<std::string_view> content_range, std::uint64_t start,
-                     std::uint64_t total);
-
 // What the service tells of a version, in its answers on listings and on downloads. Only the format and the game that
 // the Workshop installs are accepted.
 struct Manifest {

@@ -147,15 +147,6 @@ TEST_CASE("what the store sends in place of the reviewed archive never goes live
     CHECK(home.install(pack) == json::compact(pack));
 }
 
-TEST_CASE("only an answer from the wanted byte to the last one continues an archive") {
-    CHECK(is_range_answer(200, {}, 0, 1000));
-    CHECK(is_range_answer(206, "bytes 100-999/1000", 100, 1000));
-    const std::tuple<int, std::optional<std::string_view>, int> wrong[] = {
-        {200, "bytes 0-999/1000", 0}, {206, "bytes 0-999/1000", 0}, {206, "bytes 100-998/1000", 100},
-        {206, "bytes 100-999/1001", 100}, {206, {}, 100}, {200, {}, 100}, {206, "bytes 1000-999/1000", 1000}};
-    for (const auto& [status, range, start] : wrong) CHECK_FALSE(is_range_answer(status, range, start, 1000));
-}
-
 TEST_CASE("nothing is downloaded while the player's settings pause it, and he is told") {
     Home home;
     const Pack pack = home.publish(1, Sails::archive("striped"));
