@@ -22,6 +22,7 @@
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
+#include "marketplace/previews/work.h"
 #include "media/schemes.h"
 #include "mods/schedule.h"
 #include "net/client.h"
@@ -80,7 +81,7 @@ public:
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
-                   pack_reports, mod_changes, mod_operations, player, enhancer_work);
+                   pack_reports, mod_changes, mod_operations, previews, player, enhancer_work);
         states.add(upscaler, tools, updates);
         states.add<commands::Account>(account);
         states.add<enhancer::Sdk>(upscaler);
@@ -199,6 +200,7 @@ private:
     workshop::Reports pack_reports;
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
+    previews::PreviewsLock previews{Rank::feature, "Library busy."};
     community::Connection connection;
     community::Account account;
     website::Website site;

@@ -9,7 +9,6 @@ namespace {
 
 using Text = std::string;
 using json::Value;                                            // also in place of records that do not exist yet
-using Values = std::vector<Value>;
 template <class T> using Maybe = std::optional<T>;
 
 template <class... Arguments, class... Keys> consteval Command upcoming(std::string_view name, Run run, Keys... keys) {
@@ -19,18 +18,9 @@ template <class... Arguments, class... Keys> consteval Command upcoming(std::str
 constexpr Command rows[] = {
     // marketplace
     upcoming<Value>("choose_marketplace_zip", task, "target").in_chat(),
-    upcoming<Value, Maybe<bool>, Maybe<bool>>("install_marketplace_preview", task, "target", "verifyOnly", "repair")
-        .in_chat(),
     upcoming<Text, Text, Maybe<Value>>("marketplace_edit_local", task, "lease", "operation", "snapshot").in_chat(),
     upcoming<Text, Text, Maybe<Text>>("marketplace_editor_context", task, "accountKey", "spaceId", "listingId")
         .in_chat(),
-    upcoming<Value, Text, Values>("marketplace_preview_copy_saves", task, "target", "source", "selection").in_chat(),
-    upcoming<Value>("marketplace_preview_local_status", task, "target").in_chat(),
-    upcoming<Value>("marketplace_preview_play", task, "target").in_chat(),
-    upcoming<Value>("marketplace_preview_running", at_once, "target").in_chat(),
-    upcoming<Value, Text>("marketplace_preview_save_plan", task, "target", "source").in_chat(),
-    upcoming<Value>("marketplace_preview_save_sources", task, "target").in_chat(),
-    upcoming<Value>("marketplace_preview_stop", task, "target").in_chat(),
     upcoming<Text, Maybe<Text>, Text>("marketplace_recover", task, "operation", "requestKey", "accountKey").in_chat(),
     upcoming<Text, bool>("release_marketplace_zip", at_once, "selectionId", "keepSelection").in_chat(),
     upcoming<Value, Text, Text>("upload_marketplace_zip", task, "target", "buildId", "selectionId").in_chat(),

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/result.h"
 #include "json/table.h"
 #include "net/client.h"
 

@@ -16,6 +16,12 @@ public:
     virtual std::optional<std::string> failure() const { return std::nullopt; }  // that the player has to know
 };
 
+// Whose private preview it is. Only he may stop it, and it ends with the launcher.
+struct PreviewOwner {
+    std::string account_key;
+    std::uint64_t identity = 0;                               // of the sign-in, as `community::Sessions` counts them
+};
+
 // One start of a game. Each step of Play adds to it, and the game keeps it while it runs.
 struct Launch {
     platform::Command command;
@@ -23,6 +29,7 @@ struct Launch {
     std::vector<std::shared_ptr<Follower>> followers;         // none of them may be missing
     bool is_browser_game = false;
     bool counts_time = true;                                  // towards the player's history
+    std::optional<PreviewOwner> owner;                        // of a private preview
 
     void add(std::shared_ptr<Follower> follower) { if (follower) followers.push_back(std::move(follower)); }
 };

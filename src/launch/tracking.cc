@@ -109,7 +109,10 @@ void end_sessions(Core& core) {
     for (auto& [game, tracked] : core.launch->games)
         if (tracked.launch.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
     record(core, reports);
-    for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, true);
+    for (auto& [game, tracked] : core.launch->games) {
+        tell_followers(core, tracked, true);
+        if (tracked.launch.owner) tracked.process.stop();
+    }
     core.launch->games.clear();
 }
 

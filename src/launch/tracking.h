@@ -4,7 +4,8 @@
 #include "launch/state.h"
 #include <set>
 
-// The games that run: how long they are played, and how they end. They go on when the launcher ends.
+// The games that run: how long they are played, and how they end. They go on when the launcher ends, but for private
+// previews.
 namespace launch {
 
 // Answers the process's number.
@@ -15,7 +16,7 @@ TrackedGame* running_game(const Core& core, std::string_view game);
 
 // Notes what has ended, and how long the others have been played. Called about once a second, and writes at most once.
 void watch_tracked_games(Core& core);
-// The launcher ends: the games that run have no end that it could tell, and what prepares their data ends with it.
+// The launcher ends: the games that run have no end that it could tell. Previews, and what prepares data, end with it.
 void end_sessions(Core& core);
 
 Result<> stop_game(Core& core, std::string game);

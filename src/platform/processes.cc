@@ -21,10 +21,10 @@ constinit const json::Record ProgramId::table = {"ProgramId", json::strict, {
 
 namespace {
 
-// The launcher's variables with the command's changes, each as NAME=VALUE.
+// The launcher's variables with the command's changes, or these alone, each as NAME=VALUE.
 std::vector<std::string> environment_of(const Command& command) {
     std::vector<std::string> variables;
-    for (char** variable = environ; *variable; ++variable) {
+    for (char** variable = environ; *variable && !command.has_own_environment; ++variable) {
         const std::string_view text = *variable;
         if (!command.environment.contains(std::string(text.substr(0, text.find('='))))) variables.emplace_back(text);
     }

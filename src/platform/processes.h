@@ -12,6 +12,7 @@ struct Command {
     std::vector<std::string> arguments;
     files::Path folder;                                       // it starts there
     std::map<std::string, std::optional<std::string>> environment;            // over the launcher's; none: taken away
+    bool has_own_environment = false;                         // nothing else of the launcher's reaches it
     int input = -1;                                           // descriptor of ours that it reads, if any
     int output = -1, errors = -1;                             // the same for what it says
     std::vector<int> descriptors;                             // of ours, which it finds as its own 3, 4 and so on

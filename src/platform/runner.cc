@@ -56,6 +56,15 @@ bool lacks_32_bit(const files::Path& wine) {
            files::kind_of(own / "wine") == files::Kind::missing;
 }
 
+// A runner is a program of this system, whatever the one that it starts may know of the launcher. It tells Windows
+// programs a PATH of their own.
+void add_needs_of_runner(Command& command) {
+    for (const char* name : {"HOME", "DISPLAY", "XAUTHORITY", "WINEPREFIX", "XDG_RUNTIME_DIR", "LANG", "PATH"}) {
+        const char* value = std::getenv(name);
+        command.environment[name] = value ? std::optional<std::string>(value) : std::nullopt;
+    }
+}
+
 }
 
 Runner Runner::find(const files::Path& configuration_folder) {
@@ -90,6 +99,7 @@ Result<Process> Runner::start(const Command& program) const {
     whole.arguments.assign(command.begin() + 1, command.end());
     whole.arguments.push_back(program.program);
     whole.arguments.insert(whole.arguments.end(), program.arguments.begin(), program.arguments.end());
+    if (whole.has_own_environment) add_needs_of_runner(whole);
     auto process = Process::start(whole);
     if (!process) return no_runner;
     return process;

@@ -16,9 +16,15 @@ constinit const json::Record Told::table = {"StorageProgress", json::strict, {
 
 struct Count {
     std::atomic<std::uint64_t> done = 0;
-    std::atomic<std::int64_t> next = 0;                       // when it is told again, ms
+    Pulse pulse;
 };
 
+}
+
+bool Pulse::is_due() {
+    const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(steady_now().time_since_epoch()).count();
+    std::int64_t due = next;
+    return now >= due && next.compare_exchange_strong(due, now + 200);
 }
 
 files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint64_t total, std::string_view interrupted,
@@ -27,10 +33,7 @@ files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint6
                std::uint64_t more) -> Result<> {
         if (operation.stop.stop_requested()) return fail(std::string(interrupted));
         const std::uint64_t done = state->done += more;
-        const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(steady_now().time_since_epoch()).count();
-        std::int64_t next = state->next;
-        if (now >= next && state->next.compare_exchange_strong(next, now + 200))
-            shell.emit(event, json::compact(Told{operation.game, done, total}));
+        if (state->pulse.is_due()) shell.emit(event, json::compact(Told{operation.game, done, total}));
         return {};
     };
 }

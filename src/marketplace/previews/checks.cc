@@ -1,0 +1,83 @@
+#include "marketplace/previews/checks.h"
+#include "base/parallel.h"
+#include "base/text.h"
+#include "marketplace/previews/installed.h"
+#include <algorithm>
+#include <set>
+
+namespace previews {
+namespace {
+
+constexpr std::uint64_t most_bytes = 512 * 1'048'576, smallest_zip = 22,
+                        largest_zip = 128 * 1'048'576;
+
+bool is_version(const std::string& text) { return !text.empty() && check_text(text, 80) == text; }
+
+// Before anything is read: whether the record fits the recipe, and no two of its files are the same one.
+bool fits(const Installation& installed, const Recipe& recipe) {
+    std::uint64_t bytes = 0;
+    std::set<std::string> paths;
+    for (const files::OwnedFile& file : installed.files)
+        if (__builtin_add_overflow(bytes, file.bytes, &bytes) || !paths.insert(lower_case(file.path)).second)
+            return false;
+    return installed.recipe == recipe && installed.files.size() == recipe.file_count &&
+           bytes == recipe.expanded_bytes && has_program(installed.files, recipe);
+}
+
+}
+
+bool is_canonical_id(std::string_view text) {
+    return is_canonical_uuid(text) && text[14] >= '1' && text[14] <= '5' && std::string_view("89ab").contains(text[19]);
+}
+
+bool is_supported(std::string_view architecture) { return is_one_of(architecture, {"x86", "x64"}); }
+
+Result<> check_target(const Target& target) {
+    const bool is_sound = is_account_key(target.account_key) && is_canonical_id(target.listing_id) &&
+                          is_canonical_id(target.publication_id) && target.archive_bytes >= smallest_zip &&
+                          target.archive_bytes <= largest_zip && is_version(target.version);
+    if (!is_sound) return fail("Choose a current private preview from your library.");
+    if (!is_supported(target.architecture)) return fail("This private preview is for a different Windows architecture.");
+    return {};
+}
+
+Result<> check_recipe(const Target& target, const Recipe& recipe) {
+    const Path program = TRY(files::archive_entry_path(recipe.launch_path));
+    const bool is_the_targets =
+        recipe.account_key == target.account_key && recipe.listing_id == target.listing_id &&
+        recipe.publication_id == target.publication_id && recipe.architecture == target.architecture &&
+        recipe.version == target.version && recipe.archive_bytes == target.archive_bytes &&
+        recipe.original_data.is_required == target.original_data_required;
+    const bool is_sound =
+        is_canonical_id(recipe.build_id) && is_sha256_text(recipe.archive_sha256) &&
+        is_sha256_text(recipe.launch_sha256) && recipe.file_count >= 1 && recipe.file_count <= most_files &&
+        recipe.expanded_bytes >= 1 && recipe.expanded_bytes <= most_bytes && !recipe.launch_path.contains('\\') &&
+        same_ignoring_ascii_case(program.extension().native(), ".exe");
+    if (!is_the_targets || !is_sound)
+        return fail("The preview or its install requirements changed. Reopen it before installing.");
+    return {};
+}
+
+bool has_program(std::span<const files::OwnedFile> files, const Recipe& recipe) {
+    return std::ranges::any_of(files, [&](const files::OwnedFile& file) {
+        return file.path == recipe.launch_path && file.sha256 == recipe.launch_sha256;
+    });
+}
+
+Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, const files::GoOn& go_on) {
+    const auto changed = fail(R"({"code":"preview_repair_needed","message":"The installed private preview has changed. )"
+                              R"(Repair can restore the reviewed files."})", repair_needed);
+    const auto installed = load_installation(preview);
+    if (!installed || !fits(*installed, recipe)) return changed;
+    const auto& all = installed->files;
+    return in_parallel(all.size(), [&](std::size_t i) -> Result<> {
+        TRY(go_on(0));
+        const auto path = files::join_archive_entry(preview / files_folder, all[i].path);
+        if (!path || files::kind_of(*path) != files::Kind::file) return changed;
+        files::Failure failure;
+        if (std::filesystem::file_size(*path, failure) != all[i].bytes || failure) return changed;
+        return TRY(files::sha256_file(*path, go_on)) == all[i].sha256 ? Result<>() : changed;
+    });
+}
+
+}

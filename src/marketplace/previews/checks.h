@@ -1,0 +1,23 @@
+#pragma once
+#include "marketplace/previews/records.h"
+
+// What stands between a preview that somebody names and a program that runs.
+namespace previews {
+
+inline constexpr std::uint64_t most_files = 5'000;
+
+Result<> check_target(const Target& target);                  // whether there can be such a preview
+Result<> check_recipe(const Target& target, const Recipe& recipe);        // whether it is the target's, and can be had
+
+// Whether the recipe's program is among the files.
+bool has_program(std::span<const files::OwnedFile> files, const Recipe& recipe);
+
+// Whether a preview's folder holds exactly what was reviewed. Whatever else lies among its files is the player's. When
+// something changed, the refusal has the code `repair_needed`.
+Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, const files::GoOn& go_on);
+inline constexpr char repair_needed[] = "preview_repair_needed";
+
+bool is_canonical_id(std::string_view text);                  // a UUID as the service gives them, in lower case
+bool is_supported(std::string_view architecture);
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+#include "marketplace/previews/records.h"
+#include <map>
+#include <set>
+
+// Which of the files that an earlier preview has are the player's saves, and where a newer one looks for them.
+namespace previews {
+
+// The two, both installed and as the service knows them.
+struct SaveRoad {
+    Path from, to;                                            // their files
+    Installation earlier, newer;
+    std::map<std::string, std::string> brought;               // digests of what the earlier one came with,
+    std::set<std::string> packaged;                           // and what the newer one did: paths in lower case
+};
+Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, const Release& source);
+
+// What there is to carry over, sorted by path. Changes nothing.
+Result<std::vector<Save>> find_saves(const SaveRoad& road, const files::GoOn& go_on);
+
+// By its name and folders.
+bool is_save(const Path& file);
+// A save beside the program stays beside it, where the newer preview has its program elsewhere.
+Result<std::string> destination_of(const SaveRoad& road, const Path& save);
+// Programs and scripts are no saves, whatever their names.
+bool is_program(const files::File& file);
+
+inline constexpr std::uint64_t largest_save = 64 * 1'048'576;
+inline constexpr std::size_t most_saves = 128;
+inline constexpr char save_changed[] = "A selected save changed. Review the files again before copying.";
+
+}
