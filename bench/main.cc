@@ -17,6 +17,8 @@ void openmw_benchmarks();
 void overlay_benchmarks();
 int prepare_mod_once(const char* archive);
 void preferences_benchmarks();
+void preview_benchmarks();
+int preview_once(const char* action, const char* target);
 void request_benchmarks();
 void storage_benchmarks();
 int store_once(const char* action);
@@ -26,6 +28,7 @@ void workshop_benchmarks();
 int main(int count, char** words) try {
     if (count == 4 && words[1] == std::string_view("install")) return install_once(words[2], words[3]);
     if (count == 3 && words[1] == std::string_view("openmw")) return prepare_mod_once(words[2]);
+    if (count == 4 && words[1] == std::string_view("preview")) return preview_once(words[2], words[3]);
     if (count == 3 && words[1] == std::string_view("storage")) return store_once(words[2]);
     if (count == 3 && words[1] == std::string_view("workshop")) return check_packs_once(words[2]);
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);            // each line is seen when it is known
@@ -43,6 +46,7 @@ int main(int count, char** words) try {
     workshop_benchmarks();
     openmw_benchmarks();
     install_benchmarks();
+    preview_benchmarks();
     storage_benchmarks();
 } catch (const std::exception& failure) {
     std::fprintf(stderr, "%s\n", failure.what());

@@ -197,8 +197,9 @@ Result<InstallResult> install_preview(community::PageCall& call, shell::Shell& s
     core.release();
 
     const Path preview = TRY(place_of(data_folder, target));
-    const Outcome outcome = TRY(Installer(call, shell, operation, recipe, preview).run(mode));
-    InstallResult result{recipe.publication_id, recipe.version, outcome, recipe.expanded_bytes, {}};
+    auto outcome = Installer(call, shell, operation, recipe, preview).run(mode);
+    if (!outcome && operation.stop.stop_requested()) return fail(interrupted);            // whatever it broke off
+    InstallResult result{recipe.publication_id, recipe.version, TRY(std::move(outcome)), recipe.expanded_bytes, {}};
     if (mode == Mode::repair)
         if (const auto backups = find_backups(preview)) result.backup_folder = valid_utf8(backups->native());
     return result;
