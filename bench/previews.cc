@@ -4,6 +4,7 @@
 #include "marketplace/previews/checks.h"
 #include "marketplace/previews/install.h"
 #include "marketplace/previews/installed.h"
+#include "marketplace/previews/repair.h"
 #include "net/endpoints.h"
 #include "preferences/document.h"
 #include "support/desktop.h"
@@ -38,16 +39,29 @@ Result<Measured> work(std::string_view action, const Target& target) {
 }
 
 Season::Preview make_preview() {
-    constexpr int count = 5'000, size = 26'000;
+    constexpr int count = 5'000, size = 32'000;
     Material material;
     for (int i = 1; i < count; ++i) material.fill(fmt::format("preview/{:02}/{:04}.dat", i % 50, i), size);
     const std::string program = text_in(write_program("preview/game.exe"));
-    run("cd preview && bsdtar --format zip -cf ../preview.zip *");
+    run("cd preview && find * -type f | bsdtar --format zip -cf ../preview.zip -T -");
     return {{.launch_path = "game.exe",
              .launch_sha256 = sha256_hex(program),
              .file_count = count,
              .expanded_bytes = (count - 1) * size + program.size()},
             text_in("preview.zip")};
+}
+
+// The library is locked while a repair puts files back.
+void measure_repair(const Path& preview) {
+    std::vector<ChangedFile> changed;
+    const auto installed = load_installation(preview).value();
+    for (auto& file : installed.files) changed.push_back({file.path, true});
+    for (const std::size_t count : {changed.size(), std::size_t(1)}) {
+        run(fmt::format("rm -rf staged && cp -r {} staged", preview.native()));
+        const auto begin = steady_now();
+        if (!put_back("staged", preview, std::span(changed).first(count))) throw std::runtime_error("No repair.");
+        fmt::print("Putting back {:<31}{:>10.3f} ms\n", count, seconds_since(begin) * 1e3);
+    }
 }
 
 }
@@ -93,4 +107,5 @@ void preview_benchmarks() {
     }
     installing.print("Installing 5,000 files", 1);
     verifying.print("Verifying them before play", 0.5);
+    measure_repair(preview_folder(folder / "profile", target).value());
 }

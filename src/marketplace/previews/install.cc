@@ -199,7 +199,8 @@ Result<InstallResult> install_preview(community::PageCall& call, shell::Shell& s
     const Path preview = TRY(place_of(data_folder, target));
     auto outcome = Installer(call, shell, operation, recipe, preview).run(mode);
     if (!outcome && operation.stop.stop_requested()) return fail(interrupted);            // whatever it broke off
-    InstallResult result{recipe.publication_id, recipe.version, TRY(std::move(outcome)), recipe.expanded_bytes, {}};
+    const Outcome state = TRY(std::move(outcome));
+    InstallResult result{recipe.publication_id, recipe.version, state, recipe.expanded_bytes, {}};
     if (mode == Mode::repair)
         if (const auto backups = find_backups(preview)) result.backup_folder = valid_utf8(backups->native());
     return result;

@@ -1,6 +1,5 @@
 #include "marketplace/previews/install.h"
 #include "tester.h"
-#include "storage/unfinished.h"
 #include "support/killed.h"
 
 using namespace previews;
@@ -233,13 +232,9 @@ TEST_CASE("killed at any moment, an installation is whole or absent, and a repai
     Season season;
     const Target target = season.publish(1, kites());
     const Tester tester(season);
-    const auto after_next_start = [&] {
-        Store store{Rank::core, "Library busy.", app::load(tester.folder.path).value()};
-        storage::finish_leftovers(store);
-    };
     int step = 1;
     for (; killed_at(step, [&] { tester.install(target); }); ++step) {
-        after_next_start();
+        tester.start_again();
         const bool is_there = std::filesystem::exists(tester.place(target));
         CHECK(count_entries(tester.account()) == std::size_t(is_there));
         if (is_there) CHECK(tester.verify(target) == result(target, "already-installed"));
@@ -252,7 +247,7 @@ TEST_CASE("killed at any moment, an installation is whole or absent, and a repai
     std::filesystem::remove(tester.game(target) / "data/sky.pak");
     copy_folder(tester.place(target), damaged / "preview");
     for (step = 1; killed_at(step, [&] { tester.repair(target); }); ++step) {
-        after_next_start();
+        tester.start_again();
         CHECK(count_entries(tester.account()) == 1);
         const std::string verified = tester.verify(target);
         CHECK((verified == repair_needed || verified == result(target, "already-installed")));

@@ -1,4 +1,5 @@
 #include "marketplace/previews/save_search.h"
+#include "support/killed.h"
 #include "tester.h"
 #include <sys/stat.h>
 
@@ -110,4 +111,23 @@ TEST_CASE("saves stay where they are while one of the previews runs, or when the
     CHECK(player.copy({chosen("slot1.sav", "five boats")}) == R"({"copied":1,"kept":0})");
     CHECK(player.ask("marketplace_preview_save_plan", player.newer, R"(,"source":"..")") ==
           "! Choose an earlier installed preview from this channel.");
+}
+
+TEST_CASE("killed at any moment, a copy of saves leaves whole ones and nothing else") {
+    const Returner player;
+    player.save("saves/a.sav", "five boats");
+    player.save("saves/b.sav", "six boats");
+    const auto copy = [&] { return player.copy({chosen("saves/a.sav", "five boats"), chosen("saves/b.sav", "six boats")}); };
+    int step = 1;
+    for (; killed_at(step, copy); ++step) {
+        player.start_again();
+        CHECK(std::distance(std::filesystem::directory_iterator(player.account()), {}) == 2);
+        for (auto& [name, content] : std::map<std::string, std::string>{{"a.sav", "five boats"}, {"b.sav", "six boats"}}) {
+            const Path copied = player.game(player.newer) / "saves" / name;
+            if (std::filesystem::exists(copied)) CHECK(text_in(copied) == content);
+            CHECK(text_in(player.game(player.earlier) / "saves" / name) == content);
+        }
+    }
+    CHECK(step > 5);
+    CHECK(copy() == R"({"copied":0,"kept":2})");
 }

@@ -2,6 +2,7 @@
 #include "launch/state.h"
 #include "marketplace/previews/work.h"
 #include "preferences/document.h"
+#include "storage/unfinished.h"
 #include "support/desktop.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -36,6 +37,11 @@ struct Tester : Profile {
     std::filesystem::path account() const { return folder / "marketplace-previews-v1" / std::string(32, 'b'); }
     std::filesystem::path place(const previews::Target& target) const { return account() / target.publication_id; }
     std::filesystem::path game(const previews::Target& target) const { return place(target) / "game"; }
+    // What the next start of the launcher does about unfinished work.
+    void start_again() const {
+        Store next{Rank::core, "Library busy.", app::load(folder.path).value()};
+        storage::finish_leftovers(next);
+    }
     void sign_in_as(char account) {
         auto core = store.lock();
         (*core)->sessions->account->account_key = std::string(32, account);
