@@ -11,8 +11,8 @@
 #include "support/program.h"
 #include "support/season.h"
 
-// The largest preview that there may be, from the click to a game that is on the disk, and each time before it is played.
-// The plain tools do the same one after another and flush nothing.
+// The largest preview that there may be, from the click to a game that is on the disk, and each time before it is
+// played. The plain tools do the same one after another and flush nothing.
 namespace {
 
 using namespace previews;

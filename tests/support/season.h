@@ -80,12 +80,13 @@ public:
 
 private:
     void answer(const std::string& method, const std::string& action, std::function<json::Value(const Preview&)> tell) {
-        service.script(method + " /api/marketplace/" + action, [=, this](const support::Asked& asked) -> support::Reply {
+        service.script(method + " /api/marketplace/" + action, [=, this](const support::Asked& asked) {
             before_answer(action);
-            std::string id = asked.field("publicationId");
-            if (method == "POST") id = *json::read<json::Value>(asked.body)->template find<std::string>("publicationId");
+            const json::Value body = json::read<json::Value>(asked.body).value_or(json::Object());
+            const auto* named = body.find<std::string>("publicationId");
             std::lock_guard lock(mutex);
-            return {200, json::compact(tell(published.at(id)))};
+            const Preview& preview = published.at(named ? *named : asked.field("publicationId"));
+            return support::Reply{200, json::compact(tell(preview))};
         });
     }
     std::mutex mutex;

@@ -37,7 +37,8 @@ Result<> check_target(const Target& target) {
                           is_canonical_id(target.publication_id) && target.archive_bytes >= smallest_zip &&
                           target.archive_bytes <= largest_zip && is_version(target.version);
     if (!is_sound) return fail("Choose a current private preview from your library.");
-    if (!is_supported(target.architecture)) return fail("This private preview is for a different Windows architecture.");
+    if (!is_supported(target.architecture))
+        return fail("This private preview is for a different Windows architecture.");
     return {};
 }
 
@@ -65,8 +66,8 @@ bool has_program(std::span<const files::OwnedFile> files, const Recipe& recipe) 
 }
 
 Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, const files::GoOn& go_on) {
-    const auto changed = fail(R"({"code":"preview_repair_needed","message":"The installed private preview has changed. )"
-                              R"(Repair can restore the reviewed files."})", repair_needed);
+    const auto changed = fail(R"({"code":"preview_repair_needed","message":"The installed private preview has )"
+                              R"(changed. Repair can restore the reviewed files."})", repair_needed);
     const auto installed = load_installation(preview);
     if (!installed || !fits(*installed, recipe)) return changed;
     const auto& all = installed->files;

@@ -200,6 +200,7 @@ Result<InstallResult> install_preview(community::PageCall& call, shell::Shell& s
     auto outcome = Installer(call, shell, operation, recipe, preview).run(mode);
     if (!outcome && operation.stop.stop_requested()) return fail(interrupted);            // whatever it broke off
     const Outcome state = TRY(std::move(outcome));
+    if (state != Outcome::already_installed) (void)files::flush_disk(preview);            // the names in it, too
     InstallResult result{recipe.publication_id, recipe.version, state, recipe.expanded_bytes, {}};
     if (mode == Mode::repair)
         if (const auto backups = find_backups(preview)) result.backup_folder = valid_utf8(backups->native());

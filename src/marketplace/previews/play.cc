@@ -96,7 +96,8 @@ Result<> play_preview(community::PageCall& call, PreviewsLock& lock, const Targe
     const auto alone = TRY(begin_work(lock));
     if (running_preview(*TRY(call.store.lock()), target.publication_id))
         return fail("This private preview is already running.");
-    const Program program = TRY(prove_program(call, target, while_signed_in(call, std::move(stop), launch_interrupted)));
+    const auto go_on = while_signed_in(call, std::move(stop), launch_interrupted);
+    const Program program = TRY(prove_program(call, target, go_on));
 
     const auto core = TRY(call.store.lock());
     TRY(community::ensure_signed_in(*core, call.caller, account_changed_listing_error));

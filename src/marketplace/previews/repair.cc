@@ -7,8 +7,8 @@ namespace previews {
 namespace {
 
 std::unexpected<Error> conflict() {
-    return fail("A folder, link or unreadable path conflicts with the reviewed files. Move it out of the preview folder "
-                "before retrying Repair.");
+    return fail("A folder, link or unreadable path conflicts with the reviewed files. Move it out of the preview "
+                "folder before retrying Repair.");
 }
 std::unexpected<Error> unfinished() {
     return fail("Repair could not finish writing the reviewed files. Close any app using them and retry. Originals "
@@ -84,8 +84,8 @@ Result<> put_back(const Path& staged, const Path& preview, std::span<const Chang
     const Path backup = preview / backups_folder / Uuid::random().text();
     for (const ChangedFile& file : changed) TRY(put_back(staged, preview, file, backup));
     TRY(has_file(record));
-    if (files::rename(staged / record.filename(), record)) return unfinished();           // last: it says that all is well
-    return {};
+    // It comes last: until then, the preview says that it needs repair.
+    return files::rename(staged / record.filename(), record) ? unfinished() : Result<>();
 }
 
 std::optional<Path> find_backups(const Path& preview) {

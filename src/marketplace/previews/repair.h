@@ -1,8 +1,8 @@
 #pragma once
 #include "marketplace/previews/records.h"
 
-// Puts back what changed of a preview's reviewed files. The player's own stay, and what he changed of the others moves to
-// `repair-backups/UUID/`. A repair that is broken off can be done again.
+// Puts back what changed of a preview's reviewed files. The player's own stay, and what he changed of the others moves
+// to `repair-backups/UUID/`. A repair that is broken off can be done again.
 namespace previews {
 
 struct ChangedFile {

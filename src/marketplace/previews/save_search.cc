@@ -106,8 +106,9 @@ Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, c
 
 Result<std::vector<Save>> find_saves(const SaveRoad& road, const files::GoOn& go_on) {
     const auto listing = TRY(files::scan_installed_files(road.from, go_on, files::Names::any));
-    const auto is_unread = [&](auto& other) { return std::ranges::find(listing.folders, other) != listing.folders.end(); };
-    if (std::ranges::any_of(listing.others, is_unread)) return fail("The earlier preview folder could not be read.");
+    for (auto& other : listing.others)                        // a folder is there too when it cannot be listed
+        if (std::ranges::find(listing.folders, other) != listing.folders.end())
+            return fail("The earlier preview folder could not be read.");
     if (listing.folders.size() - 1 + listing.files.size() + listing.others.size() > most_entries)
         return fail("This preview contains too many local files for automatic save discovery.");
 

@@ -191,8 +191,8 @@ TEST_CASE("a repair puts back what changed, and keeps what the player did to it"
 
     std::filesystem::remove(game / "bin/wind.ini");
     std::filesystem::create_directory(game / "bin/wind.ini");
-    CHECK(tester.repair(target) == "! A folder, link or unreadable path conflicts with the reviewed files. Move it out of "
-                                   "the preview folder before retrying Repair.");
+    CHECK(tester.repair(target) == "! A folder, link or unreadable path conflicts with the reviewed files. Move it out "
+                                   "of the preview folder before retrying Repair.");
     CHECK(count_entries(tester.account()) == 1);
 }
 

@@ -55,10 +55,12 @@ TEST_CASE("only exactly what was reviewed starts") {
         player.before_answer = [](auto) {};
         return answer;
     };
-    CHECK(meanwhile([&] {
-        player.change(player.target.publication_id, [](auto& preview) { preview.recipe.original_data.instructions = "New."; });
-    }) == "! The private preview changed while checking access.");
-    player.change(player.target.publication_id, [](auto& preview) { preview.recipe.original_data.instructions = ""; });
+    const auto instruct = [&](const char* text) {
+        player.change(player.target.publication_id,
+                      [&](auto& preview) { preview.recipe.original_data.instructions = text; });
+    };
+    CHECK(meanwhile([&] { instruct("New."); }) == "! The private preview changed while checking access.");
+    instruct("");
     CHECK(meanwhile([&] { write_text(program, windows_program("other")); }) ==
           "! The reviewed executable changed before launch.");
     CHECK(player.play() == repair_needed);
@@ -72,7 +74,7 @@ TEST_CASE("only exactly what was reviewed starts") {
     CHECK(player.running() == "false");
 }
 
-TEST_CASE("a preview is stopped only for the account that plays it, and ends with the launcher, also with the next one") {
+TEST_CASE("a preview is stopped only for the account that plays it, and ends with the launcher or the next one") {
     Player player;
     REQUIRE(player.play() == "null");
     player.runner.started();

@@ -10,8 +10,10 @@ namespace {
 constexpr char changed[] = "! A selected save changed. Review the files again before copying.";
 
 struct Returner : Season, Tester {
-    const Target earlier = publish(1, {{"bin/Kites.exe", windows_program("kites")}, {"saves/example.dat", "as it came"}}),
-                 newer = publish(2, {{"bin64/Kites.exe", windows_program("more kites")}, {"saves/tutorial.dat", "new"}});
+    const Target earlier =
+        publish(1, {{"bin/Kites.exe", windows_program("kites")}, {"saves/example.dat", "as it came"}});
+    const Target newer =
+        publish(2, {{"bin64/Kites.exe", windows_program("more kites")}, {"saves/tutorial.dat", "new"}});
 
     Returner() : Tester(static_cast<const Season&>(*this)) {
         install(earlier);
@@ -28,8 +30,11 @@ struct Returner : Season, Tester {
     }
 };
 
-Selection chosen(std::string path, std::string_view content) { return {std::move(path), sha256_hex(content), content.size()}; }
-std::string planned(std::string_view path, std::string_view destination, std::string_view content, std::string_view state) {
+Selection chosen(std::string path, std::string_view content) {
+    return {std::move(path), sha256_hex(content), content.size()};
+}
+std::string planned(std::string_view path, std::string_view destination, std::string_view content,
+                    std::string_view state) {
     return fmt::format(R"({{"path":"{}","destination":"{}","bytes":{},"sha256":"{}","state":"{}"}})", path, destination,
                        content.size(), sha256_hex(content), state);
 }
@@ -59,10 +64,11 @@ TEST_CASE("a player carries his saves over to the next preview, and nothing ther
     REQUIRE(::mkfifo((player.game(player.earlier) / "pipe.sav").c_str(), 0600) == 0);
     write_text(player.game(player.newer) / "saves/deep", "in the way");
     write_text(player.game(player.newer) / "saves/example.dat", "the new one's");
-    CHECK(player.plan() == fmt::format("[{},{},{},{}]", planned("bin/slot1.sav", "bin64/slot1.sav", "five boats", "ready"),
-                                       planned("saves/deep/er.dat", "saves/deep/er.dat", "far", "blocked"),
-                                       planned("saves/example.dat", "saves/example.dat", "played", "existing"),
-                                       planned("saves/tutorial.dat", "saves/tutorial.dat", "mine", "packaged")));
+    CHECK(player.plan() ==
+          fmt::format("[{},{},{},{}]", planned("bin/slot1.sav", "bin64/slot1.sav", "five boats", "ready"),
+                      planned("saves/deep/er.dat", "saves/deep/er.dat", "far", "blocked"),
+                      planned("saves/example.dat", "saves/example.dat", "played", "existing"),
+                      planned("saves/tutorial.dat", "saves/tutorial.dat", "mine", "packaged")));
 
     CHECK(player.copy({chosen("bin/slot1.sav", "five boats"), chosen("saves/example.dat", "played")}) ==
           R"({"copied":1,"kept":1})");
@@ -117,15 +123,20 @@ TEST_CASE("killed at any moment, a copy of saves leaves whole ones and nothing e
     const Returner player;
     player.save("saves/a.sav", "five boats");
     player.save("saves/b.sav", "six boats");
-    const auto copy = [&] { return player.copy({chosen("saves/a.sav", "five boats"), chosen("saves/b.sav", "six boats")}); };
+    const std::map<std::string, std::string> saves = {{"saves/a.sav", "five boats"}, {"saves/b.sav", "six boats"}};
+    const auto copy = [&] {
+        std::vector<Selection> selection;
+        for (auto& [path, content] : saves) selection.push_back(chosen(path, content));
+        return player.copy(selection);
+    };
     int step = 1;
     for (; killed_at(step, copy); ++step) {
         player.start_again();
         CHECK(std::distance(std::filesystem::directory_iterator(player.account()), {}) == 2);
-        for (auto& [name, content] : std::map<std::string, std::string>{{"a.sav", "five boats"}, {"b.sav", "six boats"}}) {
-            const Path copied = player.game(player.newer) / "saves" / name;
+        for (auto& [path, content] : saves) {
+            const Path copied = player.game(player.newer) / path;
             if (std::filesystem::exists(copied)) CHECK(text_in(copied) == content);
-            CHECK(text_in(player.game(player.earlier) / "saves" / name) == content);
+            CHECK(text_in(player.game(player.earlier) / path) == content);
         }
     }
     CHECK(step > 5);

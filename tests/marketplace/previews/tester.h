@@ -50,6 +50,8 @@ struct Tester : Profile {
 };
 
 inline constexpr char repair_needed[] =
-    R"(! {"code":"preview_repair_needed","message":"The installed private preview has changed. Repair can restore the reviewed files."})";
+    R"(! {"code":"preview_repair_needed","message":"The installed private preview has changed. )"
+    R"(Repair can restore the reviewed files."})";
 inline constexpr char account_changed[] =
-    R"(! {"code":"account_changed","message":"The connected account changed. Reconnect the original account and check the original listing result before continuing.","status":409})";
+    R"(! {"code":"account_changed","message":"The connected account changed. Reconnect the original account and )"
+    R"(check the original listing result before continuing.","status":409})";
