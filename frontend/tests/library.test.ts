@@ -129,14 +129,16 @@ test('a date is read as services write it, and what is none is left out', () => 
 
 test('release notes keep their text and lose everything that is not text', () => {
     const notes = '# New\r\n- one\r\n  and more\n- two\n\nPlain <b>text</b>\non two lines\n<!-- hidden\n-->\n---\n'
-        + '```sh\nrun <it>\n```\n![shot](http://x/y.png)\n1. first';
+        + '```sh\nrun <it>\n```\n![shot](http://x/y.png)\n3. third\n4. fourth';
     deepEqual(blocksOf(notes), [
         {kind: 'heading', text: 'New'},
         {kind: 'list', items: ['one and more', 'two']},
         {kind: 'text', text: 'Plain text\non two lines'},
         {kind: 'code', text: 'run <it>'},
-        {kind: 'list', items: ['first']},
+        {kind: 'list', items: ['third', 'fourth'], first: 3},
     ]);
+    const written = 'Below <half, drink.\n\n> And then?';
+    deepEqual(blocksOf(written, false).map(block => 'text' in block && block.text), written.split('\n\n'));
 });
 
 test('what keeps many games from being checked is said once, with their titles', () => {

@@ -4,26 +4,30 @@ import './release-notes.css';
 
 export type Block =
     | {kind: 'heading' | 'text' | 'code'; text: string}
-    | {kind: 'list'; items: string[]};
+    /// The first item's number, where they are counted.
+    | {kind: 'list'; items: string[]; first?: number};
 
-/// Splits notes into blocks. Pictures, comments and tags are left out.
-export function blocksOf(notes: string): Block[] {
+/// Splits notes into blocks. Pictures are left out, and so are comments and tags where notes may have them.
+export function blocksOf(notes: string, hasTags = true): Block[] {
     const blocks: Block[] = [];
-    const clean = notes.replace(/\r/g, '').replace(/<!--.*?-->/gs, '').replace(/!\[[^\]]*\]\([^)]*\)/g, '');
+    const without = (what: RegExp, text: string) => (hasTags ? text.replace(what, '') : text);
+    const clean = without(/<!--.*?-->/gs, notes.replace(/\r/g, '')).replace(/!\[[^\]]*\]\([^)]*\)/g, '');
     for (const [at, part] of clean.split(/^```.*$/m).entries()) {
         if (at % 2) {
             blocks.push({kind: 'code', text: part.replace(/^\n|\n$/g, '')});
             continue;
         }
         let isOpen = false;
-        for (const line of part.replace(/<\/?[a-z][^>]*>/gi, '').split('\n')) {
+        for (const line of without(/<\/?[a-z][^>]*>/gi, part).split('\n')) {
             const last = blocks.at(-1);
-            const heading = /^ {0,3}#{1,6}\s+(.*?)\s*#*$/.exec(line), item = /^\s*(?:[-*+]|\d+[.)])\s+(.*)$/.exec(line);
+            const heading = /^ {0,3}#{1,6}\s+(.*?)\s*#*$/.exec(line);
+            const item = /^\s*(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/.exec(line);
             if (heading) {
                 blocks.push({kind: 'heading', text: heading[1]});
             } else if (item) {
-                if (last?.kind === 'list') last.items.push(item[1]);
-                else blocks.push({kind: 'list', items: [item[1]]});
+                const [, number, text] = item;
+                if (last?.kind === 'list' && 'first' in last === !!number) last.items.push(text);
+                else blocks.push({kind: 'list', items: [text], ...number && {first: Number(number)}});
             } else if (line.trim() && !/^\s*([-*_=]\s*){3,}$/.test(line)) {
                 if (isOpen && last?.kind === 'text') last.text += `\n${line.trim()}`;
                 else if (isOpen && last?.kind === 'list') last.items.push(`${last.items.pop()} ${line.trim()}`);
@@ -52,11 +56,16 @@ function inline(text: string): ComponentChildren[] {
     return [...shown, text.slice(end)];
 }
 
-export function ReleaseNotes({notes}: {notes: string}) {
+function List({items, first}: {items: string[]; first?: number}) {
+    const shown = items.map(item => <li>{inline(item)}</li>);
+    return first === undefined ? <ul>{shown}</ul> : <ol start={first}>{shown}</ol>;
+}
+
+export function ReleaseNotes({notes, hasTags}: {notes: string; hasTags?: boolean}) {
     return (
         <div class="notes">
-            {blocksOf(notes).map((block, at) => {
-                if (block.kind === 'list') return <ul key={at}>{block.items.map(item => <li>{inline(item)}</li>)}</ul>;
+            {blocksOf(notes, hasTags).map((block, at) => {
+                if (block.kind === 'list') return <List key={at} {...block} />;
                 if (block.kind === 'heading') return <h3 key={at}>{inline(block.text)}</h3>;
                 return block.kind === 'code' ? <pre key={at}>{block.text}</pre> : <p key={at}>{inline(block.text)}</p>;
             })}
