@@ -63,8 +63,8 @@ const isFreeOf = (kind: string) => (room: DOMRect) =>
     ![...document.querySelectorAll(kind)].flatMap(one => [...roomsOf(one)]).some(({left, right, top, bottom}) =>
         left < room.right && right > room.left && top < room.bottom && bottom > room.top);
 
-/// A click takes it away, also one on the refusal itself. Where what it stands beside goes by itself, it can still be
-/// read as a message; a dialog takes it along.
+/// A click takes it away, also one on the refusal itself. It follows what it stands beside when the page changes. Where
+/// that goes by itself, it can still be read as a message; a dialog takes it along.
 export function Refusal() {
     const bubble = useRef<HTMLDivElement>(null), now = said.value;
     useEffect(() => unsay, []);
@@ -72,17 +72,28 @@ export function Refusal() {
         const shown = bubble.current;
         if (!now || !shown) return;
         shown.showPopover();
-        const left = new MutationObserver(() => {
-            if (now.beside.isConnected || said.peek() !== now) return;
-            unsay();
-            if (!now.beside.closest('dialog')) announce(now);
+        let top: number, giveBack: (() => void) | null | undefined;
+        const place = () => {
+            giveBack?.();
+            ({top} = now.beside.getBoundingClientRect());
+            const isFree = placeBeside(shown, now.beside, isFreeOf(`${controls}, ${texts}`), isFreeOf(controls));
+            const head = isFree ? null : now.beside.closest<HTMLElement>('.page > header');
+            giveBack = head && placeBelow(shown, head);
+        };
+        place();
+        const changes = new MutationObserver(() => {
+            if (said.peek() !== now) return;
+            if (!now.beside.isConnected) {
+                unsay();
+                if (!now.beside.closest('dialog')) announce(now);
+                return;
+            }
+            const {top: latest} = now.beside.getBoundingClientRect(), isInView = latest > 0 && latest < innerHeight;
+            if (latest !== top && isInView) place();
         });
-        left.observe(document.body, {childList: true, subtree: true});
-        const isFree = placeBeside(shown, now.beside, isFreeOf(`${controls}, ${texts}`), isFreeOf(controls));
-        const head = isFree ? null : now.beside.closest<HTMLElement>('.page > header');
-        const giveBack = head && placeBelow(shown, head);
+        changes.observe(document.body, {childList: true, subtree: true});
         return () => {
-            left.disconnect();
+            changes.disconnect();
             giveBack?.();
         };
     }, [now]);
