@@ -13,3 +13,15 @@ test('a page is found where it was left, and another of its sheets at the top', 
     leaveAt(500);
     deepEqual(['/downloads', '/game/paper-boats', '/game/paper-boats/files'].map(openAt), [0, 0, 500]);
 });
+
+test('whoever comes back from a form goes on where they were', async () => {
+    const {leaveAt, path, returnTo} = await import('../src/core/route');
+    path.value = '/discussion/trains';
+    leaveAt(2000);
+    for (const form of ['/discussion/trains/report/a-post', '/discussion/trains/change']) {
+        path.value = form;
+        leaveAt(0);
+    }
+    path.value = '/discussion/trains';
+    deepEqual(returnTo(), 2000);
+});

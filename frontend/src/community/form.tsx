@@ -87,6 +87,14 @@ function useDraft(area: Area, place: string, id: string | undefined, isDraft: bo
 
 export type Purpose = 'write' | 'change' | 'add' | 'report';
 
+interface Props {
+    area: Area;
+    purpose: Purpose;
+    /// What is changed, added to or reported; of what people wrote there, perhaps only this.
+    item?: Item;
+    postId?: string;
+}
+
 interface Asked {
     heading: string;
     fields: (Field | 'reason')[];
@@ -95,13 +103,16 @@ interface Asked {
 }
 
 /// What the page asks for, and in which words.
-function asked({fields, parts, words}: Area, purpose: Purpose, item?: Item): Asked {
-    const word = words.publish ?? 'Publish';
+function asked({area: {fields, parts, words}, purpose, item, postId}: Props): Asked {
+    const word = words.publish ?? 'Publish', post = item?.posts?.find(({id}) => id === postId);
     switch (purpose) {
         case 'write': return {heading: words.write!, fields, word};
         case 'change': return {heading: `Change “${item!.title}”`, fields, word: item!.draft ? word : 'Save'};
         case 'add': return {heading: words.add!, fields: parts!, word};
-        case 'report': return {heading: 'Report', fields: ['reason'], word: 'Report'};
+        case 'report': {
+            const what = post ? `what ${post.by ?? 'they'} wrote` : `“${item!.title}”`;
+            return {heading: `Report ${what}`, fields: ['reason'], word: 'Report'};
+        }
     }
 }
 
@@ -111,34 +122,31 @@ function titleOf(gameId = '') {
     return gameOf(gameId).title;
 }
 
-interface Props {
-    area: Area;
-    purpose: Purpose;
-    /// What is changed, added to or reported; of what people wrote there, perhaps only this.
-    item?: Item;
-    postId?: string;
-}
-
 /// A page on which something is filled in. What it is about may change meanwhile: that stays as the player has it.
-export function Form({area, purpose, item, postId}: Props) {
-    const {heading, fields, word} = asked(area, purpose, item), form = useRef<HTMLFormElement>(null);
+export function Form(props: Props) {
+    const {area, purpose, item, postId} = props, {heading, fields, word} = asked(props);
+    const form = useRef<HTMLFormElement>(null);
     const place = placeOf(area, item?.id ?? 'new', `${purpose} ${postId ?? ''}`), mine = writtenAt(place);
     const begun: Fields = purpose === 'change' ? textsOf(item!)
         : {projectId: path.value.split('/')[item ? 4 : 3] ?? '', when: `${nextEvening()}`};
     const values: Fields = mine?.fields ?? Object.fromEntries(fields.map(field => [field, begun[field] ?? '']));
     const isDraft = !!area.verbs.save && (purpose === 'write' || purpose === 'change' && !!item!.draft);
     const standing = useDraft(area, place, item?.id, isDraft);
-    useLayoutEffect(() => {
-        form.current!.closest('.scroller')!.scrollTop = 0;
-        form.current!.querySelector<HTMLElement>('input, textarea')!.focus();
-    }, []);
-    const finish = async () => {
-        if (!mine) write(place, values);
-        if (!item) return goInstead(`/${area.page}/${(await create(area, place)).id}`);
+    useLayoutEffect(() => form.current!.querySelector<HTMLElement>('input, textarea')!.focus(), []);
+    const sendIt = async () => {
+        if (!item) return (await create(area, place)).id;
         const {id} = item, title = purpose === 'add' && !fields.includes('title') && titleOf(values.projectId);
         await send(area, purpose, place, {id, ...postId && {postId}, ...title && {title}});
         if (purpose === 'report') tell('Thank you. Somebody will look at it.');
-        if (isDraft) goInstead(`/${area.page}/${id}`);
+        return id;
+    };
+    /// Whoever has gone elsewhere meanwhile stays there.
+    const finish = async () => {
+        const from = path.peek();
+        if (!mine) write(place, values);
+        const id = await sendIt();
+        if (path.peek() !== from) return;
+        if (!item || isDraft) goInstead(`/${area.page}/${id}`);
         else history.back();
     };
     const isKept = !!mine || !!item?.draft && purpose === 'change';
@@ -146,7 +154,8 @@ export function Form({area, purpose, item, postId}: Props) {
         await throwAway(area, place, isDraft ? item?.id : undefined);
         history.back();
     };
-    const leave = () => (isKept ? confirm('Throw it away?', 'What you wrote here is gone then.', 'Throw away', discard)
+    const away = purpose === 'change' && !isDraft ? 'Undo the changes' : 'Throw it away';
+    const leave = () => (isKept ? confirm(`${away}?`, 'What you wrote here is gone then.', away, discard)
         : history.back());
     return (
         <form ref={form} class="page written" onSubmit={event => event.preventDefault()}>
@@ -157,7 +166,7 @@ export function Form({area, purpose, item, postId}: Props) {
             ))}
             <footer class="buttons">
                 <Button kind="primary" act={finish}>{word}</Button>
-                <Button kind="quiet" onClick={leave}>{isKept ? 'Throw away…' : 'Cancel'}</Button>
+                <Button kind="quiet" onClick={leave}>{isKept ? `${away}…` : 'Cancel'}</Button>
                 {standing}
             </footer>
         </form>

@@ -3,7 +3,7 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {Avatar} from '../chat/avatar';
 import {nextFrame} from '../core/keyboard';
-import {go, path, place, place2} from '../core/route';
+import {goInstead, path, place, place2} from '../core/route';
 import {ago, appointment, count, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -20,8 +20,11 @@ import {Emblem} from './list';
 import {Refused, useLooks} from './looks';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
-import {placeOf, send, write, writtenAt} from './written';
+import {placeOf, send, unsentAbout, write, writtenAt} from './written';
 import './item.css';
+
+/// People write no tags: what looks like one is their text.
+const Written = ({text}: {text: string}) => <ReleaseNotes notes={text} hasTags={false} />;
 
 const Author = ({author, by}: Pick<Post, 'author' | 'by'>) =>
     (author ? <a href={`#/${people.page}/${author}`}>{by ?? author}</a> : <>{by}</>);
@@ -59,7 +62,7 @@ function Head({area, item}: Props) {
     const keep = (on: boolean) => change(area, on || !verbs.leave ? 'keep' : 'leave', {id, on});
     const remove = async () => {
         await change(area, 'remove', {id});
-        go(list);
+        goInstead(list);
     };
     const canRemove = mine && verbs.remove, canReport = !mine && verbs.report;
     return (
@@ -102,7 +105,7 @@ function Part({area, whole, item}: {area: Area; whole: Item; item: Item}) {
                     {joined(', ', when ? appointment(when) : at ? ago(at) : '',
                         !!coming && !!area.words.attend && count(coming, 'player'))}
                 </small>
-                {(text || about) && <ReleaseNotes notes={text ?? about!} />}
+                {(text || about) && <Written text={text ?? about!} />}
             </div>
             <Toggle words={area.words.attend} isOn={kept} turn={attend} />
         </li>
@@ -143,7 +146,7 @@ function Said({area, whole, post, isNews}: SaidProps) {
             <Avatar handle={author ?? id} name={by ?? ''} />
             <div>
                 <small><Author author={author} by={by} /> {at && ago(at)}</small>
-                <ReleaseNotes notes={text} />
+                <Written text={text} />
             </div>
             {mine ? verbs.takeBack && (
                 <Button kind="quiet" icon="trash" aria-label="Take it back" onClick={() =>
@@ -162,9 +165,10 @@ function Answer({area, id}: {area: Area; id: string}) {
     const place = placeOf(area, id, 'say'), text = writtenAt(place)?.fields.text ?? '';
     const button = useRef<HTMLDivElement>(null), field = useRef<HTMLTextAreaElement>(null);
     useLayoutEffect(() => {
-        const {style} = field.current!;
+        const {style} = field.current!, scroller = field.current!.closest('.scroller')!, {scrollTop} = scroller;
         style.height = '0';
         style.height = `${Math.max(64, Math.min(320, field.current!.scrollHeight + 2))}px`;
+        scroller.scrollTop = scrollTop;                       // the page was shorter for a moment
     }, [text]);
     const press = (event: KeyboardEvent) => {
         if (event.key !== 'Enter' || !event.ctrlKey) return;
@@ -222,22 +226,27 @@ function Opened({area, id}: {area: Area; id: string}) {
     const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id);
     const {news, look: lookHere} = useNews(area, id), {refusal, look} = useLooks(20, lookHere, [area, id]);
     const purpose = purposes.find(one => one === what), isThere = isWhole(area, id);
+    const unsent = unsentAbout(area, id)?.text;
     useShown(isThere && !purpose ? what || (item?.id === id ? news : id) : '');
     if (!item || purpose && !isThere)
         return (
             <div class="page">
                 {refusal ? <Refused refusal={refusal} look={look} title="This cannot be shown" />
                     : <Progress label="It is on its way" />}
+                {refusal && unsent && (
+                    <label class="field">Not sent<textarea readOnly rows={8} value={unsent} /></label>
+                )}
             </div>
         );
     if (purpose) return <Form area={area} purpose={purpose} item={item} postId={postId} />;
+    const text = item.text || area !== people && item.about;
     return (
         <article class="page item">
             <Head area={area} item={item} />
             {refusal && <Refused refusal={refusal} look={look} />}
             {area === people && <Person item={item} />}
             {area === creators && <CreatorPictures item={item} />}
-            {item.text && <ReleaseNotes notes={item.text} />}
+            {text && <Written text={text} />}
             {isThere ? (
                 <>
                     <Parts area={area} item={item} />

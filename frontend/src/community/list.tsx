@@ -35,7 +35,8 @@ function Follow({gameId}: {gameId: string}) {
 }
 
 function Row({area, item}: {area: Area; item: Item}) {
-    const {title, about, by, at, when, projectId, unread, draft, kept} = item, unsent = unsentAbout(area, item.id);
+    const {title, about, by, at, when, projectId, unread, draft, kept} = item;
+    const unsent = unsentAbout(area, item.id)?.text?.trim();
     const {keep, keeper} = area.words, keepers = item.count && keeper ? count(item.count, keeper) : by ?? '';
     const game = projectId && gameOf(projectId).title;
     return (
@@ -50,7 +51,7 @@ function Row({area, item}: {area: Area; item: Item}) {
                     {draft ? <b class="news">Draft</b> : game !== title && game}
                     <small>
                         {when ? appointment(when)
-                            : joined(' · ', kept ? keep?.[1] : keepers, at ? ago(at) : '')}
+                            : joined(' · ', kept ? keep?.[1] : keepers, at && !area.parts ? ago(at) : '')}
                     </small>
                 </span>
                 {!!unread && <b class="count" aria-label={`${unread} new`}>{unread}</b>}
@@ -112,6 +113,7 @@ export function List({area}: {area: Area}) {
                         <a class="button plain" href={`#/${page}/new${game && `/${game}`}`}>
                             <Icon name="plus" />
                             <span>{words.write}</span>
+                            {unsentAbout(area, 'new') && <small class="news">Not sent</small>}
                         </a>
                     )}
                     {game && (

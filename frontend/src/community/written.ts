@@ -47,15 +47,15 @@ export function forget(place: string) {
 
 /// A game or a day alone say nothing yet.
 const hasText = ({projectId, when, ...texts}: Fields) => Object.values(texts).some(text => text.trim());
-const isUnsent = computed(() =>
-    Object.values(written.value).some(({fields, isSaved}) => !isSaved && hasText(fields)));
+const waits = ({fields, isSaved}: Written) => !isSaved && hasText(fields);
+const isUnsent = computed(() => Object.values(written.value).some(waits));
 
 /// Of what the player writes about one, or to it.
 export const placeOf = (area: Area, id: string, verb: string) => `${area.name} ${id} ${verb}`;
 
-/// What the player has written about one and not sent.
+/// What the player has written about one and not sent; "new" is the next one of theirs.
 export const unsentAbout = ({name}: Area, id: string) => Object.entries(written.value)
-    .find(([place, {isSaved}]) => !isSaved && place.startsWith(`${name} ${id} `))?.[1].fields.text?.trim();
+    .find(([place, one]) => waits(one) && place.startsWith(`${name} ${id} `))?.[1].fields;
 
 const numbers = ({when, ...others}: Fields) => ({...others, ...when && {when: Number(when)}});
 

@@ -5,8 +5,10 @@ const read = () => decodeURI(location.hash.slice(1)) || '/';
 export const path = signal(read());
 export const place = computed(() => path.value.split('/')[1]);
 export const place2 = computed(() => path.value.split('/')[2] ?? '');
+/// What is filled in about something is a page of its own: whoever comes back from it goes on where they were.
+const form = /^(\/[^/]*){2}\/(add|change|report)(?![^/])/;
 /// The address without the part that only turns to another sheet of the same page.
-export const page = computed(() => path.value.split('/', 3).join('/'));
+export const page = computed(() => (form.test(path.value) ? path.value : path.value.split('/', 3).join('/')));
 
 export const go = (to: string) => void (location.hash = to);
 /// "Back" then does not lead here again.
