@@ -178,10 +178,10 @@ TEST_CASE("what the player takes part in stands in the calendar among the releas
     };
     const auto before = entries();
     CHECK(before == 7);                                       // six releases, and the evening of a group
-    const std::string sunday = R"("id":"0b7f6c1e-3a52-4d8f-9c64-1f2e5a7b9d31","on":true,)";
-    const Value group = pages.ask("community_group", "write", with(sunday, "keep"));
+    const std::string weekly = R"("id":"0b7f6c1e-3a52-4d8f-9c64-1f2e5a7b9d31","on":true,)";
+    const Value group = pages.ask("community_group", "write", with(weekly, "keep"));
     const std::string event = text_at(group, "/item/items/0/id");
-    pages.ask("community_group", "write", with(sunday + fmt::format(R"("itemId":"{}",)", event), "keep"));
+    pages.ask("community_group", "write", with(weekly + fmt::format(R"("itemId":"{}",)", event), "keep"));
     const Value tests = pages.ask("playtest", "directory");
     const std::string test = text_at(tests, "/items/0/id");
     pages.ask("playtest", "write", with(fmt::format(R"("id":"{}",)", test), "keep"));
@@ -189,7 +189,7 @@ TEST_CASE("what the player takes part in stands in the calendar among the releas
     CHECK(entries() == before + 2);
     CHECK(entries(R"({"projectId":"openttd"})") == 2);
     const Value found = pages.ask("community_group", "detail", fmt::format(R"({{"id":"{}"}})", event));
-    CHECK(text_at(found, "/item/title") == "Sunday co-op");
+    CHECK(text_at(found, "/item/title") == "Weekly co-op");
     CHECK(found.at("/item/items/0/kept"));
 
     const ClocksAhead weeks_later(std::chrono::hours(24 * 17));

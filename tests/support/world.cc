@@ -3,6 +3,7 @@
 #include "base/embedded.h"
 #include "json/read.h"
 #include <algorithm>
+#include <ctime>
 
 extern "C" const Embedded made_up_community[];
 
@@ -49,12 +50,26 @@ void date(std::vector<Post>& posts, std::int64_t now) {
     }
 }
 
+// Groups meet at eight in the evening.
+std::int64_t evening_of(std::int64_t at) {
+    const std::time_t seconds = at / 1000;
+    std::tm day{};
+    localtime_r(&seconds, &day);
+    day.tm_hour = 20;
+    day.tm_min = day.tm_sec = 0;
+    day.tm_isdst = -1;
+    return std::int64_t{std::mktime(&day)} * 1000;
+}
+
 void date(Item& item, std::int64_t now) {
     item.at = now - item.at * minute;
     item.seen = now - item.seen * minute;
     if (item.when) item.when = (now - item.when * minute) / hour * hour;      // nobody meets at 19:43
     date(item.posts, now);
-    for (auto& part : item.items) date(part, now);
+    for (auto& part : item.items) {
+        date(part, now);
+        if (part.when) part.when = evening_of(part.when);
+    }
 }
 
 }
