@@ -7,7 +7,11 @@
 
 // Locks that wait are taken in this order only. Debug builds and tests check it.
 // A lock that is merely tried may be taken at any time.
-enum class Rank : std::uint8_t { feature, core, account, service, window, leaf };
+enum class Rank : std::uint8_t {
+    feature,
+    second_feature,                                           // is taken while that of another feature is held
+    core, account, service, window, leaf
+};
 
 namespace detail {
 void enter(Rank rank);      // ends the process when this thread already holds a lock of this or a later rank
