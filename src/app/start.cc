@@ -23,6 +23,8 @@
 #include "launch/state.h"
 #include "launch/tracking.h"
 #include "marketplace/previews/work.h"
+#include "marketplace/publishing/builds.h"
+#include "marketplace/publishing/changes.h"
 #include "media/schemes.h"
 #include "mods/schedule.h"
 #include "net/client.h"
@@ -66,6 +68,8 @@ public:
           vault(folders.configuration / "sealing.key"),
           charts(folders.data, endpoints),
           uploads(store, client, folders.data),
+          build_uploads(store, client, shell, folders.data),
+          marketplace_changes(folders.data, vault),
           account(store, connection, endpoints, {folders.data, vault},
                   [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
@@ -82,7 +86,7 @@ public:
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    pack_reports, mod_changes, mod_operations, previews, player, enhancer_work);
-        states.add(upscaler, tools, updates);
+        states.add(upscaler, tools, updates, build_uploads, marketplace_changes);
         states.add<commands::Account>(account);
         states.add<enhancer::Sdk>(upscaler);
         if (auto core = store.lock()) {
@@ -196,6 +200,8 @@ private:
     storage::Mover mover{store, shell};
     preferences::SyncLock sync;
     uploads::Uploads uploads;
+    publishing::BuildUploads build_uploads;
+    publishing::Changes marketplace_changes;
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     workshop::Reports pack_reports;
     mods::ChangeLock mod_changes;

@@ -3,6 +3,7 @@
 #include "catalogue/games.h"
 #include "launch/tracking.h"
 #include "library/document.h"
+#include "marketplace/publishing/changes.h"
 #include "workshop/playtime.h"
 
 namespace community {
@@ -83,8 +84,9 @@ Result<json::Value> project_media_request(PageCall& call, std::string action, js
     return answer;
 }
 
-Result<json::Value> marketplace_request(net::Client& client, Store& store, std::string action, json::Value data,
-                                        std::optional<std::string>, std::optional<json::Value>) {
+Result<json::Value> marketplace_request(net::Client& client, Store& store, publishing::Changes& changes,
+                                        std::string action, json::Value data, std::optional<std::string> hash,
+                                        std::optional<json::Value> draft) {
     const Route* route = marketplace.route(action);
     if (route && route->special.for_everybody) try {
         return send_community_request(client, marketplace, {std::move(action), std::move(data)});
@@ -101,8 +103,14 @@ Result<json::Value> marketplace_request(net::Client& client, Store& store, std::
         if (auto checked = workshop::check_review_playtime(data_folder, data); !checked)
             return std::unexpected(structured_error("workshop_review_playtime_unavailable", checked.error().text, 409));
     }
-    if (route->method_for(data) == std::string_view("POST") || action == "request")
-        return std::unexpected(commands::not_yet().error());
+    if (route->method_for(data) == std::string_view("POST"))
+        return publishing::send_change(changes, call, {std::move(action), std::move(data), std::move(hash),
+                                                       std::move(draft)});
+    if (action == "request") {
+        auto answer = TRY(call.ask(marketplace, action, data));
+        if (const auto* key = data.find<std::string>("key")) publishing::confirm_looked_up(changes, call, *key, answer);
+        return answer;
+    }
     auto answer = TRY(call.ask(marketplace, std::move(action), std::move(data)));
     if (answer.find("connected")) std::get<json::Object>(answer)["nativeRecovery"] = true;
     return answer;

@@ -22,7 +22,7 @@ struct Change {
 
 // Notes it, sends it and answers what the service says. A change that is known already is looked up there first, and
 // sent again only when it never arrived.
-Result<json::Value> send_change(Changes& changes, community::PageCall& call, Change change);
+Result<json::Value> send_change(Changes& changes, community::PageCall& call, const Change& change);
 
 // When a page has looked up a change by itself: notes that it is settled.
 void confirm_looked_up(Changes& changes, community::PageCall& call, const std::string& request_key,

@@ -49,7 +49,9 @@ Result<std::optional<LocalDraft>> take_draft(Leases& leases, community::PageCall
                                              const json::Value& draft, std::string_view action,
                                              const json::Value& data);
 
-// Whether a change with this data is about that listing.
-bool is_about(const DraftTarget& target, const json::Value& data);
+// The listing that a change with this data is about.
+std::optional<DraftTarget> target_of(const json::Value& data);
+// Whether it is in doubt if a save of the listing has arrived.
+bool has_pending_save(const Journal& journal, const DraftTarget& target);
 
 }
