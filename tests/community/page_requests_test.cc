@@ -1,6 +1,7 @@
 #include "community/account.h"
 #include "launch/state.h"
 #include "library/document.h"
+#include "marketplace/publishing/changes.h"
 #include "preferences/document.h"
 #include "support/local_service.h"
 #include "support/player.h"
@@ -19,10 +20,11 @@ struct Pages : Profile {
     community::Connection connection;
     community::Account account{store, connection, service.endpoints(),
                                {folder.path, platform::Vault(folder / "key")}, [](auto...) {}};
+    publishing::Changes changes{folder.path, platform::Vault(folder / "key")};
     Core* core;                                               // nothing else uses it while a test changes it
 
     Pages() : core(&**store.lock()) {
-        states.add(client, account);
+        states.add(client, account, changes);
         set_offline(false);
     }
     void set_offline(bool on) { REQUIRE(core->preferences->change([&](auto& next) { next.settings.offline = on; })); }
@@ -269,8 +271,7 @@ TEST_CASE("the Workshop answers everybody, and the marketplace only the player")
     CHECK(pages("marketplace", "workshop-feedback-save", R"({"reviewedPlaytimeMinutes":1})") ==
           R"(! {"code":"workshop_review_playtime_unavailable","message":"Check the tracked playtime for this version in )"
           R"(Tolvu before sharing it.","status":409})");
-    for (auto* needs_journal : {"listing-save", "request", "workshop-feedback-save"})
-        CHECK(pages("marketplace", needs_journal) == "! This part of Tolvu is not available yet.");
+    CHECK(pages("marketplace", "listing-save").contains("invalid_request"));          // the journal asks for more
     pages.service.script("GET /api/marketplace/spaces", [&](const Asked&) {
         (*pages.store.lock())->sessions->identity++;
         return Reply{200, "{}"};
