@@ -140,8 +140,15 @@ Result<> BuildUploads::transfer(Work& work, const Selection& selection, const st
     TRY(check());
     auto data = json::free(selection.target);
     std::get<json::Object>(data)["buildId"] = build_id;
-    const auto answer = TRY(community::call_community_area(client, store, community::marketplace_packages, work.caller,
-                                                           "build-upload-token", std::move(data)));
+    const auto reservation = community::for_same_caller(store, work.caller, account_changed_listing_error, [&] {
+        return community::send_community_request(client, community::marketplace_packages,
+                                                 {.action = "build-upload-token",
+                                                  .data = std::move(data),
+                                                  .session = work.caller.token,
+                                                  .stop = work.stop});
+    });
+    TRY(check());                                             // says best why it ended
+    const json::Value answer = TRY(reservation);
 
     const uploads::FileInfo& file = selection.package.info;
     const uploads::Blob blob{fmt::format("marketplace-builds/private/{}/{}.zip", selection.target.listing_id, build_id),
@@ -159,7 +166,7 @@ Result<> BuildUploads::transfer(Work& work, const Selection& selection, const st
         shell.emit("marketplace-build-upload-progress", json::compact(progress), shell::main_window.label);
     };
     const auto sent = put_package({client, check, tell, work.stop}, place, blob, selection.package.copy);
-    TRY(check());                                             // says best why it ended
+    TRY(check());
     if (sent) return {};
     return refuse_upload("upload_unconfirmed",
                          "The transfer was not confirmed. Check whether the package arrived before retrying.");
