@@ -19,6 +19,7 @@ int prepare_mod_once(const char* archive);
 void preferences_benchmarks();
 void preview_benchmarks();
 int preview_once(const char* action, const char* target);
+void publishing_benchmarks();
 void request_benchmarks();
 void storage_benchmarks();
 int store_once(const char* action);
@@ -41,6 +42,7 @@ int main(int count, char** words) try {
     media_benchmarks();
     overlay_benchmarks();
     preferences_benchmarks();
+    publishing_benchmarks();
     request_benchmarks();
     web_gaming_benchmarks();
     workshop_benchmarks();

@@ -111,12 +111,6 @@ std::string_view first_characters(std::string_view text, std::size_t most) {
     return text.substr(0, end);
 }
 
-std::size_t count_utf16_units(std::string_view text) {
-    std::size_t count = 0;
-    all_characters(text, [&](char32_t character) { return count += character > 0xffff ? 2 : 1; });
-    return count;
-}
-
 bool is_valid_utf8(std::string_view text) {
     auto bytes = reinterpret_cast<const std::uint8_t*>(text.data());
     for (std::size_t at = 0; at < text.size();) {

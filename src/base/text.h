@@ -18,7 +18,6 @@ std::string ascii_lower(std::string_view text);
 bool same_ignoring_ascii_case(std::string_view a, std::string_view b);
 std::size_t count_characters(std::string_view text);
 std::string_view first_characters(std::string_view text, std::size_t most);
-std::size_t count_utf16_units(std::string_view text);
 bool is_valid_utf8(std::string_view text);
 std::string valid_utf8(std::string_view bytes);               // wrong bytes become U+FFFD
 std::string from_utf16(std::u16string_view text);             // half a pair becomes U+FFFD

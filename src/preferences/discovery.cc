@@ -97,8 +97,8 @@ Result<> validate_discovery(const Discovery& discovery) {
 bool check_tag_list(std::span<const std::string> tags) {
     std::set<std::string> names;
     return std::ranges::all_of(tags, [&](auto& tag) {
-        return tag == trim(tag) && count_utf16_units(tag) <= 64 && text_within(tag, 1, 64) &&
-               has_letter_or_digit(tag) && names.insert(lower_case(tag)).second;
+        return tag == trim(tag) && text_within(tag, 1, 64) && has_letter_or_digit(tag) &&
+               names.insert(lower_case(tag)).second;
     });
 }
 

@@ -11,7 +11,6 @@ TEST_CASE("text rules follow Unicode") {
     CHECK(single_spaced(" ").empty());
     CHECK(lower_case("ÀΣ ΑΣ İ") == "àς ας i̇");
     CHECK(count_characters("ü😀") == 2);
-    CHECK(count_utf16_units("ü😀") == 3);
     CHECK(valid_utf8("a\xe2\x82z\xff") == "a\ufffdz\ufffd");
     CHECK_FALSE(is_valid_utf8("\xed\xa0\x80"));
     CHECK(split("a,,b,", ',') == std::vector<std::string_view>{"a", "", "b", ""});

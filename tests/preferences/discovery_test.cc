@@ -60,7 +60,10 @@ TEST_CASE("a discovery record is refused for the first thing that is wrong with 
 
 TEST_CASE("tags to exclude are words, each once") {
     using Tags = std::vector<std::string>;
-    for (auto& tags : {Tags{}, Tags{"Retro", "4X", "日本"}, Tags{std::string(64, 'a')}}) CHECK(check_tag_list(tags));
+    const std::string rare_letters = "𐐨𐐨𐐨𐐨𐐨𐐨𐐨𐐨";                // four bytes each
+    for (auto& tags : {Tags{}, Tags{"Retro", "4X", "日本"}, Tags{std::string(64, 'a')},
+                       Tags{rare_letters + rare_letters + rare_letters + rare_letters + rare_letters}})
+        CHECK(check_tag_list(tags));
     for (auto& tags : {Tags{""}, Tags{" a"}, Tags{"Retro", "retro"}, Tags{"Été", "éTÉ"}, Tags{"!?"}, Tags{"a\tb"},
                        Tags{std::string(65, 'a')}})
         CHECK_FALSE(check_tag_list(tags));
