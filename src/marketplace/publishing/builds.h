@@ -5,9 +5,9 @@
 
 namespace publishing {
 
-// A build on its way to the marketplace. The creator chooses its package first; then a page reserves the build with that
-// size and digest, and has the package sent. One is kept, for the listing and the account that it was chosen for, as
-// long as the launcher runs.
+// A build on its way to the marketplace. The creator chooses its package first; then a page reserves the build with
+// that size and digest, and has the package sent. One is kept, for the listing and the account that it was chosen for,
+// as long as the launcher runs.
 class BuildUploads {
     struct Selection { ListingTarget target; std::uint64_t owner; uploads::ZipPackage package; };
     struct Workspace {
@@ -22,7 +22,7 @@ public:
 
     // Nothing when the player cancelled. Then, and after a refusal, the package before stays.
     Result<std::optional<uploads::SelectionView>> choose(const ListingTarget& target);
-    // Tells the main window how much has gone out: `marketplace-build-upload-progress` {buildId, selectionId, bytesSent}.
+    // Tells the main window by `marketplace-build-upload-progress` {buildId, selectionId, bytesSent} how far it is.
     Result<> send(const ListingTarget& target, const std::string& build_id, const std::string& selection_id);
     // Ends what is done with the package. It is forgotten, unless it is to be kept.
     Result<> release(const std::string& selection_id, bool keeps_selection);

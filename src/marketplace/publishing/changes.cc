@@ -78,7 +78,6 @@ bool is_receipt(const Record& record, const json::Value& answer) {
 
 // Notes that the service has done the change, and what it said.
 Result<> confirm(OpenJournal& journal, std::vector<Record>::iterator record, const json::Value& answer) {
-    if (!is_receipt(*record, answer)) return receipt_mismatch();
     Receipt receipt{.state = {}, .draft_number = answer.whole("draftNumber")};
     if (const auto* state = answer.find<std::string>("state"); state && community::has_word(known_states, *state))
         receipt.state = *state;
@@ -116,7 +115,7 @@ Result<json::Value> send(OpenJournal& journal, PageCall& call, const Change& cha
 }
 
 json::Value without_key(json::Value data) {
-    std::get<json::Object>(data).erase("requestKey");
+    if (auto* members = std::get_if<json::Object>(&data)) members->erase("requestKey");
     return data;
 }
 
@@ -183,6 +182,7 @@ Result<std::string> recover(OpenJournal& journal, PageCall& call, std::string_vi
     auto answer = TRY(look_up(call, *key));
     if (!answer && operation == "check") return "unknown";
     if (!answer) answer = TRY(call.ask(marketplace, record->action, record->pending()->data));
+    if (!is_receipt(*record, *answer)) return receipt_mismatch();
     TRY(confirm(journal, record, *answer));
     return "confirmed";
 }
@@ -206,7 +206,8 @@ void confirm_looked_up(Changes& changes, PageCall& call, const std::string& key,
     auto journal = open_journal(std::move(*files), call, std::nullopt);
     if (!journal) return;
     const auto record = find_request(journal->content.requests, key);
-    if (record != journal->content.requests.end()) (void)confirm(*journal, record, answer);
+    const bool is_noted = record != journal->content.requests.end();
+    if (is_noted && is_receipt(*record, answer)) (void)confirm(*journal, record, answer);
 }
 
 Result<json::Value> recover_change(Changes& changes, PageCall& call, const std::string& operation,

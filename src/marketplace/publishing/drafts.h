@@ -15,7 +15,7 @@ struct Lease {
 
 class Leases {
 public:
-    Result<std::uint64_t> begin_check();                      // takes the lease before it away; answers the check's number
+    Result<std::uint64_t> begin_check();                      // its number; the lease before it is gone
     Result<> put(std::uint64_t check, std::optional<Lease> lease);      // refused when a later check has begun
     // The lease, when it is this one and this caller's.
     Result<Lease> find(std::string_view id, const community::Caller& caller);
@@ -25,26 +25,24 @@ private:
     Guarded<Slot> slot{Rank::leaf, "Library busy."};
 };
 
-// {space, item, local}: the space and the listing as the service tells them (`item` is null for a new listing), and what
-// is kept here: {state, lease, snapshot, savedAt}. Of these, `lease` is missing when nothing can be kept, and the last
-// two unless there is a draft to go on with. `state` is "ready", "pending" while a save of the listing is in doubt,
-// "ownership-changed" or "unavailable". Without `local`, the listing cannot be edited.
+// {space, item, local}: the space and the listing as the service tells them (`item` is null for a new listing), and
+// what is kept here: {state, lease, snapshot, savedAt}. Of these, `lease` is missing when nothing can be kept, and the
+// last two unless there is a draft to go on with. `state` is "ready", "pending" while a save of the listing is in
+// doubt, "ownership-changed" or "unavailable". Without `local`, the listing cannot be edited.
 Result<json::Value> open_editor(JournalsLock& journals, Leases& leases, community::PageCall& call,
                                 const std::string& account_key, const std::string& space_id,
                                 const std::optional<std::string>& listing_id);
 
 // "save" with a snapshot, or "remove" without: {savedAt}, null after a removal.
 //
-// A snapshot is {base: {ownershipRevision, spaceRevision, revision, form}, form}, and perhaps more. A form is {document,
-// evidence}. In `document` are the texts title, summary, description, type, languages, licenseSummary and
-// supportProjectId, the lists platforms and projects of texts, compatibility: [{projectId, versions}], and originalData:
-// {instructions, sourceUrl, required}; in `evidence` are the texts basis, rightsHolder, permissionScope and links.
+// A snapshot is {base: {ownershipRevision, spaceRevision, revision, form}, form}, and perhaps more. A form is
+// {document, evidence}, with the members that `drafts.cc` lists.
 Result<json::Value> edit_draft(JournalsLock& journals, Leases& leases, const community::Caller& caller,
                                const std::string& lease, const std::string& operation,
                                std::optional<json::Value> snapshot);
 
-// For a listing that is sent with its draft, {lease, snapshot}: checks the right to it once more, takes the draft out of
-// the journal and answers it, so that the change keeps it until it is settled. Nothing when there is no room for it.
+// For a listing that is sent with its draft, {lease, snapshot}: checks the right to it once more, takes the draft out
+// of the journal and answers it, so that the change keeps it until it is settled. Nothing when there is no room for it.
 Result<std::optional<LocalDraft>> take_draft(Leases& leases, community::PageCall& call, Journal& journal,
                                              const json::Value& draft, std::string_view action,
                                              const json::Value& data);

@@ -71,18 +71,18 @@ Result<JournalsLock::Locked> begin_change(JournalsLock& journals) {
     return refuse("recovery_busy", "Another Marketplace request is in progress. Try again when it finishes.");
 }
 
-Result<std::string> check_account_answer(const json::Value& answer, const std::optional<std::string>& expected_account) {
+Result<std::string> check_account_answer(const json::Value& answer, const std::optional<std::string>& expected) {
     const auto* key = answer.find<std::string>("accountKey");
     const bool may_change = key && is_account_key(*key) && answer.has("connected", true) &&
-                            answer.has("needsCommunityGrant", false) && (!expected_account || *key == *expected_account);
+                            answer.has("needsCommunityGrant", false) && (!expected || *key == *expected);
     if (!may_change) return std::unexpected(community::account_changed_listing_error());
     return *key;
 }
 
 Result<OpenJournal> open_journal(JournalsLock::Locked files, community::PageCall& call,
-                                 const std::optional<std::string>& expected_account) {
+                                 const std::optional<std::string>& expected) {
     const auto answer = TRY(call.ask(community::marketplace, "account", json::Object()));
-    std::string key = TRY(check_account_answer(answer, expected_account));
+    std::string key = TRY(check_account_answer(answer, expected));
     Journal content = TRY(files->load(key));
     return OpenJournal(std::move(files), std::move(key), std::move(content));
 }

@@ -33,10 +33,10 @@ struct OpenJournal {
 };
 // Asks the service for the account first, which must be the expected one.
 Result<OpenJournal> open_journal(JournalsLock::Locked files, community::PageCall& call,
-                                 const std::optional<std::string>& expected_account);
+                                 const std::optional<std::string>& expected);
 
 // Whose answer it is. Refused for another account than expected, or one that may not use the marketplace.
-Result<std::string> check_account_answer(const json::Value& answer, const std::optional<std::string>& expected_account);
+Result<std::string> check_account_answer(const json::Value& answer, const std::optional<std::string>& expected);
 
 // What pages are told: a sentence with a code that they act on.
 std::unexpected<Error> refuse(std::string code, std::string sentence);

@@ -2,15 +2,15 @@
 #include "json/table.h"
 #include <algorithm>
 
-// What a creator brings to the marketplace: listings and their builds. The records of the journal in which the changes
-// of an account stand, each from before it is sent.
+// What a creator brings to the marketplace: listings and their builds. Here are the records of the journal, in which
+// every change of an account stands from before it is sent.
 namespace publishing {
 
 // The listing that a page means, as the page knows it.
 struct ListingTarget {
     std::string account_key, space_id, listing_id;
     std::uint64_t listing_revision = 0, ownership_revision = 0;
-    std::optional<std::string> format;                        // none: a Windows build; "rt64-texture-v1": a texture pack
+    std::optional<std::string> format;                        // none: a Windows build; else a pack of textures
     bool is_valid() const;
     bool operator==(const ListingTarget&) const = default;
     static const json::Record table;

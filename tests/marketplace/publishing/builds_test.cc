@@ -2,10 +2,10 @@
 #include "support/player.h"
 #include "support/program.h"
 #include "support/project_media.h"
+#include "support/soon.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
-#include <thread>
 
 namespace {
 
@@ -15,15 +15,15 @@ const std::string token = "POST /api/marketplace/build-upload-token";
 
 // A creator at the whole launcher, with a listing.
 struct Publisher : Player {
+    Value account_key;
     Object target;
     int keys = 0;
 
-    Publisher() : Player("") {
-        const auto spaces = request("account", Object());
+    Publisher() : Player(""), account_key(*request("account", Object()).find("accountKey")) {
         const Object document{{"title", "Paper Boats"}};
         const auto saved = change("listing-save", {{"spaceId", support::own_space.id}, {"spaceRevision", 1},
                                                    {"document", document}, {"evidence", Object()}});
-        target = {{"accountKey", *spaces.find("accountKey")},
+        target = {{"accountKey", account_key},
                   {"spaceId", support::own_space.id},
                   {"listingId", *saved.find("listingId")},
                   {"listingRevision", 1},
@@ -38,17 +38,24 @@ struct Publisher : Player {
         const auto refusal = json::read<Value>(answer.substr(2));
         return refusal ? *refusal->find("code") : Value(std::string(answer.substr(2)));
     }
-    Value request(const char* action, Object data, const char* hash = nullptr) {
-        Object arguments{{"action", action}, {"data", std::move(data)}};
-        if (hash) arguments["requestHash"] = hash;
-        return call("marketplace_request", std::move(arguments));
+    Value request(const char* action, Object data) {
+        return call("marketplace_request", {{"action", action}, {"data", std::move(data)}});
     }
-    Value change(const char* action, Object data) {
-        data["accountKey"] = *request("account", Object()).find("accountKey");
+    // What a page says to make this change.
+    Object changing(const char* action, Object data) {
+        data["accountKey"] = account_key;
         data["requestKey"] = fmt::format("00000000-0000-4000-8000-{:012}", ++keys);
         const auto hash = sha256_hex(fmt::format("{}\n{}", action, json::compact(Value(data))));
-        return request(action, std::move(data), hash.c_str());
+        return {{"action", action}, {"data", std::move(data)}, {"requestHash", hash}};
     }
+    Value change(const char* action, Object data) {
+        return call("marketplace_request", changing(action, std::move(data)));
+    }
+    Value recover(const char* operation, const Value* key = nullptr) {
+        return call("marketplace_recover", {{"accountKey", account_key}, {"operation", operation},
+                                            {"requestKey", key ? *key : Value(nullptr)}});
+    }
+    json::Array previews() { return *request("preview-library", Object()).find<json::Array>("previews"); }
     Value choose() { return call("choose_marketplace_zip", {{"target", target}}); }
     Value choose(const std::string& content, const char* name = "mine.zip") {
         write_text(home / name, content);
@@ -97,7 +104,33 @@ TEST_CASE("a creator's own ZIP is sent as it was when it was chosen, and publish
     }
     CHECK(publisher.change("build-submit", {{"buildId", build}}).has("state", "build-submitted"));
     CHECK(publisher.change("preview-publish", {{"buildId", build}}).has("state", "preview-published"));
-    CHECK(publisher.request("preview-library", Object()).find<json::Array>("previews")->at(0).has("title", "Paper Boats"));
+    CHECK(publisher.previews().at(0).has("title", "Paper Boats"));
+}
+
+TEST_CASE("a launcher that is killed while it publishes finds at its next start that this was done, once") {
+    Publisher publisher;
+    const auto chosen = publisher.choose(package());
+    const auto build = publisher.reserve(chosen);
+    REQUIRE(publisher.call("upload_marketplace_zip", publisher.upload(build, chosen)) == Value(nullptr));
+    REQUIRE(publisher.change("build-submit", {{"buildId", build}}).has("state", "build-submitted"));
+
+    const std::string publish = "POST /api/marketplace/preview-publish";
+    publisher.service.script(publish, [&](const support::Asked& asked) {
+        publisher.service.unscript(publish);
+        (void)publisher.service.answer(asked);
+        return support::Reply{.fault = support::Reply::Fault::silent};
+    });
+    publisher.launcher->begin("marketplace_request",
+                              json::compact(Value(publisher.changing("preview-publish", {{"buildId", build}}))));
+    REQUIRE(soon([&] { return !publisher.service.asked(publish).empty(); }));
+    publisher.start();
+
+    const auto history = publisher.recover("list");
+    const auto& open = history.find<json::Array>("items")->at(0);
+    CHECK(open.has("action", "preview-publish"));
+    CHECK(open.find("receipt") == nullptr);
+    CHECK(publisher.recover("check", open.find("requestKey")).has("outcome", "confirmed"));
+    CHECK(publisher.previews().size() == 1);
 }
 
 TEST_CASE("a package is sent for its own listing, build and account only") {
@@ -116,7 +149,8 @@ TEST_CASE("a package is sent for its own listing, build and account only") {
     publisher.target = target;
     publisher.launcher->say(R"({"dialog":null})");
     CHECK(publisher.choose() == Value(nullptr));
-    CHECK(publisher.choose("no archive at all, whatever it is called") == Value("Choose a ZIP-format package up to 128 MiB."));
+    CHECK(publisher.choose("no archive at all, whatever it is called") ==
+          Value("Choose a ZIP-format package up to 128 MiB."));
 
     // The package before is still there. Where it may go is for the service to say, but not for every answer.
     const auto answer = [&](const char* member, Value value) {
@@ -169,7 +203,8 @@ TEST_CASE("where the service has no store of its own, a package goes to the outs
         auto reply = json::read<Value>(publisher.service.answer(asked).body).value();
         auto& members = std::get<Object>(reply);
         members.erase("uploadUrl");
-        members["clientToken"] = support::blob_token(std::get<std::string>(members["uploadPath"]), content.size(), "application/zip");
+        members["clientToken"] =
+            support::blob_token(std::get<std::string>(members["uploadPath"]), content.size(), "application/zip");
         return support::json_reply(reply);
     });
     publisher.service.script("PUT https://vercel.com/api/blob/", [&](const support::Asked& asked) {
@@ -186,7 +221,7 @@ TEST_CASE("a creator stops a package on its way, and sends it again later") {
     publisher.service.script(token, {.fault = support::Reply::Fault::silent});
     const auto arguments = json::compact(Value(publisher.upload(build, chosen)));
     const int sending = publisher.launcher->begin("upload_marketplace_zip", arguments);
-    while (publisher.service.asked(token).empty()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    REQUIRE(soon([&] { return !publisher.service.asked(token).empty(); }));
     CHECK(publisher.choose() == Value("Wait for the current build file action to finish."));
     CHECK(publisher.release(chosen, true) == Value(nullptr));
     CHECK(Publisher::understand(publisher.launcher->answer(sending)) == Value("upload_cancelled"));

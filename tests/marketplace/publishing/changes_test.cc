@@ -73,15 +73,14 @@ TEST_CASE("killed at any step, a change was never sent, or is found again and ma
 
 TEST_CASE("what the service refuses for good is no change any more, and all else stays in doubt") {
     Creator creator;
-    struct Case { int status; const char *code, *refusal; bool stays; };
-    for (auto& [status, code, refusal, stays] :
-         {Case{422, "listing_invalid", "listing_invalid", false}, Case{409, "revision_changed", "revision_changed", false},
-          Case{409, "account_changed", "account_changed", true}, Case{409, "request_changed", "request_changed", true},
-          Case{500, "broken", "broken", true}}) {
+    struct Case { int status; const char* code; bool stays; };
+    for (auto& [status, code, stays] :
+         {Case{422, "listing_invalid", false}, Case{409, "revision_changed", false}, Case{409, "account_changed", true},
+          Case{409, "request_changed", true}, Case{500, "broken", true}}) {
         CAPTURE(code);
         const auto boats = creator.listing("Paper Boats", creator.new_key());
         creator.service.script("POST /api/marketplace/listing-save", support::refusal(status, code, "No."));
-        CHECK(creator.request("listing-save", boats) == json::Value(refusal));
+        CHECK(creator.request("listing-save", boats) == json::Value(code));
         CHECK(creator.history().size() == std::size_t(stays));
         if (!stays) continue;
         // Once it is in doubt, no refusal can tell that it never came true.
@@ -132,8 +131,9 @@ TEST_CASE("a change needs its marks, its size and its account") {
     CHECK_FALSE(std::filesystem::exists(creator.journal()));
 
     creator.service.script("POST /api/marketplace/wishlist-add",
-                           {200, fmt::format(R"({{"action":"wishlist-add","requestHash":"{}","state":"Wishlist-Added"}})",
-                                             std::string(64, 'a'))});
+                           support::json_reply(json::Object{{"action", "wishlist-add"},
+                                                            {"requestHash", std::string(64, 'a')},
+                                                            {"state", "Wishlist-Added"}}));
     data["text"] = std::string(40'001 - json::compact(json::Value(data)).size(), 'x');
     CHECK(send(data) == json::Value("invalid_request"));
     std::get<std::string>(data["text"]).pop_back();
@@ -154,7 +154,8 @@ TEST_CASE("twenty changes may be in doubt, and the last twelve that are settled 
     CHECK(add(1) == json::Value("request_pending"));          // it would do the same as one of them
 
     creator.service.script("POST /api/marketplace/wishlist-add", [](const support::Asked& asked) {
-        return support::json_reply(json::Object{{"action", "wishlist-add"}, {"requestHash", sha256_hex("wishlist-add\n" + asked.body)}});
+        return support::json_reply(json::Object{{"action", "wishlist-add"},
+                                                {"requestHash", sha256_hex("wishlist-add\n" + asked.body)}});
     });
     for (int i = 30; i < 43; ++i) add(i);
     const auto history = creator.history();
@@ -165,8 +166,9 @@ TEST_CASE("twenty changes may be in doubt, and the last twelve that are settled 
 
 TEST_CASE("the history refuses what it does not know, and one change at a time is made") {
     Creator creator;
-    CHECK(creator.recover("list") ==
-          json::Value(json::Object{{"accountKey", creator.account_key}, {"items", json::Array()}, {"outcome", "listed"}}));
+    CHECK(creator.recover("list").has("accountKey", creator.account_key));
+    CHECK(creator.recover("list").has("outcome", "listed"));
+    CHECK(creator.history().empty());
     CHECK(creator.recover("check") == json::Value("recovery_missing"));
     CHECK(creator.recover("forget", creator.new_key()) == json::Value("recovery_missing"));
     const auto key = creator.new_key();
@@ -188,8 +190,7 @@ TEST_CASE("a journal is sealed for its player and its account, and one that cann
     creator.request("listing-save", creator.listing("Paper Boats", key));
     const auto content = text_in(creator.journal());
     CHECK_FALSE(content.contains("Paper"));
-    CHECK((std::filesystem::status(creator.journal().parent_path()).permissions() & std::filesystem::perms::others_all) ==
-          std::filesystem::perms::none);
+    CHECK(std::filesystem::status(creator.journal().parent_path()).permissions() == std::filesystem::perms::owner_all);
 
     const auto other = creator.journal().parent_path() / (std::string(32, '0') + ".json");
     write_text(other, content);

@@ -75,15 +75,17 @@ struct Creator {
         return more;
     }
     static json::Object form(std::string_view title) {
+        const json::Object boats{{"projectId", "paper-boats"}, {"versions", "1"}};
         json::Object document{{"title", std::string(title)},
                               {"platforms", json::Array{"Windows"}},
                               {"projects", json::Array()},
-                              {"compatibility", json::Array{json::Object{{"projectId", "paper-boats"}, {"versions", "1"}}}},
+                              {"compatibility", json::Array{boats}},
                               {"originalData", json::Object{{"instructions", ""}, {"sourceUrl", ""}}}};
         for (const char* text : {"summary", "description", "type", "languages", "licenseSummary", "supportProjectId"})
             document[text] = "";
-        return {{"document", std::move(document)},
-                {"evidence", json::Object{{"basis", ""}, {"rightsHolder", ""}, {"permissionScope", ""}, {"links", ""}}}};
+        json::Object evidence;
+        for (const char* text : {"basis", "rightsHolder", "permissionScope", "links"}) evidence[text] = "";
+        return {{"document", std::move(document)}, {"evidence", std::move(evidence)}};
     }
     json::Array listings() {
         const auto answer = ask("marketplace_request", {{"action", "listings"},

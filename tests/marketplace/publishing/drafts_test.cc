@@ -82,7 +82,8 @@ TEST_CASE("a text is kept for whoever may write the listing, and only while the 
     writer.lease = second;
     CHECK(writer.keep(draft).find("savedAt"));
 
-    const auto listing = *writer.request("listing-save", writer.listing("Kites", writer.new_key())).find<std::string>("listingId");
+    const auto saved = writer.request("listing-save", writer.listing("Kites", writer.new_key()));
+    const auto listing = *saved.find<std::string>("listingId");
     CHECK(writer.state(listing) == "ready");
     CHECK(writer.keep(draft) == json::Value("invalid_local_draft"));          // which revision of the listing?
     auto known = writer.snapshot("Kites");
@@ -110,11 +111,12 @@ TEST_CASE("a text is kept for whoever may write the listing, and only while the 
     CHECK(writer.state() == "draft_access_changed");
     answer_with(R"("needsCommunityGrant":false)", R"("needsCommunityGrant":true)");
     CHECK(writer.state() == "account_changed");
+    const json::Object elsewhere{{"id", listing}, {"spaceId", "x"}};
     writer.service.script("GET /api/marketplace/listing",
                           support::json_reply(json::Object{{"accountKey", writer.account_key},
                                                            {"connected", true},
                                                            {"needsCommunityGrant", false},
-                                                           {"listing", json::Object{{"id", listing}, {"spaceId", "x"}}}}));
+                                                           {"listing", elsewhere}}));
     CHECK(writer.state(listing) == "draft_access_changed");
 
     writer.open();
@@ -130,7 +132,8 @@ TEST_CASE("an editor that opens while another is asked for takes its place") {
         CHECK(writer.state() == "ready");
         return writer.service.answer(asked);
     });
-    const auto context = writer.ask("marketplace_editor_context", {{"accountKey", writer.account_key}, {"spaceId", space}});
+    const auto context =
+        writer.ask("marketplace_editor_context", {{"accountKey", writer.account_key}, {"spaceId", space}});
     CHECK(context == json::Value("The listing access check was replaced. Check access again."));
     CHECK(writer.keep(writer.snapshot("Paper Boats")).find("savedAt"));
 }

@@ -26,8 +26,8 @@ TEST_CASE("a journal is written as it was read, with what its records know") {
                       confirmed = R"("status":"confirmed","receipt":{"state":null,"draftNumber":null})";
     for (auto& same : {pending, pending + "," + draft, R"("status":"pending","data":null)" + std::string(), confirmed})
         CHECK(again(with(same)) == with(same));
-    CHECK(again(with(R"("status":"pending","data":{"b":[18446744073709551615,null],"a":2,"a":1.0},"local_draft":null)")) ==
-          with(pending));
+    CHECK(again(with(R"("status":"pending","data":{"b":[18446744073709551615,null],"a":2,"a":1.0},)"
+                     R"("local_draft":null)")) == with(pending));
     CHECK(again(with(R"("status":"confirmed","receipt":{},"data":1,"more":2)")) == with(confirmed));
     CHECK(again(R"([])") == R"([])");                         // the older form: only requests
     for (const char* wrong : {R"("status":"pending")", R"("status":"Pending","data":1)", R"("status":"confirmed")",
@@ -39,7 +39,8 @@ TEST_CASE("a journal is written as it was read, with what its records know") {
 }
 
 TEST_CASE("a listing is named by its exact members") {
-    const std::string members = R"("accountKey":"a","spaceId":"s","listingId":"l","listingRevision":0,"ownershipRevision":1)";
+    const std::string names = R"("accountKey":"a","spaceId":"s","listingId":"l",)",
+                      members = names + R"("listingRevision":0,"ownershipRevision":1)";
     const auto target = json::read<ListingTarget>("{" + members + R"(,"format":null})");
     REQUIRE(target);
     CHECK_FALSE(target->format);
@@ -47,5 +48,5 @@ TEST_CASE("a listing is named by its exact members") {
     CHECK(json::read<ListingTarget>("{" + members + R"(,"format":"rt64-texture-v1"})")->format == "rt64-texture-v1");
     for (const char* more : {R"(,"format":1)", R"(,"more":1)", R"(,"spaceId":"s")"})
         CHECK_FALSE(json::read<ListingTarget>("{" + members + more + "}"));
-    CHECK_FALSE(json::read<ListingTarget>(R"({"accountKey":"a","spaceId":"s","listingId":"l","listingRevision":-1,"ownershipRevision":1})"));
+    CHECK_FALSE(json::read<ListingTarget>("{" + names + R"("listingRevision":-1,"ownershipRevision":1})"));
 }
