@@ -156,7 +156,8 @@ Result<Access> check_access(JournalsLock& journals, PageCall& call, const std::s
     const auto* archived = item.at("/listing/archived");
     if (!is_usable(space) || (archived && *archived == json::Value(true))) return access;
 
-    Lease lease{Uuid::random().text(), target, account_key, call.caller.identity, TRY(ownership_revision(space))};
+    const auto revision = TRY(ownership_revision(space));
+    Lease lease{Uuid::random().text(), target, account_key, call.caller.identity, revision};
     const auto files = TRY(begin_change(journals));
     if (const auto journal = files->load(account_key)) {
         access.answer["local"] = local_state(*journal, lease);
