@@ -1,4 +1,4 @@
-import {deepEqual} from 'node:assert/strict';
+import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 
 /// As much of a window as modules ask for while they load.
@@ -104,8 +104,8 @@ const locks = {
 };
 Object.defineProperty(globalThis, 'navigator', {value: {locks}});
 
-test('every way to quit asks first when something would stop or be lost, and else not', async () => {
-    const {closeWindow, quit} = await import('../src/frame/quit');
+test('every way to quit or restart asks first when something would stop or be lost, and else not', async () => {
+    const {closeWindow, quit, restartToUpdate} = await import('../src/frame/quit');
     const {markUnsent} = await import('../src/chat/unsent');
     let downloads: {status: string}[], backup = '', asked: string[];
     const snapshot = () =>
@@ -113,27 +113,35 @@ test('every way to quit asks first when something would stop or be lost, and els
             webGaming: {pinnedGames: []}, releases: null});
     const answers: Record<string, () => unknown> = {
         snapshot, game_work: () => [{kind: 'backup', gameId: 'boats', state: backup}],
+        launcher_update_status: () => ({restartBlocked}),
     };
+    let restartBlocked: string | null = null;
     const fetch = async (address: string) => {
         const command = address.replace('/ipc/', '');
         if (!answers[command]) asked.push(command);
         return new Response(JSON.stringify(answers[command]?.() ?? null));
     };
     Object.assign(globalThis, {fetch});
-    for (const [status, state, isUnsent, expected] of [
-        ['paused', 'complete', false, ['quit_launcher']], ['downloading', 'complete', false, []],
-        ['paused', 'running', false, []], ['paused', 'complete', true, []],
+    for (const [status, state, isUnsent, isFree] of [
+        ['paused', 'complete', false, true], ['downloading', 'complete', false, false],
+        ['paused', 'running', false, false], ['paused', 'complete', true, false],
     ] as const) {
         backup = state;
         const markSent = isUnsent ? markUnsent('the community') : () => {};
-        for (const leave of [quit, closeWindow]) {
+        for (const [leave, command] of [
+            [quit, 'quit_launcher'], [closeWindow, 'quit_launcher'], [restartToUpdate, 'launcher_update_restart'],
+        ] as const) {
             downloads = [{status}];
             asked = [];
             await leave();
-            deepEqual(asked, expected);
+            deepEqual(asked, isFree ? [command] : []);
         }
         markSent();
     }
+    restartBlocked = 'Close tracked games before restarting to update.';
+    asked = [];
+    await rejects(restartToUpdate, {message: restartBlocked});
+    deepEqual(asked, []);
 });
 
 /// What the pages know of the core from now on.
@@ -146,6 +154,23 @@ async function learn(news: object) {
     Object.assign(globalThis, {fetch: async () => new Response(JSON.stringify(snapshot))});
     await refresh();
 }
+
+test('the launcher looks for updates as it opens for those who want that and have them fetched by hand', async () => {
+    const {follower} = await import('../src/frame/updates');
+    for (const [automatic, checkUpdatesOnStart, expected] of [[false, true, 1], [false, false, 0], [true, true, 0]]) {
+        await learn({preferences: {settings: {checkUpdatesOnStart}, games: {}, activity: {}}});
+        let checks = 0;
+        const fetch = async (address: string) => {
+            if (address.endsWith('launcher_update_check')) ++checks;
+            return new Response(JSON.stringify({automatic}));
+        };
+        Object.assign(globalThis, {fetch});
+        const follow = follower();
+        await follow();
+        await follow();
+        deepEqual(checks, expected);
+    }
+});
 
 test('a download that play interrupted is offered again when nothing played holds it any more', async () => {
     const {watchNews} = await import('../src/frame/news');

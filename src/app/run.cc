@@ -2,11 +2,15 @@
 #include "app/folders.h"
 #include "app/instance.h"
 #include "app/start.h"
+#include "base/version.h"
+#include "platform/processes.h"
 #include "platform/runner.h"
+#include "updates/restart.h"
 #include "web_gaming/player.h"
 #include <csignal>
 #include <fmt/format.h>
 #include <malloc.h>
+#include <unistd.h>
 
 namespace app {
 namespace {
@@ -33,6 +37,16 @@ Result<int> launch(const Arguments& arguments, const std::function<std::unique_p
     return status;
 }
 
+// The same process goes on as the program that an update has put into this one's place. Whoever started it and reads
+// its streams keeps them; all else is closed.
+int start_anew() {
+    const char* program = platform::own_program().c_str();
+    ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    ::execl(program, program, nullptr);
+    fmt::print(stderr, "{}\n", not_started(Error(files::describe({errno, std::system_category()}))));
+    return 101;
+}
+
 // The program's other life, which has nothing of the launcher.
 Result<> play_in_browser(const Arguments& arguments) {
     const Folders folders = TRY(Folders::find());
@@ -44,6 +58,10 @@ Result<> play_in_browser(const Arguments& arguments) {
 }
 
 int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) try {
+    if (!arguments.empty() && arguments[0] == "--version") {  // also where there is no screen and no home
+        fmt::print("{}\n", program_version);
+        return 0;
+    }
     ::mallopt(M_MMAP_THRESHOLD, 524'288);                     // large buffers go back to the system at once
     std::signal(SIGPIPE, SIG_IGN);                            // a closed pipe is an error where it is written to
     std::signal(SIGCHLD, SIG_DFL);                            // whoever started the launcher may have it ignored: no exit codes then
@@ -54,7 +72,7 @@ int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::S
         return played.error().code == web_gaming::no_window_code ? web_gaming::no_window : 1;
     }
     const auto status = launch(arguments, make_shell);
-    if (status) return *status;
+    if (status) return *status == updates::restart_status ? start_anew() : *status;
     fmt::print(stderr, "{}\n", not_started(status.error()));
     return 101;
 } catch (const std::exception& broken) {

@@ -41,7 +41,8 @@
 #include "storage/unfinished.h"
 #include "store/state_files.h"
 #include "tray/menu.h"
-#include "updates/updates.h"
+#include "updates/activation.h"
+#include "updates/restart.h"
 #include "uploads/uploads.h"
 #include "upscaler/upscaler.h"
 #include "web_gaming/player.h"
@@ -79,14 +80,14 @@ public:
           pinned_note(shell, store, overlay),
           captures(shell, store, account, overlay, client, folders.data),
           upscaler(shell.desktop(), overlay, client, folders.data, folders.configuration),
-          updates({shell, store, client, uploads, platform::own_program(), [this] { tray_menu.refresh(); }},
-                  folders.data) {
+          updates({shell, store, client, uploads, build_uploads, platform::own_program(),
+                   [this] { tray_menu.refresh(); }}, folders.data) {
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
         states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
                    pack_reports, mod_changes, mod_operations, previews, player, enhancer_work);
-        states.add(upscaler, tools, updates, build_uploads, marketplace_changes);
+        states.add(upscaler, tools, updates, restart, build_uploads, marketplace_changes);
         states.add<commands::Account>(account);
         states.add<enhancer::Sdk>(upscaler);
         if (auto core = store.lock()) {
@@ -120,6 +121,7 @@ public:
         });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
             platform::remove_abandoned_private_folders();
+            updates::remove_unfinished_program(platform::own_program());
             storage::finish_leftovers(store, stop);
         });
     }
@@ -218,9 +220,10 @@ private:
     upscaler::Upscaler upscaler;
     desktop_api::Service tools{store, [this] { return overlay.game_in_view(); }};
     updates::LauncherUpdates updates;
+    updates::Restart restart{shell, store, updates, chat, uploads, build_uploads, overlay, captures};
     play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations, upscaler};
     launch::ShortcutRequests shortcuts;
-    tray::Menu tray_menu{{shell, store, pages, chat}};
+    tray::Menu tray_menu{{shell, store, pages, chat, &restart}};
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};

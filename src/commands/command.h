@@ -172,7 +172,4 @@ template <auto function, class... K> consteval Command command(std::string_view 
     return row.when_interrupted(run == Run::at_once ? "Library busy." : "The action was interrupted. Please try again.");
 }
 
-// The body of a command whose feature does not exist yet: reads its arguments, then says so.
-template <class... Arguments> Result<> not_yet(Arguments...) { return fail("This part of Tolvu is not available yet."); }
-
 }

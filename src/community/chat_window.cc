@@ -5,6 +5,7 @@
 #include "preferences/document.h"
 #include "preferences/online.h"
 #include "shell/configuration.h"
+#include "updates/blockers.h"
 
 namespace community {
 
@@ -86,7 +87,7 @@ Result<> ChatWindow::close() {
 Result<> ChatWindow::restart_without_chat(const std::function<Result<>()>& restart) {
     if (is_busy.exchange(true)) return fail("Wait for Friends & Chat to finish opening before restarting.");
     const Turn turn{is_busy};
-    if (shell.window(label)) return fail("Close Friends & Chat before restarting to apply this update.");
+    if (shell.window(label)) return fail(updates::chat_is_open);
     return restart();
 }
 

@@ -88,6 +88,12 @@ Result<> Overlay::toggle(bool preview) {
     return open ? (show(), Result<>()) : open_preview();
 }
 
+Result<> Overlay::restart_without_overlay(const std::function<Result<>()>& restart) {
+    if (is_busy.exchange(true)) return fail("Wait for the overlay to finish opening before restarting.");
+    const Turn turn{is_busy};
+    return restart();
+}
+
 Result<> Overlay::check_online(const char* otherwise) {
     const bool is_online = TRY(store.read([](const Core& core) { return community::live_caller(core).has_value(); }));
     return is_online ? Result<>() : fail(otherwise);

@@ -23,6 +23,8 @@ public:
     // closes when it is there. Only one at a time does anything.
     Result<> toggle_overlay(bool preview);
     Result<> close();
+    // Does `restart` while the window cannot open. It looks itself whether the window is there.
+    Result<> restart_without_overlay(const std::function<Result<>()>& restart);
     void focused(bool has_focus);                             // on the window thread, from `shell::Listener`
 
     Result<Status> status();

@@ -2,6 +2,7 @@
 #include "community/chat_window.h"
 #include "community/library_pages.h"
 #include "core/core.h"
+#include "updates/restart.h"
 
 namespace tray {
 
@@ -11,6 +12,7 @@ struct Actions {
     Store& store;
     community::LibraryPages& pages;
     community::ChatWindow& chat;
+    const updates::Restart* restart = nullptr;                // none: this launcher does not update itself
 
     void run(std::string_view row) const;
 

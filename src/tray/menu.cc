@@ -92,7 +92,13 @@ void Menu::lost_focus() {
 
 std::optional<Snapshot> Menu::look(std::chrono::milliseconds patience) {
     for (const auto last = steady_now() + patience;; std::this_thread::sleep_for(1ms)) {
-        if (auto core = actions.store.try_lock()) return take_snapshot(**core);
+        if (auto core = actions.store.try_lock()) {
+            Snapshot now = take_snapshot(**core);
+            core->release();
+            if (!actions.restart) return now;
+            if (auto update = actions.restart->updates.status()) now.update = std::move(*update);
+            return now;
+        }
         if (steady_now() >= last) return std::nullopt;
     }
 }
@@ -114,7 +120,7 @@ Result<Menu::Model> Menu::model() {
     auto menu = TRY(state.lock());
     menu->shown = now;
     return Model{.ticket = std::to_string(menu->generation), .active = menu->is_open, .signed_in = now->signed_in,
-                 .offline = now->offline, .rows = rows_for(*now)};
+                 .offline = now->offline, .update = now->update, .rows = rows_for(*now)};
 }
 
 Result<> Menu::present(std::string_view ticket, std::uint32_t height) {
@@ -147,6 +153,13 @@ Result<> Menu::choose(std::string_view ticket, std::string_view wanted) {
         return row.children.empty() ? is_offered(row) : std::ranges::any_of(row.children, is_offered);
     });
     if (!is_available) return fail("That tray action is not currently available.");
+
+    if (wanted == update_row) {                               // what comes of it shows in the menu
+        actions.restart->updates.check();
+        shell.emit("tolvu-tray-refresh");
+        return {};
+    }
+    if (wanted == restart_row) TRY(actions.restart->to_update());
 
     auto menu = TRY(state.lock());
     if (!menu->is_current(ticket)) return fail("This tray menu has closed.");          // by a click just before

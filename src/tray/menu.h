@@ -26,7 +26,7 @@ public:
         std::string ticket;
         bool active = false;
         bool signed_in = false, offline = false;
-        std::optional<json::Value> update = {};               // of the launcher itself
+        std::optional<updates::Status> update = {};           // of the launcher itself
         std::vector<Row> rows;
         static const json::Record table;
     };

@@ -5,6 +5,7 @@
 #include "library/document.h"
 #include "preferences/document.h"
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace tray {
 
@@ -44,6 +45,38 @@ Row recently_played(const Snapshot& now) {
     return row;
 }
 
+std::string update_label(const updates::Status& update) {
+    switch (update.status) {
+        using enum updates::Step;
+        case ready: return "Re-check for updates";
+        case error: return "Retry update check";
+        case current: return fmt::format("Up to date (v{}) · Check again", update.current_version);
+        case checking: return "Checking for updates…";
+        case installing: return "Applying update & restarting…";
+        case downloading: {
+            const auto label = fmt::format("Downloading v{}…", update.version.value_or("update"));
+            const std::uint64_t total = update.total.value_or(0), most = 100;
+            return total ? fmt::format("{} ({}%)", label, std::min(most, update.downloaded * 100 / total)) : label;
+        }
+        default: return "Check for Tolvu updates";
+    }
+}
+
+// What can be done about a newer version of the launcher.
+std::vector<Row> update_rows(const Snapshot& now) {
+    if (!now.update) return {{std::string(update_row), "Check for Tolvu updates", false}};
+    using enum updates::Step;
+    const auto step = now.update->status;
+    const bool is_at_work = step == checking || step == downloading || step == installing;
+    std::vector<Row> rows;
+    if (step == ready)
+        rows.push_back({std::string(restart_row),
+                        fmt::format("Update & restart (v{})", now.update->version.value_or("latest")),
+                        !now.update->restart_blocked});
+    rows.push_back({std::string(update_row), update_label(*now.update), !now.offline && !is_at_work});
+    return rows;
+}
+
 }
 
 Snapshot take_snapshot(const Core& core) {
@@ -59,7 +92,7 @@ Snapshot take_snapshot(const Core& core) {
 
 std::vector<Row> rows_for(const Snapshot& now) {
     const Row separator{"", "", false, true};
-    return {
+    std::vector<Row> rows = {
         {"tolvu-open", now.signed_in ? "Open Tolvu" : "Sign in to Tolvu"},
         {"tolvu-library", "My Library"},
         {"tolvu-mods", "My Mods"},
@@ -71,10 +104,11 @@ std::vector<Row> rows_for(const Snapshot& now) {
         {"tolvu-resume", "Resume downloads", now.signed_in && !now.offline && now.paused_jobs > 0},
         separator,
         {"tolvu-settings", "Settings"},
-        {"tolvu-updates", "Check for Tolvu updates", false},  // until the launcher can update itself
-        separator,
-        {"tolvu-quit", "Quit Tolvu"},
     };
+    std::ranges::move(update_rows(now), std::back_inserter(rows));
+    rows.push_back(separator);
+    rows.push_back({"tolvu-quit", "Quit Tolvu"});
+    return rows;
 }
 
 }

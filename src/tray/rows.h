@@ -1,5 +1,6 @@
 #pragma once
 #include "core/core.h"
+#include "updates/records.h"
 
 // What the tray's menu offers, and what that depends on.
 namespace tray {
@@ -14,9 +15,10 @@ struct Snapshot {
     std::vector<RecentGame> recent;                           // at most five, the newest first
     std::uint64_t active_jobs = 0, paused_jobs = 0;
     bool signed_in = false, offline = false;
+    std::optional<updates::Status> update = {};               // of the launcher itself, when it can be told
     bool operator==(const Snapshot&) const = default;
 };
-Snapshot take_snapshot(const Core& core);
+Snapshot take_snapshot(const Core& core);                     // without the update
 
 struct Row {
     std::string id, label;
@@ -26,6 +28,7 @@ struct Row {
 };
 std::vector<Row> rows_for(const Snapshot& now);
 
+inline constexpr std::string_view update_row = "tolvu-updates", restart_row = "tolvu-update-install";
 // "tolvu-recent-openttd" opens the game's page.
 inline constexpr std::string_view recent_prefix = "tolvu-recent-";
 

@@ -22,6 +22,7 @@ struct Status {
     std::optional<std::string> error;
     std::optional<std::string> restart_blocked;               // what the player has to end first
     bool offline = false;
+    bool operator==(const Status&) const = default;
     static const json::Record table;
 };
 

@@ -3,12 +3,12 @@
 #include "base/version.h"
 #include "community/chat_window.h"
 #include "json/read.h"
+#include "marketplace/publishing/builds.h"
 #include "overlay/overlay.h"
 #include "preferences/document.h"
 #include "store/state_files.h"
 #include "updates/blockers.h"
 #include "updates/download.h"
-#include "uploads/uploads.h"
 
 namespace updates {
 namespace {
@@ -57,6 +57,7 @@ Result<LauncherUpdates::Probe> LauncherUpdates::probe() {
 Result<> LauncherUpdates::ensure_restart_possible(const Probe& library) {
     if (library.blocker) return fail(library.blocker);
     TRY(around.uploads.hold_for_restart());                   // and let go at once
+    TRY(around.builds.hold_for_restart());
     if (around.shell.window(community::ChatWindow::label)) return fail(chat_is_open);
     if (around.shell.window(overlay::Overlay::window)) return fail(overlay_is_open);
     return {};
@@ -112,7 +113,7 @@ Result<> LauncherUpdates::save_update_preferences(bool automatic) {
     return {};
 }
 
-Result<> LauncherUpdates::install_staged_update(const std::function<Result<>(const StagedUpdate&)>& install) {
+Result<> LauncherUpdates::install_staged_update(const std::function<bool(const StagedUpdate&)>& install) {
     if (is_busy.exchange(true)) return fail("Wait for the updater to finish checking or downloading.");
     const Turn turn{is_busy};
     const auto update = TRY(load_staged_update(folder, around.client.endpoints(), around.program));

@@ -6,6 +6,7 @@
 #include "updates/staged.h"
 #include <atomic>
 
+namespace publishing { class BuildUploads; }
 namespace uploads { class Uploads; }
 
 namespace updates {
@@ -19,6 +20,7 @@ public:
         Store& store;
         net::Client& client;
         uploads::Uploads& uploads;
+        publishing::BuildUploads& builds;
         Path program;                                         // that an update replaces
         std::function<void()> changed;                        // called without any lock, on the updater's thread
     };
@@ -37,7 +39,7 @@ public:
 
     // Hands the update that is ready to `install`, while nobody looks or fetches. The caller may hold the library
     // lock. What `install` refuses stays ready; otherwise the status stays "installing".
-    Result<> install_staged_update(const std::function<Result<>(const StagedUpdate&)>& install);
+    Result<> install_staged_update(const std::function<bool(const StagedUpdate&)>& install);
 
 private:
     enum class Wanted : std::uint8_t { nothing, by_choice, by_player };       // by the player's choice to look by itself

@@ -1,4 +1,5 @@
 #include "app/commands.h"
+#include "base/version.h"
 #include "support/player.h"
 #include "support/soon.h"
 #include <doctest/doctest.h>
@@ -73,6 +74,16 @@ TEST_CASE("a second start brings the first one's window forward") {
     CHECK(first.finish() == 0);
     Launcher third(home);                                     // the folder is free again
     CHECK(third.finish() == 0);
+}
+
+TEST_CASE("a launcher tells its version beside one that runs, without a home or a screen") {
+    TemporaryFolder home;
+    Launcher first(home);
+    first.look(R"("windows":true)");
+    const std::string ask = fmt::format("env -i HOME=/dev/null '{}' --version > '{}'", Launcher::built().native(),
+                                        (home / "said").native());
+    CHECK(std::system(ask.c_str()) == 0);
+    CHECK(text_in(home / "said") == std::string(program_version) + "\n");
 }
 
 TEST_CASE("a player who is signed in is told what is wrong with a call") {

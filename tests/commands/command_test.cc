@@ -20,12 +20,13 @@ Result<std::vector<std::string>> control(Store&, std::string action, std::option
     return seen;
 }
 void close(const Window&) {}
+Result<std::uint64_t> mark(std::uint8_t asset) { return asset; }
 
 constexpr Command rows[] = {
     command<rank>("rank_wishlist", Run::at_once, "gameId", "rank").only("main", "Open the main Tolvu window."),
     command<control>("control_downloads", Run::at_once, "action", "selection"),
     command<close>("close_friends_chat", Run::at_once),
-    command<not_yet<std::uint8_t>>("overlay_marker", Run::task, "assetId"),
+    command<mark>("overlay_marker", Run::task, "assetId"),
 };
 
 std::string ask(const States& states, int row, std::string_view arguments, std::string window = "main") {
@@ -58,7 +59,7 @@ TEST_CASE("a command reads its arguments, then looks at the window, then waits f
              Case{1, R"({"action":"a","selection":[{"id":"b","createdAt":4,"x":1}]})",
                   "! invalid args `selection` for command `control_downloads`: unknown field `x`, expected `id` or `createdAt`"},
              Case{2, "{}", "null"},
-             Case{3, R"({"assetId":255})", "! This part of Tolvu is not available yet."},
+             Case{3, R"({"assetId":255})", "255"},
              Case{3, R"({"assetId":256})", "! invalid args `assetId` for command `overlay_marker`: invalid value: integer `256`, expected u8"},
          }) CHECK(ask(states, row, arguments) == answer);
 

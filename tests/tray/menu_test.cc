@@ -4,6 +4,7 @@
 #include "support/desktop.h"
 #include "support/player.h"
 #include "support/profile.h"
+#include "support/soon.h"
 #include "tray/menu.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -156,6 +157,12 @@ TEST_CASE("the rows of the tray's menu lead to their pages and steer the downloa
     const int other = launcher.begin("tray_menu_action", choice, menu);
     const std::string answers = launcher.answer(one) + launcher.answer(other);
     CHECK((answers == "null" + std::string(closed) || answers == std::string(closed) + "null"));
+
+    // What a look for updates comes to shows in the menu.
+    tray.click("right");
+    CHECK(soon([&] { return tray.choose(tray.ticket(), "tolvu-updates") == "null"; }));
+    CHECK(tray.present(tray.ticket()) == "null");
+    CHECK(tray.ask("tray_menu_dismiss") == "null");
 
     CHECK(tray.open_and_choose("tolvu-quit") == "null");
     CHECK(launcher.event("tolvu-request-quit") == "null");

@@ -64,6 +64,32 @@ TEST_CASE("the tray offers only what can be done now") {
     }
 }
 
+TEST_CASE("the tray tells what the launcher does about its next version, and offers what can be done") {
+    using enum updates::Step;
+    const auto told_of = [](updates::Status update, bool offline = false) {
+        update.current_version = "1.0.0";
+        const auto rows = rows_for({.offline = offline, .update = std::move(update)});
+        std::string text;
+        for (std::size_t at = 11; !rows[at].separator; ++at) text += (text.empty() ? "" : " ") + told(rows[at]);
+        return text;
+    };
+    CHECK(told(rows_for({})[11]) == "(Check for Tolvu updates)");
+    CHECK(told_of({.status = idle}) == "Check for Tolvu updates");
+    CHECK(told_of({.status = checking}) == "(Checking for updates…)");
+    CHECK(told_of({.status = current}) == "Up to date (v1.0.0) · Check again");
+    CHECK(told_of({.status = updates::Step::error}) == "Retry update check");
+    CHECK(told_of({.status = installing}) == "(Applying update & restarting…)");
+    CHECK(told_of({.status = updates::Step::offline}, true) == "(Check for Tolvu updates)");
+    CHECK(told_of({.status = ready, .version = "1.2.3"}) == "Update & restart (v1.2.3) Re-check for updates");
+    CHECK(told_of({.status = ready, .restart_blocked = "Close tracked games."}) ==
+          "(Update & restart (vlatest)) Re-check for updates");
+    for (auto [downloaded, total, expected] :
+         {std::tuple(50, std::optional(200), "(Downloading v1.2.3… (25%))"), {300, 200, "(Downloading v1.2.3… (100%))"},
+          {50, 0, "(Downloading v1.2.3…)"}, {50, std::nullopt, "(Downloading v1.2.3…)"}})
+        CHECK(told_of({.status = downloading, .version = "1.2.3", .downloaded = std::uint64_t(downloaded),
+                       .total = total}) == expected);
+}
+
 TEST_CASE("downloads count for the tray by what they do, and for nobody who is signed out") {
     Profile profile;
     auto core = profile.store.lock().value();

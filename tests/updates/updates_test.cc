@@ -2,6 +2,7 @@
 #include "base/base64.h"
 #include "base/digest.h"
 #include "json/read.h"
+#include "marketplace/publishing/builds.h"
 #include "preferences/document.h"
 #include "support/desktop.h"
 #include "support/killed.h"
@@ -10,7 +11,6 @@
 #include "support/signer.h"
 #include "support/soon.h"
 #include "updates/blockers.h"
-#include "uploads/uploads.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -42,6 +42,7 @@ struct Updater : Profile {
     net::Client client{service.endpoints()};
     uploads::Uploads uploads{store, client, folder.path};
     Desktop desktop;
+    publishing::BuildUploads builds{store, client, *desktop.shell, folder.path};
     files::Path program = folder / "launcher", kept = folder / "launcher-updates-v1";
     std::string package = "The next launcher.";
     std::atomic<int> changes = 0;                             // that the tray was told of
@@ -55,7 +56,7 @@ struct Updater : Profile {
 
     void begin() {                                            // as a start of the launcher
         const auto changed = [this] { ++changes; };
-        updates.emplace(LauncherUpdates::Surroundings{*desktop.shell, store, client, uploads, program, changed},
+        updates.emplace(LauncherUpdates::Surroundings{*desktop.shell, store, client, uploads, builds, program, changed},
                         folder.path);
         states = {};
         states.add(store, *updates);
@@ -243,7 +244,7 @@ TEST_CASE("where the player may not replace the program, or trusts nobody, nothi
 TEST_CASE("a kept update is handed over once it has been checked anew") {
     Updater it;
     std::string installed;
-    const auto install = [&](Result<> answer = {}) {
+    const auto install = [&](bool answer = true) {
         const auto done = it.updates->install_staged_update([&](const updates::StagedUpdate& update) {
             CHECK(it.status().status == Step::installing);
             installed = update.release.version + " " + update.package;
@@ -254,7 +255,7 @@ TEST_CASE("a kept update is handed over once it has been checked anew") {
     CHECK(install() == "No downloaded update is ready. Check for updates first.");
     it.offer();
     REQUIRE(it.outcome() == "ready");
-    CHECK(install(fail("No.")) ==
+    CHECK(install(false) ==
           "Could not start the update installer. Your current app is unchanged. Try restarting to update again.");
     CHECK(it.status().status == Step::ready);
     CHECK(install() == "installed");

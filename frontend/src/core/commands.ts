@@ -2,9 +2,9 @@
 import type {
     Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, ClipRange, Collection,
     CollectionRules, Discovery, Entry, ExecutableBinding, FilmOptions, GameLanguages, GamePreferences, GameStorage,
-    GameWork, GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, Layout, LibraryTarget,
-    LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles,
-    ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
+    GameWork, GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, LauncherUpdate, Layout,
+    LibraryTarget, LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile,
+    ModProfiles, ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
     PackTuning, Panel, PictureReport, ProfileChange, RecordStatus, Release, RemoteInstalls, Revisions, Settings,
     SharedCollection, ShortcutLocation, ShortcutStatus, SnapshotNews, StorageOverview, StorageProgress, SyncAction,
     SyncStamp, SyncStatus, ToolAccess, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, UpscalerState,
@@ -30,6 +30,10 @@ export type Commands = {
 
     close_launcher_window: () => null;
     quit_launcher: () => null;
+    launcher_update_status: () => LauncherUpdate;
+    launcher_update_check: () => null;
+    launcher_update_preferences: (args: {automatic: boolean}) => null;
+    launcher_update_restart: () => null;
     open_privacy: () => null;
     open_creators_portal: () => null;
 

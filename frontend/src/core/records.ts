@@ -636,6 +636,22 @@ export interface TrayRow {
     children: TrayRow[];
 }
 
+/// What the launcher does about its own next version.
+export interface LauncherUpdate {
+    currentVersion: string;
+    status: 'idle' | 'checking' | 'current' | 'downloading' | 'ready' | 'installing' | 'paused' | 'error' | 'offline';
+    automatic: boolean;
+    /// That is on offer, or ready, with its release notes.
+    version: string | null;
+    notes: string;
+    downloaded: number;
+    total: number | null;
+    checkedAt: number | null;
+    error: string | null;
+    /// What the player has to end before the launcher can restart.
+    restartBlocked: string | null;
+}
+
 export interface TrayMenu {
     /// Names this opening of the menu.
     ticket: string;

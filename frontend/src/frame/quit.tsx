@@ -1,6 +1,6 @@
 // The ways out of the launcher.
 import {textsUnsent} from '../chat/unsent';
-import {invoke} from '../core/api';
+import {invoke, Refusal} from '../core/api';
 import {isTyping} from '../core/keyboard';
 import {downloads, refresh, settings, settled} from '../core/state';
 import {joined} from '../core/words';
@@ -32,13 +32,26 @@ const Losses = ({texts}: {texts: string}) => <>{losses(texts)}</>;
 
 const end = () => invoke('quit_launcher');
 
-/// Asks first when something would stop or be lost.
-export async function quit() {
+/// Whether nothing would stop or be lost. Otherwise the player is asked, and can still do it.
+async function isFreeTo(word: string, leave: () => Promise<unknown>): Promise<boolean> {
     await finishWriting();
     await Promise.all([refresh(), lookAtWork()]);             // a hidden window knows only what was
     const texts = await textsLost();
-    if (!losses(texts)) return end();
-    confirm('Quit Tolvu', <Losses texts={texts} />, 'Quit', end);
+    if (!losses(texts)) return true;
+    confirm(`${word} Tolvu`, <Losses texts={texts} />, word, leave);
+    return false;
+}
+
+export const quit = async () => await isFreeTo('Quit', end) && end();
+
+const restart = () => invoke('launcher_update_restart');
+export const isFreeToRestart = () => isFreeTo('Restart', restart);
+
+/// Into the update that is ready. What blocks that is told before any question.
+export async function restartToUpdate() {
+    const {restartBlocked} = await invoke('launcher_update_status');
+    if (restartBlocked) throw new Refusal(restartBlocked);
+    if (await isFreeToRestart()) await restart();
 }
 
 /// The window hides behind the tray's icon, or the launcher ends: as the player chose. Hiding may be refused, for want

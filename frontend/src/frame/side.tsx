@@ -16,7 +16,9 @@ import {sending, shareOf} from '../library/uploads';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';
+import {restartToUpdate} from './quit';
 import './side.css';
+import {update} from './updates';
 
 /// How far all downloads that go on are together; else how many need the player.
 function DownloadMark() {
@@ -80,6 +82,12 @@ function Running() {
     );
 }
 
+const NextVersion = () => update.value?.status === 'ready' && (
+    <Button kind="quiet" icon="refresh" title={`Version ${update.value.version} is ready`} act={restartToUpdate}>
+        Restart to update
+    </Button>
+);
+
 /// A page opens whole, whatever was looked for there last.
 const searches: Record<string, Signal<string>> = {'/': queries.library, '/catalogue': queries.catalogue};
 function forgetSearch(to: string) {
@@ -126,6 +134,7 @@ export function Side() {
             </div>
             <Running />
             <Rows rows={thisComputer} />
+            <NextVersion />
         </nav>
     );
 }

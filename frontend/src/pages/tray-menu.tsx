@@ -5,6 +5,7 @@ import {useLayoutEffect, useRef} from 'preact/hooks';
 import {invoke, listen} from '../core/api';
 import '../core/keyboard';
 import type {TrayMenu, TrayRow} from '../core/records';
+import {isMainWindowFree} from '../frame/before-restart';
 import './tray-menu.css';
 
 const menu = signal<TrayMenu | null>(null);
@@ -24,6 +25,8 @@ async function open() {
 
 async function choose(id: string) {
     try {
+        // The main window opens with its question.
+        if (id === 'tolvu-update-install' && !await isMainWindowFree()) id = 'tolvu-open';
         await invoke('tray_menu_action', {ticket: menu.value!.ticket, id});
     } catch (refused) {
         refusal.value = (refused as Error).message;

@@ -1,0 +1,84 @@
+#include "base/base64.h"
+#include "base/version.h"
+#include "support/gamer.h"
+#include "support/signer.h"
+#include <doctest/doctest.h>
+#include <ranges>
+
+namespace {
+
+const std::string next = "0.36.999", address = "https://updates.tolvu.example/rarozuv/";
+static_assert(program_version.size() == 8);
+
+// A player with a launcher of their own, for which the maintainer has a newer one.
+struct Tester : Gamer {
+    support::Signer maintainer;
+    const files::Path program = home / "tolvu";
+
+    Tester() {
+        auto endpoints = *service.endpoints();
+        endpoints.update_key = base64(maintainer.public_key());
+        write_text(Launcher::configuration(home) / "endpoints.json", json::indented(endpoints));
+        std::filesystem::copy_file(Launcher::built(), program);
+    }
+    void offer(const std::string& package) {
+        const std::string file = fmt::format("releases/tolvu-rarozuv-{}-windows-x64-setup.exe", next),
+                          signature = base64(maintainer.sign(package, "version:" + next));
+        service.script("GET " + address + file, {200, package});
+        service.script("GET " + address + "latest.json",
+                       {200, fmt::format(R"({{"version":"{}","url":"{}{}","signature":"{}"}})", next, address, file,
+                                         signature)});
+    }
+    json::Value update() { return json::read<json::Value>((*this)("launcher_update_status")).value(); }
+    bool is_ready() { return *update().find("status") == json::Value("ready"); }
+    std::string restart() { return (*this)("launcher_update_restart"); }
+};
+
+// The same program with another version, wherever that stands.
+std::string newer_launcher() {
+    std::string program = text_in(Launcher::built());
+    for (std::size_t at = 0; (at = program.find(program_version, at)) != program.npos;)
+        program.replace(at, next.size(), next);
+    return program;
+}
+
+}
+
+TEST_CASE("a player is back in the next version by one command, once nothing would be lost") {
+    Tester player;
+    if (!player.install_sample()) return;                     // a build for players
+    player.offer(newer_launcher());
+    player.start(player.program);
+    REQUIRE(soon([&] { return player.is_ready(); }));
+
+    player("overlay_preview");
+    CHECK(player.restart() == "! Close the in-game overlay before restarting to apply this update.");
+    player("overlay_close", "{}", over_game);
+    player("open_friends_chat");
+    CHECK(player.restart() == "! Close Friends & Chat before restarting to apply this update.");
+    player("close_friends_chat", "{}", "friends-chat");
+    player("launch_game", R"({"gameId":"paper-boats"})");
+    CHECK(player.restart() == "! Close tracked games before restarting to update.");
+    player("stop_game", R"({"gameId":"paper-boats"})");
+    player.wait_for([](const json::Value& now) { return now.find<json::Array>("running")->empty(); });
+
+    const std::string entries = json::compact(*json::read<json::Value>(player("snapshot"))->find("entries"));
+    CHECK(player.restart() == "null");
+    while (player.launcher->event("tolvu-community-connection") == R"({"accountKey":null})") {}
+    CHECK(player("plugin:app|version") == json::compact(json::Value(next)));
+    CHECK(json::compact(*json::read<json::Value>(player("snapshot"))->find("entries")) == entries);
+    CHECK(player.launcher->finish() == 0);
+}
+
+TEST_CASE("an update that cannot start here leaves the launcher as it is, and can be tried again") {
+    Tester player;
+    player.offer("#!/bin/sh\nexit 1\n");
+    player.start(player.program);
+    REQUIRE(soon([&] { return player.is_ready(); }));
+    for (int tries = 0; tries < 2; ++tries) {
+        CHECK(player.restart() == "! Could not start the update installer. Your current app is unchanged. "
+                                  "Try restarting to update again.");
+        CHECK(player.is_ready());
+    }
+    CHECK(text_in(player.program) == text_in(Launcher::built()));
+}
