@@ -8,10 +8,10 @@ import {Cover} from '../cover/cover';
 import {projectOf} from '../library/catalogue';
 import {askChart, askDays} from '../library/charts';
 import {gameOf} from '../library/games';
-import {Button} from '../parts/button';
 import {Choice, Empty, Progress, Select} from '../parts/controls';
 import {sortOf} from '../parts/game-card';
 import {Icon} from '../parts/icon';
+import {Unshown} from '../parts/unshown';
 import {Window} from '../parts/window';
 import './discover-charts.css';
 
@@ -107,10 +107,7 @@ export function Charts() {
                 <Days days={days.answer.value ?? []} />
             </div>
             {chart.refusal.value ? (
-                <Empty title="This chart cannot be shown">
-                    <p role="alert">{chart.refusal}</p>
-                    <Button kind="primary" act={chart.look}>Try again</Button>
-                </Empty>
+                <Unshown title="This chart cannot be shown" {...chart} />
             ) : rows ? (
                 <Window items={rows} least={0} gap={2} heightOf={() => 64} label="Chart"
                     draw={(row, at) => <Row row={row} rank={at + 1} isCompared={!!shown!.previousDocument} />} />

@@ -12,8 +12,9 @@ import {gameOf} from '../library/games';
 import {loadMods, lookAtMods, modSubscriptions, reviewedMods, type ReviewedMod} from '../library/mods';
 import {gameWithPacks, lookAtSubscriptions, packs} from '../library/workshop';
 import {Button} from '../parts/button';
-import {Empty, Progress, Select} from '../parts/controls';
+import {Progress, Select} from '../parts/controls';
 import {Menu} from '../parts/menu';
+import {Unshown} from '../parts/unshown';
 import './mod-catalogue.css';
 
 /// What the community's catalogue tells of a mod.
@@ -195,10 +196,7 @@ export function ModCatalogue() {
             {(found || isAsking.value) && <Filters games={found?.games ?? []} sources={found?.sources ?? []} />}
             <ReviewedMods words={words} />
             {refusal.value ? (
-                <Empty title="The community’s catalogue cannot be shown">
-                    <p role="alert">{refusal}</p>
-                    <Button kind="primary" act={look}>Try again</Button>
-                </Empty>
+                <Unshown title="The community’s catalogue cannot be shown" refusal={refusal} look={look} />
             ) : !found ? <Progress label="The catalogue is on its way" /> : (
                 <section class="community-mods">
                     <h2>From the community <small>{count(found.total, 'mod')}</small></h2>

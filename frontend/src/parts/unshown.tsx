@@ -1,0 +1,18 @@
+import type {ReadonlySignal} from '@preact/signals';
+import {Button} from './button';
+import {Empty} from './controls';
+
+interface Props {
+    /// What the player does not see now.
+    title: string;
+    refusal: ReadonlySignal<string>;
+    look: () => Promise<unknown>;
+}
+
+/// Stands in place of what the core or a service refuses to tell.
+export const Unshown = ({title, refusal, look}: Props) => (
+    <Empty title={title}>
+        <p role="alert">{refusal}</p>
+        <Button kind="primary" act={look}>Try again</Button>
+    </Empty>
+);
