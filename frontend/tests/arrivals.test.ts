@@ -80,7 +80,7 @@ test('links lead to the very thing that they name', async () => {
         ['community-group', {groupId: 'a', section: 'overview', itemId: ''}, '/group/a'],
         ['playtest-round', {gameId: 'boats', campaignId: 'a'}, '/playtest/a'],
         ['playtest-invitation', {gameId: 'boats', invitationId: 'a'}, '/playtest/boats'],
-        ['inbox', 'discussions', '/community/discussions'],
+        ['inbox', 'discussions', '/community/discussions'], ['private-preview', 'a', '/preview/a'],
     ] as const) {
         const fetch = async (address: string) =>
             Response.json(address.endsWith('take_social_library_target') ? {screen, value} : null);

@@ -1,19 +1,21 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
     Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, ClipRange, Collection,
-    CollectionRules, Discovery, Entry, ExecutableBinding, FilmOptions, GameLanguages, GamePreferences, GameStorage,
-    GameWork, GpuProfile, ImportPlan, Integrity, JobStatus, LaunchProfileChange, LaunchProfiles, LauncherUpdate, Layout,
-    LibraryTarget, LoadOrder, LoadOrderChange, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile,
-    ModProfiles, ModSubscription, OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription,
-    PackTuning, Panel, PictureReport, ProfileChange, RecordStatus, Release, RemoteInstalls, Revisions, Settings,
-    SharedCollection, ShortcutLocation, ShortcutStatus, SnapshotNews, StorageOverview, StorageProgress, SyncAction,
-    SyncStamp, SyncStatus, ToolAccess, TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, UpscalerState,
-    VideoDetails, WebGame, WebGaming,
+    CollectionRules, Discovery, EditorContext, Entry, ExecutableBinding, FilmOptions, GameLanguages, GamePreferences,
+    GameStorage, GameWork, GpuProfile, ImportPlan, Integrity, JobStatus, LauncherUpdate, LaunchProfileChange,
+    LaunchProfiles, Layout, LibraryTarget, ListingDraft, ListingTarget, LoadOrder, LoadOrderChange,
+    MarketplaceRequest, MeasuredVersion, MediaCache, MediaCopy, MediaPage, ModProfile, ModProfiles, ModSubscription,
+    OfflineGame, OverlayContext, OverlayOverview, OverlayStatus, Pack, PackSubscription, PackTuning, Panel,
+    PictureReport, PreviewProgress, PreviewResult, PreviewSave, PreviewStatus, PreviewTarget, ProfileChange,
+    RecordStatus, Release, RemoteInstalls, Revisions, SaveSource, Settings, SharedCollection, ShortcutLocation,
+    ShortcutStatus, SnapshotNews, StorageOverview, StorageProgress, SyncAction, SyncStamp, SyncStatus, ToolAccess,
+    TrayMenu, UpdatePolicy, UploadSelection, UploadStatus, UpscalerState, VideoDetails, WebGame, WebGaming,
 } from './records';
 
 type OneGame = {gameId: string};
 type OneProfile = {profileId: string};
 type OnePack = {listingId: string};
+type OnePreview = {target: PreviewTarget};
 type OneVersion = OnePack & {publicationId: string};
 /// The project's own page, unless one of these is asked for.
 export type ProjectPage = {setupGuide?: boolean; browserEdition?: boolean};
@@ -150,7 +152,29 @@ export type Commands = {
         | {kind: 'video'; id: string; accountKey: string}
     }) => string;
 
-    marketplace_request: CommunityRequest;
+    /// Changes have the hash of what they are, and a listing the text that this computer keeps of it.
+    marketplace_request: (args: {
+        action: string; data: object; requestHash?: string; listingDraft?: {lease: string; snapshot: ListingDraft};
+    }) => unknown;
+    marketplace_recover: (args: {
+        operation: 'list' | 'check' | 'retry' | 'remove'; requestKey?: string; accountKey: string;
+    }) => {items: MarketplaceRequest[]; outcome: 'listed' | 'confirmed' | 'unknown' | 'removed'};
+    marketplace_editor_context: (args: {accountKey: string; spaceId: string; listingId?: string}) => EditorContext;
+    marketplace_edit_local: (
+        args: {lease: string; operation: 'save' | 'remove'; snapshot?: ListingDraft},
+    ) => {savedAt: number | null};
+    choose_marketplace_zip: (args: {target: ListingTarget}) => UploadSelection | null;
+    upload_marketplace_zip: (args: {target: ListingTarget; buildId: string; selectionId: string}) => null;
+    release_marketplace_zip: (args: {selectionId: string; keepSelection: boolean}) => null;
+    install_marketplace_preview: (args: OnePreview & {verifyOnly?: boolean; repair?: boolean}) => PreviewResult;
+    marketplace_preview_local_status: (args: OnePreview) => PreviewStatus;
+    marketplace_preview_play: (args: OnePreview) => null;
+    marketplace_preview_stop: (args: OnePreview) => null;
+    marketplace_preview_save_sources: (args: OnePreview) => SaveSource[];
+    marketplace_preview_save_plan: (args: OnePreview & {source: string}) => PreviewSave[];
+    marketplace_preview_copy_saves: (
+        args: OnePreview & {source: string; selection: Pick<PreviewSave, 'path' | 'sha256' | 'bytes'>[]},
+    ) => {copied: number; kept: number};
     source_mod_action: (
         args: {modId: string; action: 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe'},
     ) => null;
@@ -329,6 +353,8 @@ export type Events = {
     'tolvu-game-work': null;
     'tolvu-mod-progress': StorageProgress;
     'tolvu-export-progress': StorageProgress;
+    'marketplace-preview-progress': PreviewProgress;
+    'marketplace-build-upload-progress': {buildId: string; selectionId: string; bytesSent: number};
     'project-media-state': MediaCopy;
     'project-media-progress': MediaCopy;
 };

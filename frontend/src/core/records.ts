@@ -611,7 +611,7 @@ export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';
 
 export type LibraryTarget =
     | {screen: 'game' | 'game-rtx' | 'section' | 'people' | 'inbox'; value: string}
-    | {screen: 'guides' | 'creator' | 'catalogue-creator'; value: string}
+    | {screen: 'guides' | 'creator' | 'catalogue-creator' | 'private-preview'; value: string}
     | {screen: 'guide-edition'; value: {id: string}}
     | {screen: 'discussion'; value: {threadId: string; postId: string | null}}
     | {screen: 'community-group'; value: {groupId: string; itemId: string}}
@@ -818,6 +818,110 @@ export interface Draft {
     kind: UploadFile['kind'];
     name: string;
     state: string;
+}
+
+/// A preview as the service names it. The core takes exactly these.
+export interface PreviewTarget {
+    accountKey: string;
+    listingId: string;
+    publicationId: string;
+    architecture: string;
+    archiveBytes: number;
+    version: string;
+    originalDataRequired: boolean;
+}
+
+/// A build of a game to come that the player may try.
+export interface Preview {
+    title: string;
+    instructions: string;
+    target: PreviewTarget;
+}
+
+export type PreviewStatus = 'unsupported' | 'available' | 'installed' | 'damaged' | 'running';
+
+export interface PreviewProgress {
+    publicationId: string;
+    phase: 'verifying' | 'downloading' | 'extracting' | 'preparing-repair' | 'checking-access' | 'restoring';
+    done: number;
+    /// 0 while nothing is counted.
+    total: number;
+}
+
+export interface PreviewResult {
+    state: 'already-installed' | 'installed' | 'repaired';
+    /// Where the files lie that repairs have moved aside.
+    backupFolder?: string;
+}
+
+/// An earlier preview on this computer.
+export interface SaveSource {
+    publicationId: string;
+    version: string;
+}
+
+export interface PreviewSave {
+    path: string;
+    destination: string;
+    bytes: number;
+    sha256: string;
+    /// Whether its place in the other preview is free.
+    state: 'ready' | 'existing' | 'blocked' | 'packaged';
+}
+
+/// A change of the marketplace that was sent from this computer. Without a receipt it is in doubt.
+export interface MarketplaceRequest {
+    requestKey: string;
+    action: string;
+    createdAt: number;
+    receipt?: {state: string | null; draftNumber: number | null};
+}
+
+/// What a listing says.
+export interface ListingForm {
+    document: {
+        title: string;
+        summary: string;
+        description: string;
+        type: string;
+        languages: string;
+        licenseSummary: string;
+        supportProjectId: string;
+        platforms: string[];
+        projects: string[];
+        compatibility: {projectId: string; versions: string}[];
+        originalData: {required: boolean; instructions: string; sourceUrl: string};
+    };
+    evidence: {basis: string; rightsHolder: string; permissionScope: string; links: string};
+}
+
+/// A listing's text while it is written, and the version that it began with.
+export interface ListingDraft {
+    base: {ownershipRevision: number; spaceRevision: number; revision?: number; form: ListingForm};
+    form: ListingForm;
+}
+
+/// What an editor begins with. The service's own answers are `space` and `item`.
+export interface EditorContext {
+    space: unknown;
+    item: unknown;
+    /// Missing when the listing cannot be changed.
+    local?: {
+        /// Missing when this computer cannot keep a text.
+        lease?: string;
+        state: 'ready' | 'pending' | 'ownership-changed' | 'unavailable';
+        snapshot?: ListingDraft;
+        savedAt?: number;
+    };
+}
+
+/// The listing that a build is for, as it was when its package was chosen.
+export interface ListingTarget {
+    accountKey: string;
+    spaceId: string;
+    listingId: string;
+    listingRevision: number;
+    ownershipRevision: number;
 }
 
 /// A picture or film that the player shows on the own profile.

@@ -27,7 +27,7 @@ export const count = (value: number, singular: string, plural = `${singular}s`) 
     `${value < 1000 ? value : value.toLocaleString('en')} ${value === 1 ? singular : plural}`;
 
 export function size(bytes: number): string {
-    const units = ['bytes', 'KB', 'MB', 'GB', 'TB'];
+    const units = [bytes === 1 ? 'byte' : 'bytes', 'KB', 'MB', 'GB', 'TB'];
     let unit = 0;
     for (; bytes >= 1000 && unit < units.length - 1; ++unit) bytes /= 1000;
     return `${unit < 2 || bytes >= 100 ? Math.round(bytes) : Math.round(bytes * 10) / 10} ${units[unit]}`;

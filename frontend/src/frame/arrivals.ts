@@ -48,6 +48,7 @@ async function open(target: LibraryTarget | null) {
     else if (target.screen === 'game-rtx') go(`/game/${target.value}/launch/picture`);
     else if (target.screen === 'library-collection') await openShared(target.value);
     else if (target.screen === 'workshop-pack') go(`/game/${gameWithPacks}/mods/${target.value.listingId}`);
+    else if (target.screen === 'private-preview') go(`/preview/${target.value}`);
     else if (target.screen === 'section' && target.value in sections) sections[target.value]();
     else if (isAboutFriends(target)) await invoke('open_friends_chat', {});
     else tell('This part of Tolvu is not available yet.');

@@ -7,12 +7,14 @@ import {invoke} from '../core/api';
 import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
 import {duration} from '../core/words';
+import {underWay} from '../library/builds';
 import {queries} from '../library/catalogue';
 import {going, isDownload, shareDone} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isGoing, share} from '../library/jobs';
 import {gamingBrowser} from '../library/play';
-import {sending, shareOf} from '../library/uploads';
+import {arriving, idOf, previewOf} from '../library/previews';
+import {sending} from '../library/uploads';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';
@@ -35,8 +37,14 @@ function StorageMark() {
     return works.length > 0 && <small>{done === undefined ? '…' : `${Math.round(done * 100)} %`}</small>;
 }
 
-/// How far a creator's own file is on its way.
-const UploadMark = () => sending.value && <small>{Math.round(shareOf(sending.value) * 100)} %</small>;
+/// How far a creator's own files and the previews that arrive are together.
+function MarketplaceMark() {
+    const media = sending.value, build = underWay.value;
+    const all = [...arriving.value, ...build ? [build] : [],
+        ...media ? [{done: media.transferredBytes, total: media.file.sizeBytes}] : []];
+    const done = shareDone(all);
+    return all.length > 0 && <small>{done === undefined ? '…' : `${Math.round(done * 100)} %`}</small>;
+}
 
 const CommunityMark = () => !!unreadInCommunity() && <small>{unreadInCommunity()}</small>;
 
@@ -52,7 +60,7 @@ const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
     ['/discover', 'Discover', 'discover'],
     ['/web-games', 'Web games', 'web'],
-    ['/marketplace', 'Marketplace', 'marketplace', UploadMark],
+    ['/marketplace', 'Marketplace', 'marketplace', MarketplaceMark],
     ['/community', 'Community', 'community', CommunityMark],
 ];
 const thisComputer: Row[] = [
@@ -61,20 +69,28 @@ const thisComputer: Row[] = [
     ['/settings', 'Settings', 'settings'],
 ];
 
+/// What runs is no game of the library everywhere: its page and title, and whether it is stopped there alone.
+function placeOf(gameId: string): [page: string, title: string, isStoppedThere?: boolean] {
+    const preview = idOf(gameId);
+    if (preview) return [`/preview/${preview}`, previewOf(preview)?.title ?? 'A private preview', true];
+    return gameId === gamingBrowser ? ['/web-games', 'Gaming browser'] : [`/game/${gameId}`, gameOf(gameId).title];
+}
+
 function Running() {
     return running.value.length > 0 && (
         <section class="now-playing" aria-label="Running games">
             {running.value.map(({gameId, seconds}) => {
-                const [page, title] = gameId === gamingBrowser ? ['/web-games', 'Gaming browser']
-                    : [`/game/${gameId}`, gameOf(gameId).title];
+                const [page, title, isStoppedThere] = placeOf(gameId);
                 return (
                     <div key={gameId}>
                         <a href={`#${page}`}>
                             {title}
                             <small>{duration(seconds)}</small>
                         </a>
-                        <Button kind="quiet" icon="stop" aria-label={`Stop ${title}`} title="Stop"
-                            act={() => invoke('stop_game', {gameId})} />
+                        {!isStoppedThere && (
+                            <Button kind="quiet" icon="stop" aria-label={`Stop ${title}`} title="Stop"
+                                act={() => invoke('stop_game', {gameId})} />
+                        )}
                     </div>
                 );
             })}

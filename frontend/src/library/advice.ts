@@ -15,6 +15,10 @@ const advice = new Map([
     ['not_reviewed', 'Nobody has reviewed the newer libraries for Tolvu yet, so none are installed.'],
 ]);
 
+/// An earlier change of the marketplace is in doubt, and the player has to decide about it.
+export const isForRequests = ({code}: Refusal) =>
+    ['request_pending', 'recovery_full', 'draft_save_pending'].includes(code);
+
 async function isDiskFull() {
     const storage = await invoke('library_storage').catch(() => null);
     const free = storage?.locations.find(({id}) => id === 'app')?.freeBytes;
@@ -30,6 +34,8 @@ export async function explained(refusal: Refusal): Promise<Refusal> {
         refusal.message += ' The disk is full.';
         refusal.remedy = {label: 'Make room', act: async () => go('/storage')};
     }
+    if (isForRequests(refusal))
+        refusal.remedy = {label: 'Show requests', act: async () => go('/marketplace/requests')};
     return refusal;
 }
 

@@ -4,7 +4,7 @@ import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {list, received, record, text} from '../core/received';
 import type {Draft, Upload, UploadStatus, Workspace} from '../core/records';
-import {place} from '../core/route';
+import {path} from '../core/route';
 import {watch} from '../core/watch';
 import {tell} from '../parts/toast';
 
@@ -88,7 +88,7 @@ effect(() => {
     return () => {
         stop();
         const ended = uploads.peek()?.operations.find(one => one.id === id);
-        if (!ended || place.peek() === 'marketplace') return;
+        if (!ended || path.peek() === '/marketplace/media') return;
         if (ended.phase === 'ready') tell(`${ended.file.name} has arrived.`);
         else if (ended.phase === 'error') tell(`${ended.file.name} was not sent: ${ended.error}`);
     };

@@ -19,12 +19,15 @@ import {Side} from '../frame/side';
 import {TitleBar} from '../frame/title-bar';
 import {followUpdates} from '../frame/updates';
 import {loadAchievements} from '../library/achievements';
+import {followBuilds} from '../library/builds';
 import {loadProjects} from '../library/catalogue';
 import {followWork} from '../library/game-work';
+import {followPreviews} from '../library/previews';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {openPage} from '../parts/open-page';
 import {unsay} from '../parts/refusal';
+import {Unshown} from '../parts/unshown';
 import {Catalogue} from '../views/catalogue';
 import {CollectionPage, Collections} from '../views/collections';
 import {Discover} from '../views/discover';
@@ -32,8 +35,10 @@ import {Downloads} from '../views/downloads';
 import {GamePage} from '../views/game';
 import {PointedGame} from '../views/game-menu';
 import {Library} from '../views/library';
+import {ListingPage} from '../views/listing';
 import {Marketplace} from '../views/marketplace';
 import {Offline} from '../views/offline';
+import {PreviewPage} from '../views/preview';
 import {SettingsPage} from '../views/settings';
 import {noteSignIn, SignIn} from '../views/sign-in';
 import {Storage} from '../views/storage';
@@ -50,6 +55,8 @@ const views: Record<string, ComponentType> = {
     'discover': Discover,
     'web-games': WebGames,
     'marketplace': Marketplace,
+    'preview': PreviewPage,
+    'listing': ListingPage,
     'community': Community,
     ...Object.fromEntries(areas.map(({page}) => [page, ItemPage])),
     'help': Help,
@@ -97,10 +104,7 @@ function View() {
         <main ref={room} class="scroller" tabIndex={-1} onScroll={event => leaveAt(event.currentTarget.scrollTop)}>
             {warning.value && <p class="warning" role="status">{warning}</p>}
             {isLoaded.value ? <Page key={now} name={place.value} /> : libraryRefusal.value && (
-                <Empty title="Your library cannot be shown">
-                    <p role="alert">{libraryRefusal}</p>
-                    <Button kind="primary" act={refresh}>Try again</Button>
-                </Empty>
+                <Unshown title="Your library cannot be shown" refusal={libraryRefusal} look={refresh} />
             )}
         </main>
     );
@@ -132,6 +136,8 @@ followLayout();
 followUnread();
 followSaves();
 followWork();
+followBuilds();
+followPreviews();
 watchNews();
 followReleases();
 followUpdates();

@@ -69,10 +69,10 @@ export const Switch = (one: SwitchProps) => (
 );
 
 /// A box to tick, with what it stands for beside it.
-export function Tick({children, ...one}: SwitchProps & {children: ComponentChildren}) {
+export function Tick({children, isFixed, ...one}: SwitchProps & {isFixed?: boolean; children: ComponentChildren}) {
     return (
         <label class="tick">
-            <input type="checkbox" checked={one.isOn} onChange={useFlip(one)} />
+            <input type="checkbox" checked={one.isOn} disabled={isFixed} onChange={useFlip(one)} />
             <span>{children}</span>
         </label>
     );

@@ -9,10 +9,11 @@ import {size} from '../core/words';
 import {plain, projectOf, projects, search} from '../library/catalogue';
 import * as media from '../library/uploads';
 import {Button} from '../parts/button';
-import {Empty, Progress, Row, Select} from '../parts/controls';
+import {Progress, Row, Select} from '../parts/controls';
 import {ask, confirm} from '../parts/dialog';
 import {Film} from '../parts/film';
 import {Medium} from '../parts/medium';
+import {Unshown} from '../parts/unshown';
 import {OwnProfile} from './own-profile';
 import './your-media.css';
 
@@ -159,14 +160,9 @@ export function YourMedia() {
     const drafts = useAnswer(media.drafts, [operations.filter(({phase}) => phase === 'ready').length]);
     useEffect(() => listen('tolvu-native-account', media.lookAtUploads), []);    // drafts have new addresses then
 
-    const lookAgain = <Button act={() => Promise.all([check, spaces, drafts].map(one => one.look()))}>Try again</Button>;
+    const lookAgain = () => Promise.all([check, spaces, drafts].map(one => one.look()));
     if (check.refusal.value)
-        return (
-            <Empty title="Your media cannot be shown">
-                <p role="alert">{check.refusal}</p>
-                {lookAgain}
-            </Empty>
-        );
+        return <Unshown title="Your media cannot be shown" refusal={check.refusal} look={lookAgain} />;
     if (!now) return null;
     const bound = new Set(operations.map(({selectionId}) => selectionId));
     const waiting = now.selections.filter(({id}) => !bound.has(id)), owned = drafts.answer.value ?? [];
@@ -175,24 +171,25 @@ export function YourMedia() {
     return (
         <div class="your-media">
             <section>
-                <h2>
-                    Your media
+                <header class="sheet-head">
+                    <p>
+                        Pictures, films and captions for your projects. What you send is private until you publish it on
+                        the website. There you can name it and remove it, too.
+                    </p>
                     <span class="buttons">
                         <Button icon="external" act={() => invoke('open_creators_portal')}>Your workspace</Button>
                         <Button kind="primary" icon="plus" act={media.chooseFile}>Choose a file…</Button>
                     </span>
-                </h2>
-                <p>
-                    Pictures, films and captions for your projects. What you send is private until you publish it on
-                    the website. There you can name it and remove it, too.
-                </p>
+                </header>
                 {now.storageProblem && <p class="reason" role="alert">{now.storageProblem}</p>}
-                <ul class="transfers">
+                <ul class="market-rows">
                     {waiting.map(one => <Chosen key={one.id} selection={one} spaces={spaces.answer.value} />)}
                     {[...operations].reverse().map(one => <Sent key={one.id} upload={one} />)}
                 </ul>
             </section>
-            {refusal && <Row label={<span role="alert">{refusal}</span>}>{lookAgain}</Row>}
+            {refusal && (
+                <Row label={<span role="alert">{refusal}</span>}><Button act={lookAgain}>Try again</Button></Row>
+            )}
             {isLooking && <p class="looking" role="status">Looking for what you have sent…</p>}
             {now.sessionTag && spaces.answer.value?.filter(({id}) => owned.some(one => one.spaceId === id))
                 .map(({id, title}) => (

@@ -1,0 +1,47 @@
+import {useAnswer} from '../core/answer';
+import type {Preview} from '../core/records';
+import {Cover} from '../cover/cover';
+import {keyOf, lookAtPreviews, previews} from '../library/previews';
+import {Empty} from '../parts/controls';
+import {addressOf, PreviewButton, PreviewStanding, usePreview} from '../parts/preview';
+import {Unshown} from '../parts/unshown';
+
+function PreviewRow({preview}: {preview: Preview}) {
+    const {title, target} = preview, now = usePreview(target);
+    return (
+        <li>
+            <a href={`#${addressOf(target)}`}>
+                <Cover id={keyOf(target)} title={title} category="Games" />
+                <span>
+                    {title}
+                    <small>{target.version}</small>
+                </span>
+            </a>
+            <div><PreviewStanding preview={preview} now={now} /></div>
+            <PreviewButton preview={preview} status={now.status} kind="plain" />
+        </li>
+    );
+}
+
+export function Previews() {
+    const {refusal, look} = useAnswer(lookAtPreviews, []), all = previews.value;
+    if (refusal.value) return <Unshown title="The previews cannot be shown" refusal={refusal} look={look} />;
+    if (!all) return null;
+    if (!all.length)
+        return (
+            <Empty title="No previews yet">
+                <p>Games to come that their makers let you try stand here. Your own are in “Your listings”.</p>
+                <a class="button" href="#/marketplace/listings">Your listings</a>
+            </Empty>
+        );
+    return (
+        <section>
+            <header class="sheet-head">
+                <p>Games that are still being made, for you to try. Each has a place of its own beside your library.</p>
+            </header>
+            <ul class="market-rows previews">
+                {all.map(one => <PreviewRow key={one.target.publicationId} preview={one} />)}
+            </ul>
+        </section>
+    );
+}

@@ -1,0 +1,237 @@
+import {deepEqual, equal, rejects} from 'node:assert/strict';
+import {test} from 'node:test';
+import type {ListingForm, MarketplaceRequest} from '../src/core/records';
+import type {Build} from '../src/library/builds';
+
+/// As much of a window as modules ask for while they load.
+const kept = new Map<string, string>();
+const window = Object.assign(new EventTarget(), {
+    location: {hash: ''},
+    localStorage: {getItem: (name: string) => kept.get(name) ?? null, setItem: kept.set.bind(kept)},
+    document: {
+        hidden: false, addEventListener() {}, documentElement: {classList: new Set()}, querySelector: () => null,
+    },
+});
+Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
+
+type Asked = Record<string, any>;
+let answers: Record<string, (args: Asked) => unknown> = {};
+const refusal = (code: string, message = code) => JSON.stringify({code, message, status: 409});
+const fetch = async (address: string, {body}: {body: string}) => {
+    try {
+        return Response.json(await answers[address.slice('/ipc/'.length)](JSON.parse(body)) ?? null);
+    } catch (error) {
+        return Response.json((error as Error).message, {status: 400});
+    }
+};
+Object.assign(globalThis, {fetch});
+
+/// A core that notes changes as ours does. The service loses the answers to `lost`, and never hears of `unheard`.
+function standIn() {
+    const items: MarketplaceRequest[] = [], sent: Asked[] = [], done = new Map<string, unknown>();
+    const core = {items, sent, done, lost: '', unheard: ''};
+    const answerTo = ({action, data}: Asked) => {
+        const {requestKey} = data;
+        const item: MarketplaceRequest =
+            items.find(one => one.requestKey === requestKey) ?? {requestKey, action, createdAt: 1};
+        if (!items.includes(item)) items.unshift(item);
+        if (action === core.unheard) throw new Error('No answer.');
+        if (!done.has(requestKey)) done.set(requestKey, {state: 'done', buildId: `build ${done.size}`});
+        if (action === core.lost) throw new Error('No answer.');
+        item.receipt = {state: 'done', draftNumber: null};
+        return done.get(requestKey);
+    };
+    answers = {
+        marketplace_request: args => {
+            sent.push(args);
+            return answerTo(args);
+        },
+        marketplace_recover: ({operation, requestKey}) => {
+            const at = items.findIndex(one => one.requestKey === requestKey);
+            if (operation === 'list') return {items, outcome: 'listed'};
+            if (operation === 'remove') return {items: items.splice(at, 1) && items, outcome: 'removed'};
+            if (operation === 'check' && !done.has(requestKey)) return {items, outcome: 'unknown'};
+            items[at].receipt = {state: 'done', draftNumber: null};
+            return {items, outcome: 'confirmed'};
+        },
+    };
+    return core;
+}
+
+const publish = {action: 'preview-publish', title: 'Paper Boats 3', data: {buildId: 'b', áé: '\u{1f600}\u0001'}};
+
+test('a change is told apart as the service does it, whatever is in it', async () => {
+    const {hashOf} = await import('../src/library/requests');
+    const data = {b: [{d: 'ü\u{1f600}\u0001"', c: 2}], a: {z: true, y: ''}};
+    // Of listing-save, a line feed and {"a":{"y":"","z":true},"b":[{"c":2,"d":"ü😀\\u0001\\""}]}.
+    equal(await hashOf('listing-save', data), '1502af56da5d6662deb4a6e25fae45a0d7d370a170ea05bf6e9205b274cbf2d8');
+});
+
+test('pressing again repeats a change in doubt, and once it is settled makes a new one', async () => {
+    const core = standIn(), {change, requests, subjectOf} = await import('../src/library/requests');
+    core.lost = 'preview-publish';
+    await rejects(() => change(publish), /No answer/);
+    await rejects(() => change(publish), /No answer/);
+    core.lost = '';
+    await change(publish);
+    await change(publish);
+    const keys = core.sent.map(({data}) => data.requestKey);
+    deepEqual([new Set(keys.slice(0, 3)).size, core.done.size], [1, 2]);
+    equal(keys[3] === keys[2], false);
+    deepEqual(requests.value!.map(one => subjectOf(one)?.title), ['Paper Boats 3', 'Paper Boats 3']);
+});
+
+test('a change that never arrived waits for the player, and one that did is settled by itself', async () => {
+    const {change, remove, requests, settleRequests, undecided} = await import('../src/library/requests');
+    const core = standIn();
+    core.lost = 'preview-publish';
+    core.unheard = 'build-submit';
+    for (const action of ['preview-publish', 'build-submit'])
+        await rejects(() => change({...publish, action}), /No answer/);
+    await settleRequests();
+    deepEqual(undecided.value.map(({action}) => action), ['build-submit']);
+    deepEqual(requests.value!.map(({receipt}) => !!receipt), [false, true]);
+    await remove(undecided.value[0]);
+    deepEqual([undecided.value.length, requests.value!.length], [0, 1]);
+});
+
+test('what the player wrote stands on top of what others changed meanwhile', async () => {
+    const {emptyForm, merged} = await import('../src/library/listings');
+    const form = (members: Partial<ListingForm['document']>): ListingForm =>
+        ({...emptyForm, document: {...emptyForm.document, ...members}});
+    const base = form({title: 'Boats', summary: 'Small', platforms: ['Windows']});
+    const mine = form({title: 'Paper Boats', summary: 'Small', platforms: ['Windows']});
+    const theirs = {...form({title: 'Ships', summary: 'Tiny', platforms: ['Linux']}), trailer: 'a'};
+    const {document, ...others} = merged<ListingForm>(mine, base, theirs);
+    deepEqual([document.title, document.summary, document.platforms], ['Paper Boats', 'Tiny', ['Linux']]);
+    equal((others as unknown as typeof theirs).trailer, 'a');
+});
+
+/// An editor's core: what it keeps, and the right to keep it.
+function keepTexts(listing: {revision: number; document: object}) {
+    const core = {listing, kept: {} as Record<string, Asked>, lease: 0, of: '', refuses: false};
+    Object.assign(answers, {
+        marketplace_editor_context: ({listingId}: Asked) => {
+            core.of = listingId ?? 'new';
+            return {
+                space: {workspace: {revision: 1, ownershipRevision: 1}}, item: {listing: core.listing},
+                local: {lease: `${++core.lease}`, state: 'ready', snapshot: core.kept[core.of], savedAt: 5},
+            };
+        },
+        marketplace_edit_local: ({lease, operation, snapshot}: Asked) => {
+            if (lease !== `${core.lease}` || core.refuses) throw new Error(refusal('draft_access_changed'));
+            core.kept[core.of] = snapshot;
+            return {savedAt: operation === 'save' ? 6 : null};
+        },
+    });
+    return core;
+}
+
+test('a text is kept until it is saved, also when the right to keep it has ended meanwhile', async () => {
+    standIn();
+    const core = keepTexts({revision: 3, document: {title: 'Boats', trailer: 'a', platforms: 'none'}});
+    const {editor, isChanged, keepRefusal, keepText, keptAt, openEditor, unsavedIn, write} =
+        await import('../src/library/listings');
+    await openEditor('space', 'boats');
+    const {form} = editor.value!.draft;
+    const title = (title: string) => write({...form, document: {...form.document, title}});
+    deepEqual([form.document.platforms, (form.document as Asked).trailer, isChanged(editor.value!)],
+        [['Windows'], 'a', false]);
+    ++core.lease;                                             // as after another sign-in
+    title('Paper Boats');
+    await keepText(editor.value!);
+    deepEqual([core.kept.boats.form.document.title, keptAt.value, keepRefusal.value], ['Paper Boats', 6, '']);
+    title('Paper Barges');
+    equal(await unsavedIn('space'), null);
+    await keepText(editor.value!);
+    deepEqual([core.kept.boats.form.document.title, core.kept.new], ['Paper Barges', undefined]);
+
+    core.refuses = true;
+    title('Paper Ships');
+    await keepText(editor.value!);
+    equal(keepRefusal.value, 'draft_access_changed');
+    core.refuses = false;
+    core.listing = {revision: 4, document: {title: 'Boats', summary: 'Newer'}};
+    await openEditor('space', 'boats');                       // after a look at another page
+    const {document} = editor.value!.draft.form;
+    deepEqual([document.title, document.summary, editor.value!.isNewer], ['Paper Ships', 'Newer', true]);
+    title('Boats');
+    await keepText(editor.value!);
+});
+
+const target = (publicationId: string) =>
+    ({publicationId, accountKey: 'me', listingId: 'l', architecture: 'x64', archiveBytes: 9, version: '1',
+        originalDataRequired: false});
+
+test('previews are installed one after another, and one that was ended is no refusal', async () => {
+    const {followPreviews, install, play, standing, stopWork, works} = await import('../src/library/previews');
+    followPreviews();
+    const begun: string[] = [], pending: ((refusal: string) => void)[] = [];
+    answers = {
+        install_marketplace_preview: ({target}) => {
+            begun.push(target.publicationId);
+            return new Promise((_, end) => pending.push(text => end(new Error(text))));
+        },
+        cancel_library_move: ({gameId}) => {
+            equal(gameId, 'private-preview:a');
+            pending[0]('It was interrupted.');
+        },
+        marketplace_preview_play: () => {
+            throw new Error(refusal('preview_repair_needed', 'It has changed.'));
+        },
+    };
+    const pause = () => new Promise(done => setTimeout(done, 5));
+    const [first, second, third] = ['a', 'b', 'c'].map(target).map(install);
+    await pause();
+    const detail = {publicationId: 'a', phase: 'downloading', done: 3_000_000, total: 9_000_000};
+    window.dispatchEvent(new CustomEvent('tolvu:marketplace-preview-progress', {detail}));
+    deepEqual(Object.entries(works.value).map(([id, work]) => [id, standing(work)]).sort(), [
+        ['a', 'Downloading: 3 MB of 9 MB'], ['b', 'Waits for its turn…'], ['c', 'Waits for its turn…']]);
+    await stopWork(target('b'));
+    await stopWork(target('a'));
+    deepEqual([await first, await second], [null, null]);
+    await pause();
+    pending[1]('The disk is full.');
+    await rejects(() => third, /full/);
+    deepEqual([begun, works.value], [['a', 'c'], {}]);
+    const refused = await play(target('a')).catch(refusal => refusal);
+    deepEqual([refused.message, refused.remedy.label], ['It has changed.', 'Repair']);
+});
+
+test('a build goes on from wherever it was left, and asks for its package only when that has not arrived', async () => {
+    const {chosen, finish, publishZip, underWay, stopSending} = await import('../src/library/builds');
+    const steps: string[] = [];
+    const of = {title: 'Boats', target: {...target(''), spaceId: 's', listingRevision: 1, ownershipRevision: 1}};
+    const core = standIn(), {marketplace_request} = answers;
+    const selection = {id: 'zip', file: {name: 'mine.zip', sizeBytes: 9, sha256: 'a'}, preview: null};
+    let hasArrived = false, isCut = true;
+    Object.assign(answers, {
+        marketplace_request: (args: Asked) => {
+            steps.push(args.action);
+            if (args.action === 'build-submit' && !hasArrived) throw new Error(refusal('upload_missing'));
+            return marketplace_request(args);
+        },
+        choose_marketplace_zip: () => {
+            steps.push('choose');
+            return selection;
+        },
+        upload_marketplace_zip: async () => {
+            steps.push('send');
+            if (isCut) {
+                await stopSending();
+                throw new Error(refusal('upload_cancelled'));
+            }
+            hasArrived = true;
+        },
+        release_marketplace_zip: () => null,
+    });
+    chosen.value = {target: of.target, selection} as unknown as typeof chosen.value;
+    equal(await publishZip(of, '3'), false);
+    deepEqual(steps.splice(0), ['build-reserve', 'send']);
+    const {buildId} = chosen.value!, build = {buildId, version: '3', state: 'upload-pending'} as Build;
+    isCut = false;
+    chosen.value = null;                                      // the launcher was closed
+    equal(await finish(of, build), true);
+    deepEqual(steps.splice(0), ['build-submit', 'choose', 'send', 'build-submit', 'preview-publish']);
+    deepEqual([chosen.value, underWay.value, core.done.size], [null, null, 3]);
+});
