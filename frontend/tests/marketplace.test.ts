@@ -157,6 +157,9 @@ test('a text is kept until it is saved, also when the right to keep it has ended
     deepEqual([document.title, document.summary, editor.value!.isNewer], ['Paper Ships', 'Newer', true]);
     title('Boats');
     await keepText(editor.value!);
+    const {account} = await import('../src/core/state');
+    account.value = {phase: 'signed-in', accountKey: 'another'} as typeof account.value;
+    equal(editor.value, null);
 });
 
 const target = (publicationId: string) =>

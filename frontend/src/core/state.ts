@@ -14,6 +14,16 @@ export const accountRefusal = signal('');
 /// The account of whoever is signed in.
 export const player = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
+/// For what belongs to whoever is signed in: the next one sees nothing of it.
+export function ownedByPlayer<Value>(empty: Value) {
+    const owned = signal(empty);
+    effect(() => {
+        void player.value;
+        owned.value = empty;
+    });
+    return owned;
+}
+
 const snapshot = signal<Snapshot | null>(null);
 export const isLoaded = computed(() => snapshot.value !== null);
 /// Why the library cannot be shown, in the core's words.

@@ -3,7 +3,7 @@ import {signal} from '@preact/signals';
 import {invoke, listen, type Refusal} from '../core/api';
 import {list, number, optional, received, record, text} from '../core/received';
 import type {ListingTarget, UploadSelection} from '../core/records';
-import {player} from '../core/state';
+import {ownedByPlayer, player} from '../core/state';
 import {change} from './requests';
 
 export interface Build {
@@ -48,7 +48,7 @@ interface Package {
     selection: UploadSelection;
     buildId?: string;
 }
-export const chosen = signal<Package | null>(null);
+export const chosen = ownedByPlayer<Package | null>(null);
 
 export async function chooseZip(target: ListingTarget, buildId?: string) {
     const selection = await invoke('choose_marketplace_zip', {target});

@@ -4,7 +4,7 @@ import {invoke, Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {list, name, number, orNone, received, record, text} from '../core/received';
 import type {EditorContext, ListingDraft, ListingForm, Workspace} from '../core/records';
-import {player} from '../core/state';
+import {ownedByPlayer, player} from '../core/state';
 import {saveTyped, type, typed} from '../parts/typed';
 import {change, inTurn} from './requests';
 
@@ -78,7 +78,7 @@ export interface Editor {
 }
 
 /// The one that is open: the core grants the right to keep a text to one at a time.
-export const editor = signal<Editor | null>(null);
+export const editor = ownedByPlayer<Editor | null>(null);
 /// When this computer last kept the text; 0 while there is none to keep.
 export const keptAt = signal(0);
 /// Why it cannot keep it.
@@ -126,6 +126,7 @@ export async function openEditor(spaceId: string, listingId?: string) {
         draft: {base, form: kept ? merged(kept.form, kept.base.form, base.form) : base.form},
     };
     keptAt.value = typed ? 0 : local?.savedAt ?? 0;
+    if (typed) void keepText(of);
 }
 
 export const isChanged = ({draft: {base, form}}: Editor) => !isSame(form, base.form);
@@ -135,7 +136,8 @@ async function keepBy(lease: string, of: Of, draft: ListingDraft) {
     const isNews = !isSame(draft.form, draft.base.form);
     const {savedAt} = await inTurn(() => invoke('marketplace_edit_local',
         {lease, ...isNews ? {operation: 'save', snapshot: draft} : {operation: 'remove'}}));
-    if (placeOf(editor.peek()!) === placeOf(of)) keptAt.value = savedAt ?? 0;
+    const open = editor.peek();
+    if (open && placeOf(open) === placeOf(of)) keptAt.value = savedAt ?? 0;
 }
 
 /// The right to keep it ends with a session, and when that of another listing is asked for.
@@ -152,7 +154,7 @@ async function keep(of: Of, draft: ListingDraft) {
 let pause: ReturnType<typeof setTimeout>;
 
 /// Keeps what the player has typed.
-export async function keepText(of: Editor) {
+export async function keepText(of: Of) {
     clearTimeout(pause);
     if (!unkept(of)) return;
     keepRefusal.value = await saveTyped(placeOf(of)).then(() => '', (refusal: Error) => refusal.message);

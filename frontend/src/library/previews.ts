@@ -5,11 +5,11 @@ import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
 import {list, name, number, received, record, text} from '../core/received';
 import type {Preview, PreviewProgress, PreviewResult, PreviewSave, PreviewTarget} from '../core/records';
-import {running} from '../core/state';
+import {ownedByPlayer, running} from '../core/state';
 import {size} from '../core/words';
 
 /// The newest first; nothing until the service has told.
-export const previews = signal<Preview[] | null>(null);
+export const previews = ownedByPlayer<Preview[] | null>(null);
 
 const target = record<PreviewTarget>({
     accountKey: text, listingId: text, publicationId: text, architecture: text, archiveBytes: number, version: text,

@@ -5,10 +5,10 @@ import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
 import type {ListingDraft, MarketplaceRequest} from '../core/records';
-import {player} from '../core/state';
+import {ownedByPlayer, player} from '../core/state';
 
 /// The latest changes, the newest first; nothing until the core has told.
-export const requests = signal<MarketplaceRequest[] | null>(null);
+export const requests = ownedByPlayer<MarketplaceRequest[] | null>(null);
 /// Those of which the service knows nothing: the player sends them now or removes them.
 const lost = signal<ReadonlySet<string>>(new Set());
 export const isLost = ({requestKey}: MarketplaceRequest) => lost.value.has(requestKey);

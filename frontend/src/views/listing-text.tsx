@@ -144,7 +144,10 @@ function Form({form: {document, evidence}}: {form: ListingForm}) {
 /// Why it cannot be written now, with the way on.
 function Obstacle({open}: {open: Editor}) {
     const {spaceId, listingId, state} = open;
-    const again = () => openEditor(spaceId, listingId);
+    const again = async () => {
+        if (listingId || openSave(nameOf(open))) await openEditor(spaceId, listingId);
+        else goInstead('/marketplace/listings');               // where a new one stands now
+    };
     if (state === 'pending') {
         const request = openSave(nameOf(open));
         return (
@@ -168,10 +171,11 @@ function Obstacle({open}: {open: Editor}) {
 /// The text is kept on this computer whenever the player pauses, and sent when they say so.
 export function ListingText() {
     const open = editor.value!, {state, draft, isNewer, listingId} = open;
-    const isSaving = useSignal(false), sheet = useRef<HTMLElement>(null);
+    const isSaving = useSignal(false), sheet = useRef<HTMLElement>(null), newest = useRef(open);
+    newest.current = open;
     useLayoutEffect(() => {
         if (!listingId) sheet.current!.querySelector('input')!.focus();
-        return () => void keepText(editor.peek()!);
+        return () => void keepText(newest.current);
     }, []);
     const save = async () => {
         isSaving.value = true;
