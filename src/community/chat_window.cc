@@ -5,7 +5,6 @@
 #include "preferences/document.h"
 #include "preferences/online.h"
 #include "shell/configuration.h"
-#include "updates/blockers.h"
 
 namespace community {
 
@@ -87,7 +86,7 @@ Result<> ChatWindow::close() {
 Result<> ChatWindow::restart_without_chat(const std::function<Result<>()>& restart) {
     if (is_busy.exchange(true)) return fail("Wait for Friends & Chat to finish opening before restarting.");
     const Turn turn{is_busy};
-    if (shell.window(label)) return fail(updates::chat_is_open);
+    if (shell.window(label)) return fail(closes_first);
     return restart();
 }
 

@@ -19,6 +19,7 @@ class ChatWindow {
 public:
     ChatWindow(shell::Shell& shell, files::Path kept_place) : shell(shell), place(std::move(kept_place)) {}
     static const std::string label;
+    static constexpr const char* closes_first = "Close Friends & Chat before restarting to apply this update.";
 
     // There is one window: when it is open already, it turns to the new target.
     Result<> open(ChatTarget target = {});

@@ -99,8 +99,6 @@ constexpr Command rows[] = {
     asks<friend_request>("friend_request", "The Friends connection was interrupted.").in_chat().in_overlay(),
     asks<request<guides>>("guide_request", "The Guides connection was interrupted.").in_chat().in_overlay(),
     asks<hub_request>("hub_request", "The community connection was interrupted.").in_chat().in_overlay(),
-    command<marketplace_request>("marketplace_request", Run::task, "action", "data", "requestHash", "listingDraft")
-        .in_chat().when_interrupted("The marketplace listing connection was interrupted."),
     asks<message_request>("message_request", "The Messages connection was interrupted.").in_chat().in_overlay(),
     asks<request<overlay_notes>>("overlay_notes_request", "The notebook connection was interrupted.")
         .in_chat().in_overlay(),

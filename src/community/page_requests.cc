@@ -3,8 +3,6 @@
 #include "catalogue/games.h"
 #include "launch/tracking.h"
 #include "library/document.h"
-#include "marketplace/publishing/changes.h"
-#include "workshop/playtime.h"
 
 namespace community {
 namespace {
@@ -15,12 +13,6 @@ void add_native_context(json::Value& answer, const Caller& caller) {
     if (caller.token) context = json::Object{{"sessionTag", session_tag(*caller.token)}};
     std::get<json::Object>(answer)["nativeContext"] = std::move(context);
 }
-
-constexpr std::string_view marketplace_changes_without_journal =
-    "discovery-listing-visibility listing-review-delete listing-review-helpful listing-review-report "
-    "listing-review-save listing-review-visibility preview-inbox-read saved-search-remove saved-search-save "
-    "workshop-account-subscription-alert-set workshop-account-subscription-set workshop-reply-inbox-read "
-    "workshop-saved-collection-set workshop-subscriber-alert-open";
 
 bool is_true(const json::Value* value) { return value && *value == json::Value(true); }
 
@@ -81,38 +73,6 @@ Result<json::Value> project_media_request(PageCall& call, std::string action, js
     auto answer = TRY(call.ask(project_media, std::move(action), std::move(data)));
     if (auto* connected = answer.find("connected"))
         add_native_context(answer, is_true(connected) ? call.caller : Caller());
-    return answer;
-}
-
-Result<json::Value> marketplace_request(net::Client& client, Store& store, publishing::Changes& changes,
-                                        std::string action, json::Value data, std::optional<std::string> hash,
-                                        std::optional<json::Value> draft) {
-    const Route* route = marketplace.route(action);
-    if (route && route->special.for_everybody) try {
-        return send_community_request(client, marketplace, {std::move(action), std::move(data)});
-    } catch (const std::exception&) {
-        return fail("The Workshop connection was interrupted.");
-    }
-
-    PageCall call{client, store, TRY(community_caller(store))};
-    if (has_word(marketplace_changes_without_journal, action))
-        return call.ask(marketplace, std::move(action), std::move(data));
-    if (!route) return fail(marketplace.unknown_action);
-    if (action == "workshop-feedback-save") {
-        const auto data_folder = TRY(store.lock())->data_folder;
-        if (auto checked = workshop::check_review_playtime(data_folder, data); !checked)
-            return std::unexpected(structured_error("workshop_review_playtime_unavailable", checked.error().text, 409));
-    }
-    if (route->method_for(data) == std::string_view("POST"))
-        return publishing::send_change(changes, call, {std::move(action), std::move(data), std::move(hash),
-                                                       std::move(draft)});
-    if (action == "request") {
-        auto answer = TRY(call.ask(marketplace, action, data));
-        if (const auto* key = data.find<std::string>("key")) publishing::confirm_looked_up(changes, call, *key, answer);
-        return answer;
-    }
-    auto answer = TRY(call.ask(marketplace, std::move(action), std::move(data)));
-    if (answer.find("connected")) std::get<json::Object>(answer)["nativeRecovery"] = true;
     return answer;
 }
 

@@ -1,8 +1,6 @@
 #pragma once
 #include "community/requests.h"
 
-namespace publishing { struct Changes; }
-
 // What pages ask of the community service by a command for each area, with an action's name and its data.
 namespace community {
 
@@ -23,12 +21,6 @@ Result<json::Value> hub_request(PageCall& call, std::string action, json::Value 
 Result<json::Value> message_request(PageCall& call, std::string action, json::Value data);
 Result<json::Value> project_media_request(PageCall& call, std::string action, json::Value data);
 Result<json::Value> support_request(PageCall& call, std::string action, json::Value data);
-
-// What the Workshop tells everybody is asked in offline mode too, and without the player's session. What changes the
-// marketplace goes through the journal of changes, which keeps `hash` and `draft`.
-Result<json::Value> marketplace_request(net::Client& client, Store& store, publishing::Changes& changes,
-                                        std::string action, json::Value data, std::optional<std::string> hash,
-                                        std::optional<json::Value> draft);
 
 }
 

@@ -6,9 +6,7 @@
 // features tell.
 namespace updates {
 
-inline constexpr const char
-    *chat_is_open = "Close Friends & Chat before restarting to apply this update.",
-    *overlay_is_open = "Close the in-game overlay before restarting to apply this update.";
+inline constexpr const char* overlay_is_open = "Close the in-game overlay before restarting to apply this update.";
 
 // Of what the library does: null when nothing is in the way.
 const char* core_restart_blocker(const Core& core);

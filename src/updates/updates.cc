@@ -58,7 +58,7 @@ Result<> LauncherUpdates::ensure_restart_possible(const Probe& library) {
     if (library.blocker) return fail(library.blocker);
     TRY(around.uploads.hold_for_restart());                   // and let go at once
     TRY(around.builds.hold_for_restart());
-    if (around.shell.window(community::ChatWindow::label)) return fail(chat_is_open);
+    if (around.shell.window(community::ChatWindow::label)) return fail(community::ChatWindow::closes_first);
     if (around.shell.window(overlay::Overlay::window)) return fail(overlay_is_open);
     return {};
 }

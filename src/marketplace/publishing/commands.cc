@@ -1,5 +1,5 @@
 #include "marketplace/publishing/builds.h"
-#include "marketplace/publishing/changes.h"
+#include "marketplace/publishing/requests.h"
 
 using namespace commands;
 using community::PageCall;
@@ -39,6 +39,8 @@ constexpr Command rows[] = {
         .in_chat().when_interrupted("The listing draft check was interrupted."),
     command<recover>("marketplace_recover", Run::task, "operation", "requestKey", "accountKey")
         .in_chat().when_interrupted("Marketplace request history was interrupted."),
+    command<marketplace_request>("marketplace_request", Run::task, "action", "data", "requestHash", "listingDraft")
+        .in_chat().when_interrupted("The marketplace listing connection was interrupted."),
     command<release_zip>("release_marketplace_zip", Run::at_once, "selectionId", "keepSelection")
         .in_chat().when_interrupted("The build upload workspace is busy."),
     command<upload_zip>("upload_marketplace_zip", Run::task, "target", "buildId", "selectionId")
