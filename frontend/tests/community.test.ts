@@ -33,6 +33,8 @@ const service = {
 const fetch = async (_: string, {body}: {body: string}) => {
     const {action, data} = JSON.parse(body), refuse = (text: string) => Response.json(text, {status: 400});
     if (service.refuses) return refuse(service.refuses);
+    const known = service.all.find(one => one?.id === data.id)?.revision ?? 0;
+    if (data.revision < known && !service.done.has(data.requestKey)) return refuse('This was changed elsewhere.');
     const answer = Response.json(structuredClone(service.answer(action, data)));
     return service.loses && data.requestKey ? refuse('The service does not answer.') : answer;
 };
@@ -50,7 +52,7 @@ Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async (
 
 const {account} = await import('../src/core/state');
 const {areaNamed, discussions} = await import('../src/community/areas');
-const {listOf, lookAtList, lookFurther} = await import('../src/community/known');
+const {listOf, lookAtItem, lookAtList, lookFurther} = await import('../src/community/known');
 const {create, saveDraft, send, write, writtenAt} = await import('../src/community/written');
 const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
 
@@ -137,4 +139,32 @@ test('a guide is one draft, however often it is saved, until it is published', a
     signIn('robin');
     const {text} = await create(guides, 'new');
     deepEqual([text, drafts(), service.all.length], ['One, two, three', [], 9]);
+});
+
+test('a change undoes nothing that somebody else changed, unless the player was told', async () => {
+    begin();
+    const one: Told = {...service.all[0], text: 'Theirs', revision: 3};
+    service.all[0] = one;
+    write('change', {text: 'Mine'}, one.revision);
+    one.revision = 4;
+    await lookAtItem(discussions, one.id);
+    const change = () => send(discussions, 'change', 'change', {id: one.id});
+    await rejects(change, /changed elsewhere/);
+    equal(one.text, 'Theirs');
+    await change();
+    deepEqual([one.text, writtenAt('change')], ['Mine', undefined]);
+});
+
+test('a question that was sent again with other words is there in both', async () => {
+    begin();
+    const help = areaNamed('support')!;
+    write('question', {title: 'No sound', text: 'Since yesterday.'});
+    service.loses = true;
+    await rejects(() => create(help, 'question'), /does not answer/);
+    await rejects(() => create(help, 'question'), /does not answer/);
+    write('question', {text: 'Since yesterday, in all games.'});
+    service.loses = false;
+    await create(help, 'question');
+    deepEqual(service.all.slice(0, 3).map(({text}) => text),
+        ['Since yesterday, in all games.', 'Since yesterday.', undefined]);
 });

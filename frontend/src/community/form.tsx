@@ -129,21 +129,24 @@ export function Form(props: Props) {
     const place = placeOf(area, item?.id ?? 'new', `${purpose} ${postId ?? ''}`), mine = writtenAt(place);
     const begun: Fields = purpose === 'change' ? textsOf(item!)
         : {projectId: path.value.split('/')[item ? 4 : 3] ?? '', when: `${nextEvening()}`};
-    const values: Fields = mine?.fields ?? Object.fromEntries(fields.map(field => [field, begun[field] ?? '']));
+    const values: Fields = {...Object.fromEntries(fields.map(field => [field, begun[field] ?? ''])), ...mine?.fields};
     const isDraft = !!area.verbs.save && (purpose === 'write' || purpose === 'change' && !!item!.draft);
+    /// What others see may change elsewhere too, so only what the player fills in here is kept.
+    const keep = (filled: Fields) => (purpose === 'change' && !isDraft ? write(place, filled, item!.revision)
+        : write(place, {...values, ...filled}));
     const standing = useDraft(area, place, item?.id, isDraft);
     useLayoutEffect(() => form.current!.querySelector<HTMLElement>('input, textarea')!.focus(), []);
     const sendIt = async () => {
         if (!item) return (await create(area, place)).id;
         const {id} = item, title = purpose === 'add' && !fields.includes('title') && titleOf(values.projectId);
-        await send(area, purpose, place, {id, ...postId && {postId}, ...title && {title}});
+        await send(area, purpose, place, {...values, id, ...postId && {postId}, ...title && {title}});
         if (purpose === 'report') tell('Thank you. Somebody will look at it.');
         return id;
     };
     /// Whoever has gone elsewhere meanwhile stays there.
     const finish = async () => {
         const from = path.peek();
-        if (!mine) write(place, values);
+        if (!mine) keep({});
         const id = await sendIt();
         if (path.peek() !== from) return;
         if (!item || isDraft) goInstead(`/${area.page}/${id}`);
@@ -162,7 +165,7 @@ export function Form(props: Props) {
             <header class="page-head"><h1>{heading}</h1></header>
             {fields.map(field => (
                 <Input key={field} field={field} label={labels[field]} value={values[field] ?? ''}
-                    change={value => write(place, {...values, [field]: value})} />
+                    change={value => keep({[field]: value})} />
             ))}
             <footer class="buttons">
                 <Button kind="primary" act={finish}>{word}</Button>

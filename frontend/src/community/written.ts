@@ -16,6 +16,8 @@ interface Written {
     /// that it is not there twice when an answer was lost and the text has changed since; else each text has its own.
     firstKey: string;
     requestKey: string;
+    /// Of what it changes, when the player began: what others changed since then is not undone unseen.
+    revision?: number | null;
     /// The draft that it has become.
     id?: string;
     /// The service has it as it is.
@@ -33,10 +35,10 @@ function put(place: string, one: Written) {
     sessionStorage.setItem(stored() + place, JSON.stringify(one));
 }
 
-export function write(place: string, fields: Fields) {
+export function write(place: string, fields: Fields, revision?: number | null) {
     const before = written.peek()[place], requestKey = crypto.randomUUID();
     const firstKey = before?.firstKey ?? requestKey;
-    put(place, {...before, fields: {...before?.fields, ...fields}, firstKey, requestKey, isSaved: false});
+    put(place, {revision, ...before, fields: {...before?.fields, ...fields}, firstKey, requestKey, isSaved: false});
 }
 
 export function forget(place: string) {
@@ -70,11 +72,19 @@ function sent(place: string, {requestKey}: Written) {
 /// A draft changes by one request at a time, so that each knows of the one before it.
 const inTurn = queue();
 
-/// Sends it as a part of something, or as a change of that.
+/// Sends it as a part of something, or as a change of that. Whoever is refused is told why: the next try counts for
+/// what is there by then.
 export function send(area: Area, verb: Verb, place: string, data: {id: string; [field: string]: unknown}) {
     const act = async () => {
-        const one = written.peek()[place], revision = verb === 'change' ? itemOf(area, data.id)?.revision : undefined;
-        await change(area, verb, {...data, ...numbers(one.fields), revision, requestKey: one.requestKey});
+        const one = written.peek()[place], begun = one.revision ?? itemOf(area, data.id)?.revision;
+        const revision = verb === 'change' ? begun : undefined;
+        try {
+            await change(area, verb, {...data, ...numbers(one.fields), revision, requestKey: one.requestKey});
+        } catch (refusal) {
+            const now = written.peek()[place];
+            if (now) put(place, {...now, revision: null});
+            throw refusal;
+        }
         sent(place, one);
     };
     return verb === 'change' ? inTurn(act) : act();
@@ -97,12 +107,13 @@ export const saveDraft = (area: Area, place: string, id?: string) => inTurn(asyn
     if (now) put(place, {...now, id: item!.id, isSaved: now.requestKey === requestKey && holds(item!, fields)});
 });
 
-/// Answers the new item. What came of an earlier try, whose answer was lost, is made what is written now.
+/// Answers the new item. What came of an earlier try, whose answer was lost, is made what is written now; where nothing
+/// can be changed, it is another one.
 export const create = (area: Area, place: string): Promise<Item> => inTurn(async () => {
-    const one = written.peek()[place], {fields, firstKey, requestKey} = one;
-    let item = one.id ? await draftOf(area, one.id) : await change(area, 'write', {...fields, requestKey: firstKey});
-    const isDone = !area.verbs.save && (holds(item!, fields) || !area.verbs.change);
-    if (!isDone) {
+    const one = written.peek()[place], {fields, firstKey, requestKey} = one, {verbs} = area;
+    let item = one.id ? await draftOf(area, one.id)
+        : await change(area, 'write', {...fields, requestKey: verbs.change ? firstKey : requestKey});
+    if (verbs.save || verbs.change && !holds(item!, fields)) {
         const {id, revision} = item!;
         put(place, {...one, id});
         item = await change(area, 'change', {...fields, id, revision, requestKey});
