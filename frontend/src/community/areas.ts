@@ -2,9 +2,9 @@
 // asks the service for, and in which words it speaks to the player.
 import type {Item} from './items';
 
-/// What can be done. "save" keeps a draft, which "change" then publishes.
-export type Verb =
-    'list' | 'write' | 'save' | 'change' | 'keep' | 'leave' | 'say' | 'takeBack' | 'add' | 'remove' | 'report';
+/// What can be done. "save" keeps a draft, which "change" then publishes; "choose" shows other games on a profile.
+export type Verb = 'list' | 'write' | 'save' | 'change' | 'choose' | 'keep' | 'leave' | 'say' | 'takeBack' | 'add'
+    | 'remove' | 'report';
 
 /// What is filled in, in this order.
 export type Field = 'title' | 'name' | 'about' | 'projectId' | 'when' | 'text';
@@ -56,7 +56,7 @@ export interface Area {
 
 const one = (action: string, field = 'id') => (id: string): [string, object] => [action, {[field]: id}];
 
-const isUuid = (id: string) => /^[\da-f]{8}-/.test(id);
+const isUuid = (id: string) => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(id);
 
 export const discussions: Area = {
     name: 'forums', command: 'forum_request', list: '/community/discussions', page: 'discussion', one: one('thread'),
@@ -174,7 +174,9 @@ export const help: Area = {
 /// Without a handle it is the player's own page.
 export const people: Area = {
     name: 'hub', command: 'hub_request', list: '', page: 'person', one: one('profile', 'handle'),
-    verbs: {change: 'profile', say: 'guestbook:say', takeBack: 'guestbook:take-back', report: 'report'},
+    verbs: {
+        change: 'profile', choose: 'showcase', say: 'guestbook:say', takeBack: 'guestbook:take-back', report: 'report',
+    },
     fields: ['name', 'about'],
     words: {title: 'People', empty: '', posts: 'Guestbook', say: 'Write into the guestbook', parts: 'Has written'},
 };

@@ -23,13 +23,17 @@ const opened = signal<Record<string, Item>>({});
 const nameOfList = ({area, game, words}: Question) => `${area.name} ${game} ${words}`;
 const nameOf = (area: Area, id: string) => `${area.name} ${id}`;
 
+const isOf = ({name}: Area) => ([place]: [string, unknown]) => place.startsWith(`${name} `);
+const allOf = <Known>(area: Area, known: Record<string, Known>) =>
+    Object.entries(known).filter(isOf(area)).map(([, one]) => one);
+
 export const listOf = (question: Question): Listed | undefined => lists.value[nameOfList(question)];
 
 /// The service has told all of it. A row of a list tells enough to begin with.
 export const isWhole = (area: Area, id: string) => nameOf(area, id) in opened.value;
 export const itemOf = (area: Area, id: string): Item | undefined => opened.value[nameOf(area, id)]
-    ?? Object.keys(lists.value).filter(name => name.startsWith(`${area.name} `))
-        .flatMap(name => lists.value[name].items).find(one => one.id === id);
+    ?? [...allOf(area, opened.value), ...allOf(area, lists.value).flatMap(({items}) => items)]
+        .find(one => one.id === id);
 
 /// The area whose list the address names.
 export const areaShown = computed(() =>
@@ -78,12 +82,11 @@ export async function lookFurther(question: Question) {
 /// In every place where it stands; without `now` it is gone. Lists keep the line that they have of a longer text.
 function learn(area: Area, id: string, now: Item | null) {
     const isIt = (one: Item) => one.id === id || one.id === now?.id;
-    const ofArea = ([name]: [string, unknown]) => name.startsWith(`${area.name} `);
     const all = {...lists.value}, pages = {...opened.value};
     const latest = (one: Item) => (!isIt(one) ? one : now ? {...now, about: now.about ?? one.about} : []);
-    for (const [name, list] of Object.entries(all).filter(ofArea))
+    for (const [name, list] of Object.entries(all).filter(isOf(area)))
         all[name] = {...list, items: list.items.flatMap(latest)};
-    const shown = Object.entries(pages).filter(ofArea).filter(([, one]) => isIt(one)).map(([name]) => name);
+    const shown = Object.entries(pages).filter(isOf(area)).filter(([, one]) => isIt(one)).map(([name]) => name);
     for (const name of [...shown, nameOf(area, id)]) {
         if (now) pages[name] = now;
         else delete pages[name];

@@ -1,9 +1,11 @@
 import {useSignal} from '@preact/signals';
-import {useRef} from 'preact/hooks';
+import {useEffect, useRef} from 'preact/hooks';
 import {askPeople} from '../chat/answers';
 import {Avatar} from '../chat/avatar';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
+import {queue} from '../core/queue';
+import {watch} from '../core/watch';
 import {ago, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -13,7 +15,7 @@ import {attempt} from '../parts/refusal';
 import {people} from './areas';
 import {cards, lookAtCards} from './cards';
 import type {Item} from './items';
-import {lookAtItem} from './known';
+import {change, itemOf} from './known';
 import {ChoosePicture, usePicture} from './pictures';
 import './person.css';
 
@@ -21,7 +23,8 @@ const mostGames = 6;
 
 /// Both ways lead to Friends & Chat, where one writes and makes friends.
 function Contact({handle}: {handle: string}) {
-    const {answer} = useAnswer(async () => (await askPeople('lookup', {handle}))[0]?.relation ?? 'none', [handle]);
+    const {answer, look} = useAnswer(async () => (await askPeople('lookup', {handle}))[0]?.relation ?? 'none');
+    useEffect(() => watch(60, look), [handle]);
     const open = () => invoke('open_friends_chat', {target: {screen: 'messages', handle}});
     return (
         <>
@@ -51,15 +54,20 @@ function Face({item}: {item: Item}) {
     );
 }
 
+const inTurn = queue();
+
+/// The service takes them all at once, so each choice begins with what came of the one before it.
+const show = (id: string, choose: (games: string[]) => string[]) => inTurn(() => {
+    const {games, revision} = itemOf(people, id)!;
+    return change(people, 'choose', {id, revision, games: choose(games ?? [])});
+});
+
 /// The games that somebody chose to show. Nobody's playing is told here unasked.
-function Games({item: {id, games, mine, revision}}: {item: Item}) {
+function Games({item: {id, games, mine}}: {item: Item}) {
     const isChoosing = useSignal(false), section = useRef<HTMLElement>(null), shown = games ?? [];
     if (!shown.length && !mine) return null;
-    const show = (games: string[]) => invoke('hub_request', {action: 'showcase', data: {revision, games}})
-        .finally(() => lookAtItem(people, id).catch(() => {}));
-    const add = (gameId: string) => {
-        if (gameId && !shown.includes(gameId)) void attempt(section.current!, () => show([...shown, gameId]));
-    };
+    const add = (gameId: string) =>
+        void (gameId && attempt(section.current!, () => show(id, games => [...new Set([...games, gameId])])));
     return (
         <section ref={section}>
             <h2>
@@ -81,7 +89,7 @@ function Games({item: {id, games, mine, revision}}: {item: Item}) {
                             </a>
                             {isChoosing.value && (
                                 <Button icon="close" aria-label={`Take ${title} away`}
-                                    act={() => show(shown.filter(one => one !== gameId))} />
+                                    act={() => show(id, games => games.filter(one => one !== gameId))} />
                             )}
                         </li>
                     );
