@@ -294,7 +294,8 @@ json::Object unread(const World& world) {
     json::Object counted;
     for (auto& [area, all] : world.items) {
         std::uint64_t count = 0;
-        for (auto& item : all) count += new_in(world, item);
+        for (auto& item : all)
+            if (area != "hub" || item.id == world.self()) count += new_in(world, item);      // not others' guestbooks
         if (count) counted[area] = count;
     }
     return counted;

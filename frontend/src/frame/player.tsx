@@ -1,4 +1,4 @@
-import {help} from '../community/areas';
+import {help, people, type Area} from '../community/areas';
 import {unreadIn} from '../community/unread';
 import {invoke} from '../core/api';
 import {account} from '../core/state';
@@ -6,13 +6,19 @@ import {Button} from '../parts/button';
 import {Menu} from '../parts/menu';
 import {signOut} from '../views/sign-in';
 
+/// How much waits for the player there.
+function News({areas}: {areas: Area[]}) {
+    const count = areas.reduce((sum, area) => sum + unreadIn(area), 0);
+    return count > 0 && <small class="news">{count}</small>;
+}
+
 /// The player's name, and behind it what concerns the player rather than a game.
 export function Player() {
     const name = account.value?.displayName ?? 'Account';
     return (
-        <Menu label="Your account" icon="person" shown={name}>
-            <a class="button" href="#/person">Your profile</a>
-            <a class="button" href="#/help">Help{!!unreadIn(help) && <small class="news">{unreadIn(help)}</small>}</a>
+        <Menu label="Your account" icon="person" shown={<>{name} <News areas={[people, help]} /></>}>
+            <a class="button" href="#/person">Your profile <News areas={[people]} /></a>
+            <a class="button" href="#/help">Help <News areas={[help]} /></a>
             <a class="button" href="#/settings">Settings</a>
             <Button act={() => invoke('open_privacy')}>Privacy notice</Button>
             <hr />

@@ -1,8 +1,9 @@
 import type {Signal} from '@preact/signals';
 import type {ComponentType} from 'preact';
 import {useEffect, useRef} from 'preact/hooks';
+import {curators} from '../community/areas';
 import {searched} from '../community/known';
-import {unreadInCommunity} from '../community/unread';
+import {unreadIn, unreadInCommunity} from '../community/unread';
 import {invoke} from '../core/api';
 import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
@@ -47,6 +48,7 @@ function MarketplaceMark() {
 }
 
 const CommunityMark = () => !!unreadInCommunity() && <small>{unreadInCommunity()}</small>;
+const DiscoverMark = () => !!unreadIn(curators) && <small>{unreadIn(curators)}</small>;
 
 /// Some bear a mark while something goes on there.
 type Row = [to: string, text: string, icon: IconName, Mark?: ComponentType];
@@ -58,7 +60,7 @@ const library: Row[] = [
 ];
 const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
-    ['/discover', 'Discover', 'discover'],
+    ['/discover', 'Discover', 'discover', DiscoverMark],
     ['/web-games', 'Web games', 'web'],
     ['/marketplace', 'Marketplace', 'marketplace', MarketplaceMark],
     ['/community', 'Community', 'community', CommunityMark],
