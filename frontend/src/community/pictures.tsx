@@ -16,11 +16,15 @@ const nameOf = ({id}: Item, kind: Kind) => `${kind} ${id}`;
 
 export const pictureOf = (item: Item, kind: Kind) => pictures.value[nameOf(item, kind)] ?? '';
 
+/// Its address, unless it cannot be drawn.
+const drawable = (address: string) =>
+    Object.assign(new Image(), {src: address}).decode().then(() => address, () => '');
+
 async function look(item: Item, kind: Kind) {
     const {id} = item;
     const asked = kind === 'avatar' ? invoke('hub_request', {action: 'avatar', data: {handle: id}})
         : invoke('creator_request', {action: 'media', data: {id, kind}});
-    const address = await asked.then(answer => received<{dataUrl: string}>(answer, {dataUrl: text}).dataUrl,
+    const address = await asked.then(answer => drawable(received<{dataUrl: string}>(answer, {dataUrl: text}).dataUrl),
         (refusal: Refusal) => {
             if (isGone(refusal)) return '';
             throw refusal;
