@@ -28,6 +28,12 @@ const sections: Record<string, () => void> = {
     'web-neural-arena': () => go('/web-games'),
 };
 
+/// Where what is new elsewhere is seen.
+const inboxes: Record<string, string> = {
+    'wishlist': '/wishlist', 'workshop': '/catalogue/mods', 'workshop-replies': '/catalogue/mods',
+    'testlab-builds': '/marketplace',
+};
+
 /// Shows a collection of the account's, once this computer has it as the account does.
 async function openShared(target: SharedCollection) {
     const isHere = () => invoke('verify_library_collection_handoff', {target});
@@ -37,8 +43,9 @@ async function openShared(target: SharedCollection) {
 }
 
 /// Who is asked for without a name is everybody, and everybody is in the chat window.
-const isAboutFriends = ({screen, value}: LibraryTarget) =>
-    screen === 'people' && value === '' || screen === 'inbox' && value === 'friends';
+const isAboutFriends = ({screen, value}: LibraryTarget) => screen === 'people' && value === ''
+    || screen === 'inbox' && (value === 'friends' || value === 'play-invitations')
+    || screen === 'section' && value === 'group-chats';
 
 async function open(target: LibraryTarget | null) {
     if (!target) return;
@@ -50,6 +57,7 @@ async function open(target: LibraryTarget | null) {
     else if (target.screen === 'workshop-pack') go(`/game/${gameWithPacks}/mods/${target.value.listingId}`);
     else if (target.screen === 'private-preview') go(`/preview/${target.value}`);
     else if (target.screen === 'section' && target.value in sections) sections[target.value]();
+    else if (target.screen === 'inbox' && target.value in inboxes) go(inboxes[target.value]);
     else if (isAboutFriends(target)) await invoke('open_friends_chat', {});
     else tell('This part of Tolvu is not available yet.');
 }
