@@ -31,7 +31,12 @@ test('the page knows whom it connected, and after a reload that there are some, 
     deepEqual([tools.value.length, isMarked()], [0, false]);
     deepEqual(asked, [{}, {gameId: 'paper-boats'}, {id: '1'}, {id: '2'}]);
 
-    await connect();
-    account.value = {...signedIn!, phase: 'signed-out'};
-    deepEqual([tools.value.length, isMarked()], [0, false]);
+    for (const next of [{phase: 'signed-out', accountKey: null}, {accountKey: 'b'}] as const) {
+        account.value = signedIn;
+        await connect();
+        account.value = {...signedIn!, phase: 'offline'};
+        deepEqual([tools.value.length, isMarked()], [1, true]);
+        account.value = {...signedIn!, ...next};
+        deepEqual([tools.value.length, isMarked()], [0, false]);
+    }
 });

@@ -14,8 +14,9 @@ export interface Tool {
 
 export const tools = signal<Tool[]>([]);
 
+/// Under this the account is kept whose tools they are.
+const mark = 'tools of';
 /// There may be others: this page was loaded anew since they were connected.
-const mark = 'has tools';
 export const hasOthers = signal(!!sessionStorage.getItem(mark));
 
 function forgetAll() {
@@ -27,7 +28,7 @@ function forgetAll() {
 export async function connect(gameId?: string) {
     const access = await invoke('desktop_api_connect', {gameId}), {id, port} = access;
     tools.value = [...tools.value, {id, port, gameId, connectedAt: Date.now()}];
-    sessionStorage.setItem(mark, 'yes');
+    sessionStorage.setItem(mark, player.value!);
     return access;
 }
 
@@ -42,5 +43,8 @@ export async function disconnectAll() {
     forgetAll();
 }
 
-/// They go with the sign-in.
-effect(() => void (account.value && !player.value && forgetAll()));
+/// They go with the sign-in, which lasts offline too.
+effect(() => {
+    const owner = sessionStorage.getItem(mark);
+    if (account.value && owner && owner !== account.value.accountKey) forgetAll();
+});
