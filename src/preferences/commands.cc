@@ -1,7 +1,7 @@
 #include "base/base64.h"
 #include "base/text.h"
 #include "core/core.h"
-#include "core/known_games.h"
+#include "library/known_games.h"
 #include "media/running_copies.h"
 #include "preferences/artwork.h"
 #include "preferences/collections.h"
@@ -13,6 +13,7 @@
 namespace preferences {
 namespace {
 
+using library::ensure_known_game;
 using std::optional, std::string;
 
 Result<> set_game_preferences(Core& core, string id, GamePreferences value) {

@@ -1,8 +1,9 @@
 #pragma once
-#include "base/result.h"
-#include <string_view>
+#include "core/core.h"
 
-struct Core;
+namespace library {
 
 // "Unknown game." unless the catalogue, the player's own library or the pinned web games have it.
 Result<> ensure_known_game(const Core& core, std::string_view game);
+
+}
