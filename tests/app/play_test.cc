@@ -1,10 +1,10 @@
 #include "catalogue/games.h"
 #include "json/read.h"
 #include "support/player.h"
+#include "support/soon.h"
 #include <algorithm>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
-#include <thread>
 
 namespace {
 
@@ -45,8 +45,7 @@ TEST_CASE("a newcomer installs the sample game, plays it, and finds the play tim
     const auto play = [&] {
         const auto pid = player("launch_game", R"({"gameId":"paper-boats"})");
         CHECK(std::atoi(pid.c_str()) > 0);
-        while (!std::filesystem::exists(player.home / "window"))
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        REQUIRE(soon([&] { return std::filesystem::exists(player.home / "window"); }));
     };
     play();
     player.wait_for(

@@ -51,7 +51,7 @@ TEST_CASE("player controls open when nothing films the game any more, and nothin
     REQUIRE(one);
     REQUIRE(other);
     std::jthread recorder([&] {
-        while (!barrier.is_opening_over(7)) std::this_thread::sleep_for(1ms);
+        soon([&] { return barrier.is_opening_over(7); });
         one.reset(), other.reset();
     });
     auto opening = barrier.open_over(7);
@@ -65,9 +65,9 @@ TEST_CASE("player controls open when nothing films the game any more, and nothin
     const auto film = barrier.film();
     REQUIRE(film);
     std::jthread clock([&] {
-        while (!barrier.is_opening_over(7)) std::this_thread::sleep_for(1ms);
+        soon([&] { return barrier.is_opening_over(7); });
         const ClocksAhead later(16s);
-        while (barrier.is_opening_over(7)) std::this_thread::sleep_for(1ms);
+        soon([&] { return !barrier.is_opening_over(7); });
     });
     CHECK(barrier.open_over(7).error().text ==
           "The game capture is still finishing. Try opening the controls again.");

@@ -64,7 +64,7 @@ struct Player : Profile {
     // As the launcher does each second.
     void watch() { launch::watch_tracked_games(**store.lock()); }
     void wait_for_end(const std::string& game) {
-        while (store.lock().value()->launch->games.contains(game)) watch(), std::this_thread::sleep_for(1ms);
+        REQUIRE(soon([&] { return watch(), !store.lock().value()->launch->games.contains(game); }));
     }
     preferences::Activity activity(const std::string& game) {
         return store.lock().value()->preferences->document().activity.at(game);

@@ -4,6 +4,7 @@
 #include "support/killed.h"
 #include "support/player.h"
 #include "support/profile.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <set>
@@ -234,7 +235,10 @@ TEST_CASE("a player moves a game, watches it and finds it after a restart") {
     const auto move = fmt::format(R"({{"gameId":"openttd","location":"{}"}})", id);
     CHECK(player("move_library_game", move) == "null");
     std::string storage;
-    do storage = player("game_library_storage", game); while (storage.find(R"("state":"moving")") != storage.npos);
+    REQUIRE(soon([&] {
+        storage = player("game_library_storage", game);
+        return !storage.contains(R"("state":"moving")");
+    }));
     CHECK(storage.starts_with(fmt::format(R"({{"location":"{}",)", id)));
     CHECK(storage.find(fmt::format(
               R"("movement":{{"state":"complete","bytesCopied":22,"totalBytes":22,"message":"{}","canCancel":false}})",
