@@ -1,4 +1,5 @@
 #include "catalogue/release_feed.h"
+#include "base/version.h"
 #include "catalogue/recipes.h"
 #include "json/read.h"
 #include "support/folder.h"
@@ -133,7 +134,7 @@ TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence
     auto asked = service.asked(latest).at(0);
     CHECK(asked.header("accept") == "application/vnd.github+json");
     CHECK(asked.header("x-github-api-version") == "2022-11-28");
-    CHECK(asked.header("user-agent") == "tolvu/0.36.223 (+" + service.endpoints()->site + ")");
+    CHECK(asked.header("user-agent") == agent(" (+" + service.endpoints()->site + ")"));
 
     const std::string limit =
         "GitHub's public request limit was reached. Cached release information is still available.";

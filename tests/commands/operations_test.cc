@@ -1,4 +1,5 @@
 #include "commands/operations.h"
+#include "base/version.h"
 #include "shell/access.h"
 #include "support/launcher.h"
 #include <doctest/doctest.h>
@@ -54,7 +55,7 @@ TEST_CASE("pages ask about windows and monitors, and move their own window") {
                                R"("workArea":{"position":{"x":0,"y":0},"size":{"width":1920,"height":1040}},"scaleFactor":1.5})";
     struct { const char* operation; const char* arguments; std::string answer; } cases[] = {
         {"app|name", "{}", R"("Tolvu Rarozuv")"},
-        {"app|version", "{}", R"("0.36.223")"},
+        {"app|version", "{}", '"' + std::string(program_version) + '"'},
         {"app|bundle_type", "{}", "null"},
         {"window|get_all_windows", "{}", R"(["main"])"},
         {"window|outer_size", "{}", R"({"width":1280,"height":840})"},

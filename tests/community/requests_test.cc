@@ -1,5 +1,6 @@
 #include "community/requests.h"
 #include "base/clock.h"
+#include "base/version.h"
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/local_service.h"
@@ -81,7 +82,7 @@ TEST_CASE("an action's route decides its method, its address and what goes along
         service(area, action, data_of(data));
         CHECK(service.last() == sent);
     }
-    CHECK(service.asked().back().header("user-agent") == "tolvu/0.36.223");
+    CHECK(service.asked().back().header("user-agent") == agent());
 }
 
 TEST_CASE("what may not be sent is refused before anybody is asked") {

@@ -1,4 +1,5 @@
 #include "mods/download.h"
+#include "base/version.h"
 #include "downloads/queue.h"
 #include "preferences/document.h"
 #include "support/local_service.h"
@@ -46,7 +47,7 @@ TEST_CASE("an archive of the mod host comes whole, at its reviewed size and from
                       unstarted = "The mod download could not start.";
     player.answer(url, {200, "sky"});
     CHECK(player.fetch(3) == "sky");
-    CHECK(player.service.asked().back().header("user-agent") == "Tolvu/0.36.223 source-mod install");
+    CHECK(player.service.asked().back().header("user-agent") == agent(" source-mod install", "Tolvu/"));
     CHECK(player.fetch(2) == changed);
     CHECK(player.fetch(4) == changed);
     for (std::uint64_t size : {0, (16 << 20) + 1})

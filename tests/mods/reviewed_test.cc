@@ -1,4 +1,5 @@
 #include "mods/reviewed.h"
+#include "base/version.h"
 #include "mods/sources.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -61,8 +62,8 @@ TEST_CASE("a policy of another layout blocks every mod, and one that is off only
         return all ? std::to_string(all->size()) : all.error().text;
     };
     CHECK(native(policies) == "2");
-    CHECK(native(with(policies, "0.23.0", "0.36.223")) == "2");
-    CHECK(native(with(policies, "0.23.0", "0.36.224")) == "1");
+    CHECK(native(with(policies, "0.23.0", program_version)) == "2");
+    CHECK(native(with(policies, "0.23.0", "9999.0.0")) == "1");
     CHECK(native(with(policies, "0.23.0", "any")) == "2");
     CHECK(native(with(policies, R"("nativeQualified":true)", R"("nativeQualified":false)")) == "1");
     CHECK(native("[]") == "Native mod policies need review.");

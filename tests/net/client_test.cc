@@ -1,10 +1,12 @@
 #include "net/client.h"
 #include "base/digest.h"
+#include "base/version.h"
 #include "net/endpoints.h"
 #include "support/folder.h"
 #include "support/web_server.h"
 #include <atomic>
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 #include <thread>
 
 using namespace net;
@@ -56,7 +58,7 @@ TEST_CASE("a request goes out as it was made, and its answer comes back as it is
                                  .address = "https://files.example/",
                                  .headers = {{"Content-Type", "application/json"}},
                                  .body = "{}"});
-    CHECK(answer->body == "PUT files.example/? [tolvu/0.36.223||application/json|] {}");
+    CHECK(answer->body == fmt::format("PUT files.example/? [tolvu/{}||application/json|] {{}}", program_version));
 
     std::string large(3'000'000, 'x');
     std::size_t given = 0;
