@@ -19,22 +19,6 @@ std::string encode(std::string_view bytes, std::string_view alphabet) {
     return text;
 }
 
-std::optional<std::string> decode(std::string_view text, std::string_view alphabet) {
-    std::string bytes;
-    bytes.reserve(text.size() * 3 / 4);
-    std::uint32_t bits = 0;
-    int count = 0;
-    for (char letter : text) {
-        auto value = alphabet.find(letter);
-        if (value == alphabet.npos) return std::nullopt;
-        bits = bits << 6 | std::uint32_t(value);
-        if ((count += 6) >= 8) bytes += char(bits >> (count -= 8));
-    }
-    bool stray_bits = bits & ((1u << count) - 1);
-    if (count == 6 || stray_bits) return std::nullopt;
-    return bytes;
-}
-
 }
 
 std::string base64(std::string_view bytes) {
@@ -48,7 +32,17 @@ std::string base64_url(std::string_view bytes) { return encode(bytes, for_addres
 std::optional<std::string> from_base64(std::string_view text) {
     if (text.size() % 4) return std::nullopt;
     for (int padding = 0; padding < 2 && text.ends_with('='); ++padding) text.remove_suffix(1);
-    return decode(text, standard);
+    std::string bytes;
+    bytes.reserve(text.size() * 3 / 4);
+    std::uint32_t bits = 0;
+    int count = 0;
+    for (char letter : text) {
+        auto value = standard.find(letter);
+        if (value == standard.npos) return std::nullopt;
+        bits = bits << 6 | std::uint32_t(value);
+        if ((count += 6) >= 8) bytes += char(bits >> (count -= 8));
+    }
+    bool stray_bits = bits & ((1u << count) - 1);
+    if (count == 6 || stray_bits) return std::nullopt;
+    return bytes;
 }
-
-std::optional<std::string> from_base64_url(std::string_view text) { return decode(text, for_addresses); }

@@ -52,8 +52,6 @@ TEST_CASE("digests and Base64") {
         CHECK(base64(bytes) == text);
         CHECK(base64_url(bytes) == url);
         CHECK(from_base64(text) == bytes);
-        CHECK(from_base64_url(url) == bytes);
     }
     for (auto wrong : {"YQ", "YR==", "YQ=", "Y===", "YQ==YQ==", "Y Q=", "-__-", "===="}) CHECK_FALSE(from_base64(wrong));
-    for (auto wrong : {"YQ==", "Y", "YR", "+//+"}) CHECK_FALSE(from_base64_url(wrong));
 }
