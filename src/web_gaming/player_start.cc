@@ -1,4 +1,5 @@
 #include "web_gaming/player_start.h"
+#include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/browser_editions.h"
 #include "launch/tracking.h"
@@ -6,6 +7,7 @@
 #include "storage/busy.h"
 #include "web_gaming/addresses.h"
 #include "web_gaming/browser.h"
+#include "web_gaming/player.h"
 #include "web_gaming/settings.h"
 #include "web_gaming/variables.h"
 #include "web_gaming/view.h"
@@ -38,9 +40,17 @@ std::optional<platform::Command> player_command(const GpuProfile& profile, std::
     return command;
 }
 
+// Nobody else would tell the player: the browser has no page in the library, and private sessions leave no trace there.
+struct WindowWatch : launch::Follower {
+    void ended(Core& core, std::optional<int> exit_code) override {
+        if (exit_code == no_window) core.web_gaming->no_window_at = now_unix_ms();
+    }
+};
+
 Result<std::uint32_t> start(Core& core, const std::string& id, const platform::Command& command, bool counts_time) {
     return launch::track(core, id, TRY(platform::Process::start(command)),
-                         {.command = command, .is_browser_game = true, .counts_time = counts_time});
+                         {.command = command, .followers = {std::make_shared<WindowWatch>()}, .is_browser_game = true,
+                          .counts_time = counts_time});
 }
 
 }

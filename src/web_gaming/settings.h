@@ -17,6 +17,7 @@ struct State {
     store::Document<Settings> stored;
     std::string playground = {};                              // the address of Tolvu's own web game
     std::function<Result<upscaler::Status>()> upscaler = {};  // tells how it stands
+    std::optional<std::uint64_t> no_window_at = {};           // when a browser last ended before it had one, in Unix ms
     const PinnedGame* pinned(std::string_view id) const;
 };
 Result<Owned<State>> load_web_gaming_settings(const files::Path& data_folder);

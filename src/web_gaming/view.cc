@@ -15,7 +15,8 @@ constinit const json::Record View::table = {"WebGamingSnapshot", json::strict, {
     required("history", &View::history),
     required("browserRunning", &View::browser_running),
     required("playground", &View::playground),
-    required("upscaler", &View::upscaler)}};
+    required("upscaler", &View::upscaler),
+    required("noWindowAt", &View::no_window_at).unless_empty()}};
 
 View build_web_gaming_snapshot(const Core& core) {
     const Settings& settings = *core.web_gaming->stored;
@@ -23,7 +24,8 @@ View build_web_gaming_snapshot(const Core& core) {
               .active_flags = browser_flags_for_profile(settings.profile),
               .history = settings.history,
               .browser_running = launch::running_game(core, browser_id) != nullptr,
-              .playground = core.web_gaming->playground};
+              .playground = core.web_gaming->playground,
+              .no_window_at = core.web_gaming->no_window_at};
     if (auto& upscaler = core.web_gaming->upscaler)
         if (auto status = upscaler()) view.upscaler = std::move(*status);
     for (auto& game : settings.pinned_games | std::views::values) view.pinned_games.push_back(game);

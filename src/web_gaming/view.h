@@ -16,6 +16,7 @@ struct View {
     bool browser_running = false;
     std::string playground;                                   // the address of Tolvu's own web game
     std::optional<upscaler::Status> upscaler;                 // when it can be told
+    std::optional<std::uint64_t> no_window_at;                // as `State` has it
     static const json::Record table;
 };
 View build_web_gaming_snapshot(const Core& core);

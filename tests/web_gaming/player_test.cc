@@ -243,6 +243,7 @@ TEST_CASE("a browser that ends at once is told apart from a game that was closed
     game.start();
     game.wait_for_end();
     CHECK(soon([&] { return game.player("snapshot", "{}").contains(R"("exitCode":69)"); }));
+    CHECK(game.player("snapshot", "{}").contains(R"("noWindowAt":)"));
 }
 
 TEST_CASE("a form sends files with any bytes") {

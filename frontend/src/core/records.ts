@@ -392,6 +392,8 @@ export interface WebGaming {
     browserRunning: boolean;
     /// The address of Tolvu's own web game.
     playground: string;
+    /// When a browser last ended before it had a window.
+    noWindowAt?: number;
 }
 
 /// Whether the player can ask this computer for installs on the website, and by what name.

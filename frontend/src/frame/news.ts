@@ -3,7 +3,8 @@ import {effect} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {GameWork, Job, Notice} from '../core/records';
 import {go, page, path} from '../core/route';
-import {alerts, downloads, isLoaded, notices} from '../core/state';
+import {alerts, downloads, isLoaded, notices, webGaming} from '../core/state';
+import {noWindow} from '../library/advice';
 import {isAwaited, works} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isLeftByPlay, play} from '../library/play';
@@ -78,5 +79,6 @@ export function watchNews() {
     tellChanges(() => downloads.value, job => job.id, job => job.status, tellOfEnd);
     tellChanges(() => downloads.value, job => job.id, isLeftByPlay, tellOfLeft);
     tellChanges(() => notices.value, notice => notice.id, () => true, tellOfNotice);
+    tellChanges(() => [webGaming.value?.noWindowAt], String, () => true, () => tell(noWindow));
     tellChanges(() => works.value, work => `${work.kind} ${work.gameId} ${work.began}`, work => work.state, tellOfWork);
 }

@@ -39,10 +39,12 @@ export async function explained(refusal: Refusal): Promise<Refusal> {
     return refusal;
 }
 
+export const noWindow = 'The browser ended before it opened a window. Where the system gives it no room of its own, it '
+    + 'needs the package “chromium-sandbox”: install it, then try again.';
+
 /// What to do about a game that ended before it began, by how it ended: a runner that is a script ends with 127 when it
 /// found nothing to hand the game to, and our player of web games with 69 when the browser opened no window.
 export const startAdvice = (lastExitCode: number | null | undefined) => ({
     127: `Could not start the game. ${runner}`,
-    69: 'The browser ended before it opened a window. Where the system gives it no room of its own, it needs the package '
-        + '“chromium-sandbox”: install it, then try again.',
+    69: noWindow,
 })[lastExitCode ?? 0];
