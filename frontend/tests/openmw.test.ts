@@ -6,7 +6,7 @@ import type {ImportPlan, ModProfile, ModProfiles} from '../src/core/records';
 /// A core with one mod, which is damaged.
 const core: ModProfiles = {
     revision: 0, profiles: [], reviews: {}, pendingImports: [],
-    packages: [{id: 'local-1', title: 'Lanterns', version: 'a', plugins: [], versions: []}],
+    packages: [{id: 'local-1', title: 'Lanterns', version: 'a', dependencies: [], plugins: [], versions: []}],
 };
 const refuse = (text: string, code = '') =>
     new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code}});
@@ -99,4 +99,24 @@ test('a refusal about a mod calls it by its title and offers to import it again'
         equal(refusal.remedy?.label, 'Import Lanterns…');
         return true;
     });
+});
+
+test('what keeps a profile from being played comes with what would put it right', async () => {
+    const {issueOf, modProfiles} = await profiles;
+    const lights = {id: 'lights', version: 'a', enabled: true}, stones = {...lights, id: 'stones', enabled: false};
+    const packages = [{
+        ...core.packages[0], id: 'lights', dependencies: ['maps', 'stones'],
+        versions: [{version: 'a', title: '', importedAt: 0, plugins: []}],
+    }];
+    const helps = (mod: string | null, mods = [lights, stones]) => {
+        const profile: ModProfile = {id: 'p', name: '', gameId: 'openmw', mods};
+        modProfiles.value = {...core, packages, reviews: {p: {issues: ['No.'], mod, overrides: []}}};
+        const {text, ...help} = issueOf(profile)!;
+        return help;
+    };
+    deepEqual(helps(null), {lacksGame: true});
+    deepEqual(helps('stones'), {unfetched: 'stones'});
+    deepEqual(helps('lights', [{...lights, version: 'b'}]), {unfetched: 'lights'});
+    deepEqual(helps('lights', [lights, stones, {...stones, id: 'maps', enabled: true}]), {needed: 'stones'});
+    deepEqual(helps('lights', [lights, ...['maps', 'stones'].map(id => ({...lights, id}))]), {needed: undefined});
 });

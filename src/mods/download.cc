@@ -6,6 +6,7 @@
 #include "preferences/document.h"
 #include "workshop/guards.h"
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace mods {
 namespace {
@@ -35,7 +36,7 @@ bool mod_downloads_allowed_now(const Core& core) {
 }
 
 Result<> ensure_mod_downloads_allowed(const Core& core) {
-    if (!mod_downloads_allowed_now(core)) return fail("Mod downloads are paused by your launcher settings.");
+    if (!mod_downloads_allowed_now(core)) return fail(fmt::format("Mod {}", workshop::paused_by_settings));
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include "mods/native_files.h"
 #include "storage/busy.h"
 #include "workshop/compatibility.h"
+#include <fmt/format.h>
 
 namespace mods {
 
@@ -14,7 +15,7 @@ namespace {
 
 Result<> ensure_allowed(const Core& core, NativeStep step) {
     if (step == NativeStep::install && !mod_downloads_allowed_now(core))
-        return fail("Native mod downloads are paused by your launcher settings.");
+        return fail(fmt::format("Native mod {}", workshop::paused_by_settings));
     return {};
 }
 

@@ -3,6 +3,7 @@
 #include "launch/state.h"
 #include "preferences/document.h"
 #include "preferences/download_window.h"
+#include <fmt/format.h>
 
 namespace workshop {
 
@@ -13,7 +14,7 @@ bool are_downloads_paused(const Core& core) {
 }
 
 Result<> ensure_downloads_allowed(const Core& core) {
-    if (are_downloads_paused(core)) return fail("Workshop downloads are paused by your launcher settings.");
+    if (are_downloads_paused(core)) return fail(fmt::format("Workshop {}", paused_by_settings));
     return {};
 }
 

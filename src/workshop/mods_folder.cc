@@ -35,9 +35,9 @@ Result<Path> resolve_mods_folder(const Path& executable, const std::optional<Pat
 Result<Path> local_game_folder(const Path& path) {
     files::Failure failure;
     const Path folder = std::filesystem::canonical(path, failure);
-    if (failure) return fail("The game's local folder is unavailable.");
+    if (failure) return fail(no_local_folder);
     if (files::is_on_network(folder)) return fail("Choose a game folder on a local drive.");
-    if (files::kind_of(folder) != files::Kind::folder) return fail("The game's local folder is unavailable.");
+    if (files::kind_of(folder) != files::Kind::folder) return fail(no_local_folder);
     return folder;
 }
 

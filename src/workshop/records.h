@@ -62,6 +62,9 @@ inline constexpr char files_conflict[] =
 inline constexpr char change_unfinished[] =
     "The Workshop change could not finish. Close anything using the pack and retry.";
 inline constexpr char change_in_progress[] = "Another Workshop change is in progress. Retry shortly.";
+// The pages know these two by heart (`library/mods.ts`): they are stored too, without a code.
+inline constexpr char no_local_folder[] = "The game's local folder is unavailable.";
+inline constexpr char paused_by_settings[] = "downloads are paused by your launcher settings.";  // behind whose they are
 
 }
 

@@ -1,6 +1,7 @@
 #include "app/commands.h"
 #include "downloads/job_status.h"
 #include "files/files.h"
+#include "workshop/records.h"
 #include <algorithm>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -32,11 +33,15 @@ std::vector<std::string> members(const std::string& type) {
 
 }
 
-TEST_CASE("pages know why a download waits by the same words as the core") {
-    const files::Path reasons = files::Path(PAGE_COMMANDS).parent_path() / "../library/jobs.ts";
-    const std::string text = files::read_whole(reasons, 1'000'000).value();
-    for (auto reason : {downloads::paused_for_play, downloads::waits_for_hours})
-        CHECK(text.contains(fmt::format("'{}'", reason)));
+TEST_CASE("pages know why a download waits, or a mod does not come, by the same words as the core") {
+    const std::map<std::string, std::vector<std::string_view>> reasons = {
+        {"jobs.ts", {downloads::paused_for_play, downloads::waits_for_hours}},
+        {"mods.ts", {workshop::no_local_folder, workshop::paused_by_settings}}};
+    for (auto& [page, sentences] : reasons) {
+        const files::Path file = files::Path(PAGE_COMMANDS).parent_path() / "../library" / page;
+        const std::string text = files::read_whole(file, 1'000'000).value();
+        for (auto sentence : sentences) CHECK_MESSAGE(text.contains(sentence), sentence);
+    }
 }
 
 TEST_CASE("every command has a name of its own, and what the pages call has its row with these keys") {

@@ -737,6 +737,8 @@ export interface ModPackage {
     id: string;
     title: string;
     version: string;
+    /// The mods that it needs, where it is reviewed.
+    dependencies: string[];
     plugins: string[];
     /// The current one first, then the others from the oldest on.
     versions: {version: string; title: string; importedAt: number | null; plugins: string[]}[];

@@ -41,14 +41,20 @@ export const modsFor = (gameId: string) => reviewedMods.value.filter(mod => mod.
 export const comesAfterPlay = (gameId: string) =>
     runningOf.value.has(gameId) || !!settings.value?.pauseDownloadsWhilePlaying && running.value.length > 0;
 
+/// Two reasons why a mod does not come, as the core words them: these are stored with it, and have no code.
+const reasons = {
+    noFolder: "The game's local folder is unavailable.",
+    paused: 'downloads are paused by your launcher settings.',
+};
+
 /// A sentence of the core, with what the player can do about it. Some games keep their mods in a folder that they make
-/// when they first start.
+/// when they first start. One that ends with the name of a mod's file is about a file that cannot be read.
 export function withAdvice(sentence: string): string {
-    if (sentence === "The game's local folder is unavailable.")
+    if (sentence === reasons.noFolder)
         return `${sentence} Start the game once, or reset its working folder in its launch options.`;
-    if (/ check tolvu-[\da-f-]{36}\./.test(sentence))
+    if (/ tolvu-[\da-f-]{36}\.\w+\./.test(sentence))
         return `${sentence} While you subscribe to it, its menu has “Repair its file”.`;
-    const isPaused = sentence.endsWith('downloads are paused by your launcher settings.');
+    const isPaused = sentence.endsWith(reasons.paused);
     return isPaused && comesAfterPlay('') ? `${sentence} They go on when you have stopped playing.` : sentence;
 }
 

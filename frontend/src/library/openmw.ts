@@ -58,6 +58,33 @@ const setRight = (...modIds: string[]) => {
     damages.value = Object.fromEntries(Object.entries(damages.value).filter(([id]) => !modIds.includes(id)));
 };
 
+/// What keeps a profile from being played, in the core's words, and what would put it right.
+export interface Issue {
+    text: string;
+    /// The game's own data, which come first.
+    lacksGame?: boolean;
+    /// A mod whose files are to be imported.
+    unfetched?: string;
+    /// A mod that another one needs.
+    needed?: string;
+}
+
+export function issueOf({id, mods}: ModProfile): Issue | undefined {
+    const {issues: [text], mod: about} = modProfiles.value!.reviews[id] ?? {issues: []};
+    if (!text) return;
+    if (!about) return {text, lacksGame: true};
+    const version = mods.find(mod => mod.id === about)?.version;
+    const known = modProfiles.value!.packages.find(one => one.id === about);
+    if (!known?.versions.some(one => one.version === version)) return {text, unfetched: about};
+    return {text, needed: known.dependencies.find(other => !mods.some(mod => mod.id === other && mod.enabled))};
+}
+
+/// The same for files that the last check found damaged. Nobody knows whether they still are until the next one.
+export function damageIn({mods}: ModProfile): Issue | undefined {
+    const damaged = mods.find(mod => mod.enabled && damageOf(mod));
+    return damaged && {text: damageOf(damaged)!, unfetched: damaged.id};
+}
+
 const oneByOne = queue();
 /// A change to profiles is over before the next begins. An import is one change, from its archive to the last file: the
 /// core never takes a plan that is older than the last change to any profile.

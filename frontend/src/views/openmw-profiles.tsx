@@ -5,9 +5,9 @@ import {runningOf} from '../core/state';
 import {count} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    changeMods, changeProfile, checkFiles, chooseGameData, damageOf, importArchive, isImporting, lookAtProfiles,
-    modProfiles, modProgress, modShare, modWork, named, newChoice, newProfile, openmw, playProfile, saveProfiles,
-    stopModWork, titleOf, versionHint,
+    changeMods, changeProfile, checkFiles, chooseGameData, damageIn, importArchive, isImporting, issueOf,
+    lookAtProfiles, modProfiles, modProgress, modShare, modWork, named, newChoice, newProfile, openmw, playProfile,
+    saveProfiles, stopModWork, titleOf, versionHint, type Issue,
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
@@ -69,33 +69,20 @@ function ProfileMenu({profile: {id, name, mods}}: {profile: ModProfile}) {
     );
 }
 
-/// What keeps a profile from being played: the first thing to do about it.
-const issueOf = ({id}: ModProfile): string | undefined => modProfiles.value!.reviews[id]?.issues[0];
-
-/// The same for files that the last check found damaged. Nobody knows whether they still are until the next one.
-const damageIn = ({mods}: ModProfile) => mods.filter(mod => mod.enabled).map(damageOf).find(Boolean);
-
-const isAboutGameData = (issue = '') => /Data Files|original (game )?data/i.test(issue);
-
-/// What keeps the profile from being played, with the way out of it.
-function Issue({profile: {id, mods}, issue}: {profile: ModProfile; issue: string}) {
-    const unfetched = mods.find(mod => issue === `Import the saved file version for ${mod.id} before playing.`
-        || issue === damageOf(mod));
-    const [, needed] = issue.match(/^Enable the required mod: (.*)$/) ?? [];
-    const enable = () => changeMods(id, mods => [
+/// What keeps a profile from being played, with the way out of it.
+function WayOut({id, issue: {text, lacksGame, unfetched, needed}}: {id: string; issue: Issue}) {
+    const enable = (needed: string) => () => changeMods(id, mods => [
         ...mods.filter(mod => mod.id !== needed),
         {...mods.find(mod => mod.id === needed) ?? newChoice(needed), enabled: true},
     ]);
     return (
         <p class="issue" role="alert">
-            <span>{named(issue)}</span>
-            {isAboutGameData(issue) && (
-                <Button icon="folder" act={() => chooseGameData(id)}>Choose the folder…</Button>
-            )}
+            <span>{named(text)}</span>
+            {lacksGame && <Button icon="folder" act={() => chooseGameData(id)}>Choose the folder…</Button>}
             {unfetched && (
-                <Button icon="folder" act={() => importArchive(id, unfetched.id)}>Import its archive…</Button>
+                <Button icon="folder" act={() => importArchive(id, unfetched)}>Import its archive…</Button>
             )}
-            {needed && <Button act={enable}>Enable {titleOf(needed)}</Button>}
+            {needed && <Button act={enable(needed)}>Enable {titleOf(needed)}</Button>}
         </p>
     );
 }
@@ -115,7 +102,7 @@ function Standing({game, profile}: {game: Game; profile: ModProfile}) {
             </div>
         );
     }
-    if (issue) return <Issue profile={profile} issue={issue} />;
+    if (issue) return <WayOut id={profile.id} issue={issue} />;
     const lack = engineLack(game);
     if (!lack && game.entry!.arguments.length) {
         return (
@@ -165,7 +152,7 @@ function engineLack({entry}: Game): string | undefined {
 }
 
 function Needs({game, profile}: {game: Game; profile: ModProfile}) {
-    const lacksData = isAboutGameData(issueOf(profile));
+    const lacksData = !!issueOf(profile)?.lacksGame;
     const {entry} = game;
     return (
         <section class="settings profile-needs">
