@@ -123,6 +123,7 @@ Result<std::vector<files::OwnedFile>> Installer::unpack(const Path& zip, const P
 Result<Staged> Installer::stage() {
     auto folder = storage::Scratch::make(call.store, preview.parent_path(), "stage-");
     if (!folder) return fail("Could not create the private preview staging folder.");
+    TRY(files::ensure_free_space(folder->path, recipe.archive_bytes + recipe.expanded_bytes, "this preview"));
     const Path zip = folder->path / "source.zip";
     const auto arriving = TRY(download(zip));                 // its last bytes reach the disk while it is unpacked
     Installation installation{.recipe = recipe, .files = {}};
@@ -170,6 +171,7 @@ Result<Outcome> Installer::repair() {
 }
 
 Result<Outcome> Installer::run(Mode mode) {
+    TRY(may_go_on(0));                                        // the service may have taken its time
     const Kind kind = files::kind_of(preview);
     if (kind == Kind::missing) {
         if (mode == Mode::install) return install();
@@ -190,12 +192,12 @@ Result<InstallResult> install_preview(community::PageCall& call, shell::Shell& s
                                       const Target& target, std::stop_token stop) {
     TRY(check_target(target));
     const auto alone = TRY(begin_work(lock));
-    const Recipe recipe = TRY(fetch_reviewed_recipe(call, target));
     auto core = TRY(call.store.lock());
     const storage::Operation operation(call.store, *core, key_of(target.publication_id), std::move(stop));
     const Path data_folder = core->data_folder;
     core.release();
 
+    const Recipe recipe = TRY(fetch_reviewed_recipe(call, target));
     const Path preview = TRY(place_of(data_folder, target));
     auto outcome = Installer(call, shell, operation, recipe, preview).run(mode);
     if (!outcome && operation.stop.stop_requested()) return fail(interrupted);            // whatever it broke off

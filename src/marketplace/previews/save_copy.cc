@@ -157,13 +157,13 @@ Result<CopyResult> copy_saves(community::PageCall& call, PreviewsLock& lock, con
                               std::stop_token stop) {
     if (selection.empty() || selection.size() > most_saves) return fail("Choose the saves to copy first.");
     const auto alone = TRY(begin_work(lock));
-    const Release release = TRY(find_source(call, target, source));
     auto core = TRY(call.store.lock());
-    TRY(ensure_closed(*core, target, source));
     const storage::Operation operation(call.store, *core, key_of(target.publication_id), std::move(stop));
     const Path data_folder = core->data_folder;
     core.release();
 
+    const Release release = TRY(find_source(call, target, source));
+    TRY(ensure_closed(*TRY(call.store.lock()), target, source));
     const auto go_on = while_signed_in(call, operation.stop, copy_interrupted);
     const SaveRoad road = TRY(open_save_road(data_folder, target, release));
     const Path preview = TRY(preview_folder(data_folder, target));

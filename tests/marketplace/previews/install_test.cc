@@ -214,18 +214,23 @@ TEST_CASE("a preview lies in folders of the launcher's own, never behind a link"
     CHECK(tester.verify(target) == repair_needed);
 }
 
-TEST_CASE("the player ends an installation, as he ends a move") {
+TEST_CASE("the player ends an installation, as he ends a move, also while the service takes its time") {
     Season season;
     const Target target = season.publish(1, kites());
     const Tester tester(season);
-    season.before_answer = [&](std::string_view action) {
-        if (action != "preview-download") return;
-        CHECK(tester.install(target) == "! Wait for the current private preview operation.");
-        const auto id = fmt::format(R"({{"gameId":"private-preview:{}"}})", target.publication_id);
-        CHECK(tester("cancel_library_move", id) == "null");
-    };
-    CHECK(tester.install(target) == "! The private preview installation was interrupted.");
-    CHECK(count_entries(tester.account()) == 0);
+    const auto id = fmt::format(R"({{"gameId":"private-preview:{}"}})", target.publication_id);
+    for (const std::string_view moment : {"preview-installation", "preview-download"}) {
+        std::string last;
+        season.before_answer = [&](std::string_view action) {
+            last = action;
+            if (action != moment) return;
+            CHECK(tester.install(target) == "! Wait for the current private preview operation.");
+            CHECK(tester("cancel_library_move", id) == "null");
+        };
+        CHECK(tester.install(target) == "! The private preview installation was interrupted.");
+        CHECK(last == moment);                                // nothing else was asked
+        CHECK(count_entries(tester.account()) == 0);
+    }
 }
 
 TEST_CASE("killed at any moment, an installation is whole or absent, and a repair loses nothing") {
