@@ -170,6 +170,10 @@ test('previews are installed one after another, and one that was ended is no ref
     const {followPreviews, install, play, standing, stopWork, works} = await import('../src/library/previews');
     followPreviews();
     const begun: string[] = [], pending: ((refusal: string) => void)[] = [];
+    const hear = (publicationId: string) => {
+        const detail = {publicationId, phase: 'downloading', done: 3_000_000, total: 9_000_000};
+        window.dispatchEvent(new CustomEvent('tolvu:marketplace-preview-progress', {detail}));
+    };
     answers = {
         install_marketplace_preview: ({target}) => {
             begun.push(target.publicationId);
@@ -177,6 +181,8 @@ test('previews are installed one after another, and one that was ended is no ref
         },
         cancel_library_move: ({gameId}) => {
             equal(gameId, 'private-preview:a');
+            hear('a');
+            equal(standing(works.value.a), 'Stopping…');
             pending[0]('It was interrupted.');
         },
         marketplace_preview_play: () => {
@@ -186,8 +192,8 @@ test('previews are installed one after another, and one that was ended is no ref
     const pause = () => new Promise(done => setTimeout(done, 5));
     const [first, second, third] = ['a', 'b', 'c'].map(target).map(install);
     await pause();
-    const detail = {publicationId: 'a', phase: 'downloading', done: 3_000_000, total: 9_000_000};
-    window.dispatchEvent(new CustomEvent('tolvu:marketplace-preview-progress', {detail}));
+    hear('of an earlier page');
+    hear('a');
     deepEqual(Object.entries(works.value).map(([id, work]) => [id, standing(work)]).sort(), [
         ['a', 'Downloading: 3 MB of 9 MB'], ['b', 'Waits for its turn…'], ['c', 'Waits for its turn…']]);
     await stopWork(target('b'));
@@ -199,6 +205,28 @@ test('previews are installed one after another, and one that was ended is no ref
     deepEqual([begun, works.value], [['a', 'c'], {}]);
     const refused = await play(target('a')).catch(refusal => refusal);
     deepEqual([refused.message, refused.remedy.label], ['It has changed.', 'Repair']);
+});
+
+test('a preview that is taken back stays where it can be stopped, as long as it is played', async () => {
+    const {lookAtPreviews, previews} = await import('../src/library/previews');
+    const {refresh} = await import('../src/core/state');
+    let offered = ['a', 'b', 'c'], played = ['b'];
+    answers = {
+        marketplace_request: () => ({
+            previews: offered.map(id => ({title: id, instructions: '', target: target(id)})),
+        }),
+        snapshot: () => ({running: played.map(id => ({gameId: `private-preview:${id}`, seconds: 1})), preferences: {}}),
+    };
+    const ids = async () => {
+        await refresh();
+        await lookAtPreviews();
+        return previews.value!.map(one => one.target.publicationId).join('');
+    };
+    equal(await ids(), 'abc');
+    offered = ['c'];
+    equal(await ids(), 'cb');
+    played = [];
+    equal(await ids(), 'c');
 });
 
 test('a build goes on from wherever it was left, and asks for its package only when that has not arrived', async () => {

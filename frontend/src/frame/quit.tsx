@@ -8,7 +8,7 @@ import {underWay} from '../library/builds';
 import {going, lookAtWork, nameOf} from '../library/game-work';
 import {isGoing} from '../library/jobs';
 import {isImporting} from '../library/openmw';
-import {works} from '../library/previews';
+import {isPlayed, works} from '../library/previews';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {saveAllTyped} from '../parts/typed';
@@ -28,6 +28,7 @@ const textsLost = async () => joined(' ',
 const losses = (texts: string) => joined(' ',
     downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
     ...going.value.map(work => `${nameOf(work)} is not finished. It ends now and has to begin anew.`),
+    isPlayed.value && 'The preview that you play ends now, and what you have not saved in it is lost.',
     Object.keys(works.value).length > 0 && 'A preview is not ready yet. That ends now and has to begin anew.',
     underWay.value?.phase === 'sending' && 'A build is being sent. That ends now, and goes on from its listing.',
     isImporting.value && 'An archive of mods is being imported. Changes to profiles since then are not saved yet.',

@@ -7,6 +7,7 @@ import {list, name, number, received, record, text} from '../core/received';
 import type {Preview, PreviewProgress, PreviewResult, PreviewSave, PreviewTarget} from '../core/records';
 import {ownedByPlayer, running} from '../core/state';
 import {size} from '../core/words';
+import {tell} from '../parts/toast';
 
 /// The newest first; nothing until the service has told.
 export const previews = ownedByPlayer<Preview[] | null>(null);
@@ -16,21 +17,27 @@ const target = record<PreviewTarget>({
 });
 const preview = record<Preview>({title: name, instructions: text, target});
 
-export async function lookAtPreviews() {
-    const answer = await invoke('marketplace_request', {action: 'preview-library', data: {}});
-    previews.value = keepEqual(previews.peek(), received(answer, {previews: list(preview)}).previews);
-}
-
-export const previewOf = (id: string) => previews.value?.find(one => one.target.publicationId === id);
-
 /// What a preview is called among the running games, and while something is done to it.
 const prefix = 'private-preview:';
 export const keyOf = ({publicationId}: PreviewTarget) => prefix + publicationId;
 export const idOf = (gameId: string) => (gameId.startsWith(prefix) ? gameId.slice(prefix.length) : null);
 const runningIds = computed(() => running.value.flatMap(({gameId}) => idOf(gameId) ?? []).join());
+export const isPlayed = computed(() => runningIds.value !== '');
+
+/// One that its makers take back while it is played stays: else the player could not stop it.
+export async function lookAtPreviews() {
+    const answer = await invoke('marketplace_request', {action: 'preview-library', data: {}});
+    const offered = received(answer, {previews: list(preview)}).previews, known = previews.peek() ?? [];
+    const ids = new Set(offered.map(one => one.target.publicationId)), played = runningIds.peek().split(',');
+    const takenBack = known.filter(({target: {publicationId: id}}) => !ids.has(id) && played.includes(id));
+    previews.value = keepEqual(previews.peek(), [...offered, ...takenBack]);
+}
+
+export const previewOf = (id: string) => previews.value?.find(one => one.target.publicationId === id);
 
 /// What is done to previews, by their ids.
-type Work = Pick<PreviewProgress, 'done' | 'total'> & {phase: PreviewProgress['phase'] | 'waiting' | 'beginning'};
+type Phase = PreviewProgress['phase'] | 'waiting' | 'beginning' | 'stopping';
+type Work = Pick<PreviewProgress, 'done' | 'total'> & {phase: Phase};
 export const works = signal<Record<string, Work>>({});
 
 /// Of those that download it can be told how far they are; the rest takes but a moment.
@@ -46,8 +53,10 @@ function show(id: string, work?: Work) {
 const awaited = new Map<string, {isStopped: boolean}>();
 let silence: ReturnType<typeof setTimeout>;
 
-/// Of other work, as after the page came back, it hears only while that goes on.
+/// Of other work, as after the page came back, it hears only while that goes on: until there is news of the next.
 function hear({publicationId: id, ...work}: PreviewProgress) {
+    if (awaited.get(id)?.isStopped) return;
+    for (const other of Object.keys(works.peek())) if (other !== id && !awaited.has(other)) show(other);
     show(id, work);
     clearTimeout(silence);
     if (!awaited.has(id)) silence = setTimeout(show, 5000, id);
@@ -87,22 +96,28 @@ async function work(target: PreviewTarget, how: {verifyOnly?: boolean; repair?: 
 }
 
 export const install = (target: PreviewTarget) => work(target, {});
-export const check = (target: PreviewTarget) => work(target, {verifyOnly: true});
 
 /// Where repairs have put what had changed, by the previews' ids.
-export const backups = signal<Record<string, string>>({});
+export const backups = ownedByPlayer<Record<string, string>>({});
 
-export async function repair(target: PreviewTarget) {
-    const folder = (await work(target, {repair: true}))?.backupFolder;
-    if (folder) backups.value = {...backups.peek(), [target.publicationId]: folder};
+/// Whoever went elsewhere meanwhile is told, too.
+async function makeSure(target: PreviewTarget, how: {verifyOnly: true} | {repair: true}) {
+    const {publicationId: id, version} = target, done = await work(target, how);
+    if (!done) return;
+    if (done.backupFolder) backups.value = {...backups.peek(), [id]: done.backupFolder};
+    tell(`${previewOf(id)?.title ?? 'The preview'} ${version} is just as it was reviewed.`);
 }
+export const check = (target: PreviewTarget) => makeSure(target, {verifyOnly: true});
+export const repair = (target: PreviewTarget) => makeSure(target, {repair: true});
 
 export async function stopWork(target: PreviewTarget) {
     const {publicationId: id} = target, mine = awaited.get(id);
     if (mine) mine.isStopped = true;
-    if (works.peek()[id]?.phase === 'waiting') show(id);
-    else await invoke('cancel_library_move', {gameId: keyOf(target)});
+    if (works.peek()[id]?.phase === 'waiting') return show(id);
+    show(id, {phase: 'stopping', done: 0, total: 0});         // the core may wait for a slow service
+    await endWork(target);
 }
+export const endWork = (target: PreviewTarget) => invoke('cancel_library_move', {gameId: keyOf(target)});
 
 /// One whose files have changed can be put right where that is told.
 function withRepair(refusal: Refusal, target: PreviewTarget) {
@@ -119,10 +134,11 @@ export const copySaves = (target: PreviewTarget, source: string, saves: PreviewS
         target, source, selection: saves.map(({path, sha256, bytes}) => ({path, sha256, bytes})),
     }).catch(orRepair(target));
 
-const words: Record<Work['phase'], string> = {
-    'waiting': 'Waits for its turn', 'beginning': 'Getting ready', 'verifying': 'Checking its files',
-    'downloading': 'Downloading', 'extracting': 'Unpacking', 'preparing-repair': 'Looking for what has changed',
-    'checking-access': 'Putting it in place', 'restoring': 'Putting its files back',
+const words: Record<Phase, string> = {
+    'waiting': 'Waits for its turn', 'beginning': 'Getting ready', 'stopping': 'Stopping',
+    'verifying': 'Checking its files', 'downloading': 'Downloading', 'extracting': 'Unpacking',
+    'preparing-repair': 'Looking for what has changed', 'checking-access': 'Putting it in place',
+    'restoring': 'Putting its files back',
 };
 
 export const standing = ({phase, done, total}: Work) =>

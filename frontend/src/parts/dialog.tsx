@@ -40,12 +40,19 @@ export function prepareQuestion() {
     };
 }
 
-/// The element closes itself first: then whoever goes by the keyboard is back at what opened it. What a dialog did may
-/// have ended the session, and then it no longer shows.
-export function closeDialog() {
-    document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
-    const done = shown.peek() ?? open.peek().at(-1);
+/// What a dialog did may have ended the session, and then it no longer shows.
+export const closeDialog = () => close(shown.peek() ?? open.peek().at(-1));
+
+/// The element closes itself first: then whoever goes by the keyboard is back at what opened it.
+function close(done?: Open) {
+    if (done === shown.peek()) document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
     open.value = open.peek().filter(one => one !== done);
+}
+
+/// For what takes a while: the player may have left the dialog by then, and be writing in another.
+export function prepareClose() {
+    const mine = shown.peek();
+    return () => close(mine);
 }
 
 /// Also shows what was refused. While a dialog is open nothing outside can be clicked, so that appears in it.
@@ -102,8 +109,9 @@ function Frame({one, isShown}: {one: Open; isShown: boolean}) {
 /// Asks before something that cannot be taken back.
 export function confirm(title: string, text: ComponentChildren, word: string, act: () => Promise<unknown>) {
     const actAndClose = async () => {
+        const leave = prepareClose();
         await act();
-        closeDialog();
+        leave();
     };
     ask(title, (
         <>

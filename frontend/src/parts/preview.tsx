@@ -12,9 +12,12 @@ import {tell} from './toast';
 /// What this computer has of a preview. Looked at again when something was done to it, and when it begins or ends.
 export function usePreview(target: PreviewTarget) {
     const isWorkedOn = !!works.value[target.publicationId], running = runningOf.value.get(keyOf(target));
-    const {answer, refusal} = useAnswer(
-        () => invoke('marketplace_preview_local_status', {target}), [target, isWorkedOn, !!running]);
-    return {status: running ? 'running' : answer.value, refusal: refusal.value, seconds: running?.seconds ?? 0};
+    const ask = async () => ({status: await invoke('marketplace_preview_local_status', {target}), isPlayed: !!running});
+    const {answer, refusal, look} = useAnswer(ask, [target, isWorkedOn, !!running]), told = answer.value;
+    // The core tells when another account plays it, who alone may stop it. Until then it is the player's own.
+    const isOthers = told?.isPlayed && told.status !== 'running';
+    const status: PreviewStatus | null = running && !isOthers ? 'running' : told && told.status;
+    return {status, refusal: refusal.value, look, seconds: running?.seconds ?? 0};
 }
 type Standing = ReturnType<typeof usePreview>;
 
@@ -28,23 +31,29 @@ async function installAndTell({title, target}: Preview) {
 
 interface ButtonProps {
     preview: Preview;
-    status: PreviewStatus | null;
+    now: Standing;
     /// One of many in a list is no main button.
     kind?: 'primary' | 'plain';
 }
 
 /// What the player most likely wants to do with a preview now. The button that stops it is never the one that started
 /// it.
-export function PreviewButton({preview, status, kind = 'primary'}: ButtonProps) {
-    const {target} = preview;
-    if (works.value[target.publicationId])
-        return <Button key="cancel" icon="close" act={() => stopWork(target)}>Cancel</Button>;
+export function PreviewButton({preview, now: {status, refusal, look}, kind = 'primary'}: ButtonProps) {
+    const {target} = preview, work = works.value[target.publicationId];
+    if (work) {
+        return (
+            <Button key="cancel" icon="close" disabled={work.phase === 'stopping'} act={() => stopWork(target)}>
+                Cancel
+            </Button>
+        );
+    }
     if (status === 'running')
         return <Button key="stop" icon="stop" act={() => invoke('marketplace_preview_stop', {target})}>Stop</Button>;
     if (status === 'installed')
         return <Button key="play" kind={kind} icon="play" act={() => play(target)}>Play</Button>;
     if (status === 'damaged')
         return <Button key="repair" kind={kind} icon="refresh" act={() => repair(target)}>Repair</Button>;
+    if (!status && refusal) return <Button key="again" act={look}>Try again</Button>;
     return status === 'available' && (
         <Button key="install" kind={kind} icon="downloads" disabled={isOffline.value}
             act={() => installAndTell(preview)}>Install</Button>
@@ -63,8 +72,8 @@ export function PreviewStanding({preview: {title, target}, now}: {preview: Previ
             </div>
         );
     }
-    if (refusal) return <small class="reason" role="alert">{refusal}</small>;
     if (status === 'running') return <small class="good">Playing for {duration(seconds)}.</small>;
+    if (refusal) return <small class="reason" role="alert">{refusal}</small>;
     if (status === 'damaged')
         return <small class="reason">Its files are not the reviewed ones any more. Repair brings these back.</small>;
     if (status === 'unsupported') return <small>It does not run on this PC.</small>;

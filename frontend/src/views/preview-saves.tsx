@@ -1,12 +1,14 @@
 import {useSignal} from '@preact/signals';
+import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
+import {queue} from '../core/queue';
 import type {Preview, PreviewSave, SaveSource} from '../core/records';
 import {count, joined, path, size} from '../core/words';
-import {copySaves} from '../library/previews';
+import {copySaves, endWork} from '../library/previews';
 import {Button} from '../parts/button';
 import {Select, Tick} from '../parts/controls';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, prepareClose} from '../parts/dialog';
 import {tell} from '../parts/toast';
 
 type Asked = Pick<Preview, 'title' | 'target'>;
@@ -17,33 +19,35 @@ const reasons: Record<PreviewSave['state'], string> = {
     packaged: 'comes with this version',
 };
 
-function Saves({title, target, sources}: Asked & {sources: SaveSource[]}) {
-    const source = useSignal(sources[0].publicationId), left = useSignal<string[]>([]);
+/// The core looks at one version at a time. Whoever chooses another meanwhile waits for both.
+const inTurn = queue();
+
+function Saves({title, target, source}: Asked & {source: string}) {
+    const left = useSignal<string[]>([]), isHere = useRef(true), isCopying = useRef(false);
     const {answer, refusal} = useAnswer(
-        () => invoke('marketplace_preview_save_plan', {target, source: source.value}), [source.value]);
+        () => inTurn(() => invoke('marketplace_preview_save_plan', {target, source})), []);
     const chosen = (answer.value ?? []).filter(({state, path}) => state === 'ready' && !left.value.includes(path));
-    const choose = (id: string) => {
-        answer.value = null;
-        left.value = [];
-        source.value = id;
-    };
     const take = (file: string) => (isOn: boolean) =>
         (left.value = isOn ? left.value.filter(one => one !== file) : [...left.value, file]);
     const copy = async () => {
-        const {copied, kept} = await copySaves(target, source.value, chosen);
-        closeDialog();
-        tell(joined(' ', `${count(copied, 'save')} copied to ${title} ${target.version}.`,
-            kept > 0 && `${count(kept, 'save')} had a place there already, and stayed.`));
+        const leave = prepareClose();
+        isCopying.current = true;
+        try {
+            const {copied, kept} = await copySaves(target, source, chosen).finally(() => (isCopying.current = false));
+            leave();
+            tell(joined(' ', `${count(copied, 'save')} copied to ${title} ${target.version}.`,
+                kept > 0 && `${count(kept, 'save')} had a place there already, and stayed.`));
+        } catch (refused) {
+            if (isHere.current) throw refused;
+        }
     };
+    /// Whoever leaves ends the copying, and needs no word of that.
+    useEffect(() => () => {
+        isHere.current = false;
+        if (isCopying.current) endWork(target).catch(() => {});
+    }, []);
     return (
         <>
-            {sources.length > 1 ? (
-                <label class="field">
-                    From version
-                    <Select label="From version" value={source.value} change={choose}
-                        options={sources.map(({publicationId, version}) => [publicationId, version] as const)} />
-                </label>
-            ) : <p>From version {sources[0].version}. The saves there stay as they are.</p>}
             {refusal.value ? <p role="alert" class="reason">{refusal}</p>
                 : !answer.value ? <p role="status">Looking for saves…</p>
                 : !answer.value.length && <p>This version has no saves.</p>}
@@ -65,9 +69,25 @@ function Saves({title, target, sources}: Asked & {sources: SaveSource[]}) {
     );
 }
 
+function Choice({sources, ...one}: Asked & {sources: SaveSource[]}) {
+    const source = useSignal(sources[0].publicationId);
+    return (
+        <>
+            {sources.length > 1 ? (
+                <label class="field">
+                    From version
+                    <Select label="From version" value={source.value} change={id => (source.value = id)}
+                        options={sources.map(({publicationId, version}) => [publicationId, version] as const)} />
+                </label>
+            ) : <p>From version {sources[0].version}. The saves there stay as they are.</p>}
+            <Saves key={source.value} {...one} source={source.value} />
+        </>
+    );
+}
+
 function Sources(one: Asked) {
     const {answer, refusal} = useAnswer(() => invoke('marketplace_preview_save_sources', {target: one.target}), []);
-    if (answer.value?.length) return <Saves {...one} sources={answer.value} />;
+    if (answer.value?.length) return <Choice {...one} sources={answer.value} />;
     return (
         <>
             <p role={refusal.value ? 'alert' : 'status'}>

@@ -9,7 +9,6 @@ import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Menu} from '../parts/menu';
 import {PreviewButton, PreviewStanding, usePreview} from '../parts/preview';
-import {tell} from '../parts/toast';
 import {Unshown} from '../parts/unshown';
 import {askForSaves} from './preview-saves';
 import './game.css';
@@ -17,13 +16,10 @@ import './marketplace.css';
 
 /// What is done now and then with one that is installed.
 function More({preview: {title, target}}: {preview: Preview}) {
-    const checkAndTell = async () => {
-        if (await check(target)) tell(`${title} is just as it was reviewed.`);
-    };
     return (
         <Menu label="More" icon="more" kind="plain">
             <Button onClick={() => askForSaves({title, target})}>Copy saves from…</Button>
-            <Button act={checkAndTell}>Check its files</Button>
+            <Button act={() => check(target)}>Check its files</Button>
             <Button act={() => repair(target)}>Repair</Button>
         </Menu>
     );
@@ -42,7 +38,7 @@ function Shown({preview}: {preview: Preview}) {
                     <small>{joined(' · ', 'Private preview', version, architecture)}</small>
                     <h1 class={title.length > 40 ? 'long' : ''}>{title}</h1>
                     <div class="buttons">
-                        <PreviewButton preview={preview} status={now.status} />
+                        <PreviewButton preview={preview} now={now} />
                         {(now.status === 'installed' || now.status === 'damaged') && <More preview={preview} />}
                     </div>
                     <div class="game-standing"><PreviewStanding preview={preview} now={now} /></div>
@@ -66,7 +62,8 @@ export function PreviewPage() {
     const {refusal, look} = useAnswer(lookAtPreviews, []), preview = previewOf(place2.value);
     if (preview) return <Shown key={place2.value} preview={preview} />;
     if (refusal.value) return <Unshown title="This preview cannot be shown" refusal={refusal} look={look} />;
-    return previews.value && (
+    if (!previews.value) return <p class="waits soft" role="status">Waiting for the marketplace…</p>;
+    return (
         <Empty title="This preview is not offered any more">
             <a class="button" href="#/marketplace">All previews</a>
         </Empty>

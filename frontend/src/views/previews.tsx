@@ -18,7 +18,7 @@ function PreviewRow({preview}: {preview: Preview}) {
                 </span>
             </a>
             <div><PreviewStanding preview={preview} now={now} /></div>
-            <PreviewButton preview={preview} status={now.status} kind="plain" />
+            <PreviewButton preview={preview} now={now} kind="plain" />
         </li>
     );
 }
@@ -26,7 +26,7 @@ function PreviewRow({preview}: {preview: Preview}) {
 export function Previews() {
     const {refusal, look} = useAnswer(lookAtPreviews, []), all = previews.value;
     if (refusal.value) return <Unshown title="The previews cannot be shown" refusal={refusal} look={look} />;
-    if (!all) return null;
+    if (!all) return <p class="waits soft" role="status">Waiting for the marketplace…</p>;
     if (!all.length)
         return (
             <Empty title="No previews yet">
