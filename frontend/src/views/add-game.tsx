@@ -4,15 +4,16 @@ import {go} from '../core/route';
 import {refresh} from '../core/state';
 import {Button} from '../parts/button';
 import {Field} from '../parts/controls';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, prepareClose} from '../parts/dialog';
 
 function AddGame() {
     const title = useSignal('');
     const choose = async () => {
+        const leave = prepareClose();
         const entry = await invoke('import_executable', {title: title.value});
         if (!entry) return;
         await refresh();
-        closeDialog();
+        leave();
         go(`/game/${entry.gameId}`);
     };
     return (

@@ -2,7 +2,7 @@ import {useAnswer} from '../core/answer';
 import {count} from '../core/words';
 import {isSame, lookAtAccount, ownCollections, sync, syncStatus, type Collections} from '../library/layout-sync';
 import {Button} from '../parts/button';
-import {ask, closeDialog, prepareQuestion} from '../parts/dialog';
+import {ask, prepareClose, prepareQuestion} from '../parts/dialog';
 import './choose-layout.css';
 
 interface SideProps {
@@ -34,8 +34,9 @@ function Sides() {
     const {answer, refusal, look} = useAnswer(lookAtAccount, []);
     const here = ownCollections.value, there = answer.value?.collections;
     const keep = (side: 'use-device' | 'use-cloud') => async () => {
+        const leave = prepareClose();
         const {state} = await sync(side, answer.value!.stamp);
-        if (state === 'on') return closeDialog();
+        if (state === 'on') return leave();
         await look();
         throw new Error('Your account’s library has just changed. Look at both again.');
     };

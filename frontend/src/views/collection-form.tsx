@@ -6,7 +6,7 @@ import {choose, collections, refresh} from '../core/state';
 import {projects, valuesOf, type Project} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Field, Select, Tick} from '../parts/controls';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, prepareClose} from '../parts/dialog';
 import './collection-form.css';
 
 const colours: CollectionColour[] = ['violet', 'amber', 'mint', 'blue', 'rose'];
@@ -60,6 +60,7 @@ function CollectionForm({old, game}: {old?: Collection; game?: string}) {
     const color = useSignal<CollectionColour>(old?.color ?? 'violet');
     const rules = useSignal<CollectionRules | null>(old?.rules ?? null);
     const save = async () => {
+        const leave = prepareClose();
         check(name.value, rules.value, old);
         const what = {name: name.value, color: color.value};
         const {id} = old || rules.value
@@ -67,7 +68,7 @@ function CollectionForm({old, game}: {old?: Collection; game?: string}) {
             : await invoke('create_collection', what);
         if (game) await choose(game, ({collections}) => ({collections: [...collections, id]}));
         else await refresh();
-        closeDialog();
+        leave();
         if (!game) go(`/collection/${id}`);
     };
     return (

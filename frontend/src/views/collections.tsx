@@ -10,7 +10,7 @@ import {projects, search} from '../library/catalogue';
 import {gameOf, gamesIn, library, orders, type Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Empty, Tick} from '../parts/controls';
-import {ask, closeDialog, confirm} from '../parts/dialog';
+import {ask, closeDialog, confirm, prepareClose} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {editCollection, newCollection} from './collection-form';
 import {GameList, OrderChoice, ViewChoice} from './game-list';
@@ -102,11 +102,12 @@ function ChooseGames({collection}: {collection: Collection}) {
     const flip = (id: string, isOn: boolean) =>
         (picked.value = isOn ? [...picked.value, id] : picked.value.filter(one => one !== id));
     const save = async () => {
+        const leave = prepareClose();
         const added = picked.value.filter(id => !before.includes(id));
         if (added.length) await invoke('bulk_library_edit', {ids: added, action: 'collection', value: collection.id});
         for (const id of before.filter(id => !picked.value.includes(id)))
             await choose(id, ({collections}) => ({collections: collections.filter(one => one !== collection.id)}));
-        closeDialog();
+        leave();
     };
     return (
         <>

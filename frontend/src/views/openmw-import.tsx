@@ -7,7 +7,7 @@ import {
 } from '../library/openmw';
 import {Button} from '../parts/button';
 import {Progress, Tick} from '../parts/controls';
-import {ask, closeDialog, isAsking} from '../parts/dialog';
+import {ask, closeDialog, isAsking, prepareClose} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
 import {MoveButtons} from '../parts/move-buttons';
 import './openmw-import.css';
@@ -39,9 +39,10 @@ function Choose({plan}: {plan: ImportPlan}) {
         order.value = all;
     };
     const take = async () => {
+        const leave = prepareClose();
         await finishImport(plan, order.value.map(({id}) => id).filter(id => chosen.value.has(id)));
         isOver.current = true;
-        closeDialog();
+        leave();
     };
     return (
         <div class="import-plan">

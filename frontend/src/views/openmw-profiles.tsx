@@ -12,7 +12,7 @@ import {
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty, Field, Progress, Row, Select, Text} from '../parts/controls';
-import {ask, closeDialog, confirm} from '../parts/dialog';
+import {ask, closeDialog, confirm, prepareClose} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
@@ -25,8 +25,9 @@ const chosen = signal('');
 function NameForm({name: old, word, save}: {name: string; word: string; save: (name: string) => Promise<unknown>}) {
     const name = useSignal(old);
     const keep = async () => {
+        const leave = prepareClose();
         await save(name.value.trim());
-        closeDialog();
+        leave();
     };
     return (
         <form onSubmit={event => event.preventDefault()}>

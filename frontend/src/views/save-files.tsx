@@ -6,12 +6,13 @@ import {
 import {gameWithSaves, placeOf, saves} from '../library/saves';
 import {Button} from '../parts/button';
 import {Row} from '../parts/controls';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, prepareClose} from '../parts/dialog';
 
 function Archive({gameId, review}: {gameId: string; review: Review}) {
     const take = (save: ArchivedSave, to?: number) => async () => {
+        const leave = prepareClose();
         await takeOut(gameId, review, save, to);
-        closeDialog();
+        leave();
     };
     return (
         <>

@@ -4,7 +4,7 @@ import type {WebGame} from '../core/records';
 import {go, page} from '../core/route';
 import {Button} from '../parts/button';
 import {Field, Select, Tick} from '../parts/controls';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, prepareClose} from '../parts/dialog';
 import {tell} from '../parts/toast';
 
 const categories = ['WebGPU / 3D', 'Cloud Gaming', 'Emulator / Retro', 'Indie Web'] as const;
@@ -13,11 +13,12 @@ function PinForm({old}: {old: Partial<WebGame>}) {
     const title = useSignal(old.title ?? ''), url = useSignal(old.url ?? '');
     const category = useSignal(old.category ?? categories[0]), allowCrossOrigin = useSignal(!!old.allowCrossOrigin);
     const save = async () => {
+        const leave = prepareClose();
         const pinned = await invoke('web_gaming_pin_game', {
             id: old.id, title: title.value, url: url.value, category: category.value,
             allowCrossOrigin: allowCrossOrigin.value,
         });
-        closeDialog();
+        leave();
         if (!old.id) tell(`${pinned.title} is in your library.`);
     };
     return (
@@ -48,9 +49,10 @@ export const pinWebGame = (old: Partial<WebGame>) =>
 function UnpinForm({game}: {game: WebGame}) {
     const clearSiteData = useSignal(false);
     const remove = async () => {
+        const leave = prepareClose();
         const isHere = page.peek() === `/game/${game.id}`;
         await invoke('web_gaming_remove_game', {gameId: game.id, clearSiteData: clearSiteData.value});
-        closeDialog();
+        leave();
         if (isHere) go('/web-games');
     };
     return (
