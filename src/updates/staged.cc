@@ -26,6 +26,15 @@ const char* sentence_of(files::Step failed) {
     }
 }
 
+Result<> check_storage_folder(const Path& folder) {
+    switch (files::kind_of(folder)) {
+        case files::Kind::missing: case files::Kind::folder: return {};
+        case files::Kind::link: return fail("Update storage must not be a link.");
+        case files::Kind::unreadable: return fail("Update storage is unavailable.");
+        default: return fail("Invalid update storage folder.");
+    }
+}
+
 Result<std::string> read_package(const Path& path, const Staged& staged) {
     TRY(check_storage_entry(path));
     std::error_code failure;
@@ -51,12 +60,7 @@ Result<> check_storage_entry(const Path& path) {
 
 Result<> write_storage_file(const Path& folder, std::string_view name, std::string_view content) {
     if (files::make_folders(folder)) return fail("Could not create update storage.");
-    switch (files::kind_of(folder)) {
-        case files::Kind::folder: break;
-        case files::Kind::link: return fail("Update storage must not be a link.");
-        case files::Kind::unreadable: return fail("Update storage is unavailable.");
-        default: return fail("Invalid update storage folder.");
-    }
+    TRY(check_storage_folder(folder));
     const Path path = folder / name, temporary = temporary_of(path);
     TRY(check_storage_entry(path));
     TRY(check_storage_entry(temporary));
@@ -73,6 +77,7 @@ Result<> stage_update(const Path& folder, const StagedUpdate& update) {
 
 Result<std::optional<StagedUpdate>> load_staged_update(const Path& folder, const net::Endpoints& endpoints,
                                                        const Path& program) {
+    TRY(check_storage_folder(folder));
     const Path record = folder / store::staged_update.name;
     if (!is_there(record)) return std::nullopt;
     TRY(check_storage_entry(record));
@@ -94,6 +99,7 @@ Result<std::optional<StagedUpdate>> load_staged_update(const Path& folder, const
 }
 
 Result<> clear_staged_update(const Path& folder) {
+    TRY(check_storage_folder(folder));
     const Path record = folder / store::staged_update.name, package = folder / package_name;
     for (const Path& path : {record, package, temporary_of(package), temporary_of(record)}) {
         TRY(check_storage_entry(path));

@@ -342,4 +342,10 @@ TEST_CASE("a full disk and links in its folder keep an update away, and the one 
     CHECK(write() == "Update storage must not be a link.");
     CHECK(it("launcher_update_preferences", R"({"automatic": false})") == "! Update storage must not be a link.");
     CHECK(it.status().automatic);
+
+    write_text(it.folder / "elsewhere/staged.json", "somebody else's");
+    const auto before = it.asked();
+    CHECK(it.outcome() == "Update storage must not be a link.");
+    CHECK(it.asked() == before);
+    CHECK(text_in(it.folder / "elsewhere/staged.json") == "somebody else's");
 }
