@@ -121,7 +121,7 @@ public:
         });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
             platform::remove_abandoned_private_folders();
-            updates::remove_unfinished_program(platform::own_program());
+            updates::remove_next_program(platform::own_program());
             storage::finish_leftovers(store, stop);
         });
     }

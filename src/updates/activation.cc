@@ -8,7 +8,7 @@ using files::Path;
 
 namespace {
 
-Path unfinished(const Path& program) {
+Path next_to(const Path& program) {
     return program.parent_path() / ("." + program.filename().native() + ".new");
 }
 
@@ -19,17 +19,20 @@ bool write_program(const Path& path, std::string_view content) {
 
 }
 
-bool replace_program(const Path& program, std::string_view package, std::string_view version) {
-    const Path next = unfinished(program);
+bool try_next_program(const Path& program, std::string_view package, std::string_view version) {
+    const Path next = next_to(program);
     if (files::remove(next)) return false;
-    if (write_program(next, package) && platform::version_of(next) == version && !files::rename(next, program)) {
-        files::flush_folder(program.parent_path());
-        return true;
-    }
+    if (write_program(next, package) && platform::version_of(next) == version) return true;
     files::remove(next);
     return false;
 }
 
-void remove_unfinished_program(const Path& program) { files::remove(unfinished(program)); }
+bool switch_to_next_program(const Path& program) {
+    if (files::rename(next_to(program), program)) return remove_next_program(program), false;
+    files::flush_folder(program.parent_path());
+    return true;
+}
+
+void remove_next_program(const Path& program) { files::remove(next_to(program)); }
 
 }

@@ -2,7 +2,6 @@
 #include "base/base64.h"
 #include "base/signature.h"
 #include "base/text.h"
-#include "base/version.h"
 #include "json/read.h"
 #include "net/endpoints.h"
 #include <algorithm>
@@ -72,9 +71,9 @@ std::optional<Release> read_release(json::Value value) {
 }
 
 // What has no version that could be compared is refused later, with a reason.
-bool is_update(const Release& release) {
+bool is_update(const Release& release, std::string_view version) {
     const auto offered = parse_version(release.version);
-    return !release.address.empty() && (!offered || offered > parse_version(program_version));
+    return !release.address.empty() && (!offered || offered > parse_version(version));
 }
 
 Result<Addresses> check_release_package(const net::Endpoints& endpoints, const Release& release) {

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.h"
+#include "base/version.h"
 #include "files/files.h"
 #include "json/value.h"
 
@@ -19,8 +20,8 @@ struct Release {
 
 // Nothing when it tells of no release.
 std::optional<Release> read_release(json::Value manifest);
-// Whether it is for this system, and not older than the program that runs or the same.
-bool is_update(const Release& release);
+// Whether it is for this system, and neither that version nor an older one.
+bool is_update(const Release& release, std::string_view version = program_version);
 
 // A package may lie under two names. The feed's is the first.
 struct Addresses { std::string primary, fallback; };

@@ -18,11 +18,19 @@ Result<> Restart::install() const {
     if (capture::captures_busy(captures))
         return fail("Stop recording and wait for the recorder installation before restarting.");
     if (shell.window(overlay::Overlay::window)) return fail(overlay_is_open);
+    if (const char* reason = TRY(store.read(core_restart_blocker))) return fail(reason);
+    return updates.install_staged_update([this](const StagedUpdate& update) { return switch_to(update); });
+}
+
+// The new program may take its time to start, so the library is held, and asked once more, only after that.
+Result<> Restart::switch_to(const StagedUpdate& update) const {
+    const auto not_started = fail(
+        "Could not start the update installer. Your current app is unchanged. Try restarting to update again.");
+    const files::Path& program = platform::own_program();
+    if (!try_next_program(program, update.package, update.release.version)) return not_started;
     const auto core = TRY(store.lock());
-    if (const char* reason = core_restart_blocker(*core)) return fail(reason);
-    TRY(updates.install_staged_update([](const StagedUpdate& update) {
-        return replace_program(platform::own_program(), update.package, update.release.version);
-    }));
+    if (const char* reason = core_restart_blocker(*core)) return remove_next_program(program), fail(reason);
+    if (!switch_to_next_program(program)) return not_started;
     shell.quit(restart_status);                               // once this is answered and everything is saved
     return {};
 }

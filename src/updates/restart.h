@@ -25,6 +25,7 @@ struct Restart {
 
 private:
     Result<> install() const;
+    Result<> switch_to(const StagedUpdate& update) const;
 };
 
 }

@@ -68,6 +68,7 @@ Result<Status> LauncherUpdates::status() {
     Status now = TRY(state.read([](const Status& now) { return now; }));
     now.offline = library.offline;
     if (now.offline && now.status != Step::ready && now.status != Step::installing) now.status = Step::offline;
+    if (now.status == Step::installing) return now;           // the restart holds what would be asked
     if (auto possible = ensure_restart_possible(library); !possible)
         now.restart_blocked = std::move(possible.error().text);
     return now;
@@ -113,15 +114,18 @@ Result<> LauncherUpdates::save_update_preferences(bool automatic) {
     return {};
 }
 
-Result<> LauncherUpdates::install_staged_update(const std::function<bool(const StagedUpdate&)>& install) {
+Result<> LauncherUpdates::install_staged_update(const std::function<Result<>(const StagedUpdate&)>& install) {
     if (is_busy.exchange(true)) return fail("Wait for the updater to finish checking or downloading.");
     const Turn turn{is_busy};
     const auto update = TRY(load_staged_update(folder, around.client.endpoints(), around.program));
     if (!update) return fail("No downloaded update is ready. Check for updates first.");
     change([](Status& now) { now.status = Step::installing, now.error.reset(); });
-    if (install(*update)) return {};
-    change([](Status& now) { now.status = Step::ready; });
-    return fail("Could not start the update installer. Your current app is unchanged. Try restarting to update again.");
+    auto installed = install(*update);
+    if (!installed) {
+        change([](Status& now) { now.status = Step::ready; });
+        wanted = Wanted::newer;
+    }
+    return installed;
 }
 
 // ---- Looking and fetching
@@ -134,17 +138,17 @@ void LauncherUpdates::update_thread_main(std::stop_token stop) {
         const bool is_offline = !library || library->offline;
         const Wanted wish = wanted.exchange(Wanted::nothing);
         const bool is_due = steady_now() >= due || (was_offline && !is_offline);
-        if (is_due || wish != Wanted::nothing) run_update_cycle(wish == Wanted::by_player);
+        if (is_due || wish != Wanted::nothing) run_update_cycle(wish);
         if (is_due || steady_now() >= due) due = steady_now() + between_looks;
         was_offline = is_offline;
     } while (bell.wait(stop, 2s));
 }
 
-void LauncherUpdates::run_update_cycle(bool by_player) {
+void LauncherUpdates::run_update_cycle(Wanted wish) {
     if (is_busy.exchange(true)) return;
     const Turn turn{is_busy};
     try {
-        if (auto done = look_and_fetch(by_player); !done) mark_failed(std::move(done.error().text));
+        if (auto done = look_and_fetch(wish); !done) mark_failed(std::move(done.error().text));
     } catch (const std::exception&) {
         const auto fetched = state.read([](const Status& now) { return now.status == Step::downloading; });
         mark_failed(fetched.value_or(false) ? "The update download was interrupted."
@@ -159,11 +163,15 @@ Result<> LauncherUpdates::check_download_pause(std::uint64_t started) {
     return {};
 }
 
-Result<> LauncherUpdates::look_and_fetch(bool by_player) {
-    const bool looks = by_player || state.read([](const Status& now) { return now.automatic; }).value_or(false);
+Result<> LauncherUpdates::look_and_fetch(Wanted wish) {
+    const bool looks = wish == Wanted::by_player ||
+                       state.read([](const Status& now) { return now.automatic; }).value_or(false);
     const net::Endpoints& endpoints = around.client.endpoints();
     const auto staged = load_staged_update(folder, endpoints, around.program);
-    if (staged && *staged) return mark_ready(**staged), Result<>();
+    if (staged && *staged) {
+        mark_ready(**staged);
+        return wish == Wanted::newer ? replace_refused((*staged)->release) : Result<>();
+    }
     if (!staged) TRY(clear_staged_update(folder));            // it is fetched anew
     if (!looks) return change([](Status& now) { now.status = Step::idle; }), Result<>();
 
@@ -183,6 +191,15 @@ Result<> LauncherUpdates::look_and_fetch(bool by_player) {
         if (!release) now.status = Step::current, now.notes.clear();
     });
     return release ? fetch(std::move(*release), started) : Result<>();
+}
+
+// A release that cannot start here would otherwise stand in the way of the one that mends it.
+Result<> LauncherUpdates::replace_refused(const Release& refused) {
+    const std::uint64_t started = generation;
+    if (!check_download_pause(started)) return {};
+    auto release = find_release(around.client);
+    if (!release || !*release || !is_update(**release, refused.version)) return {};
+    return fetch(std::move(**release), started);
 }
 
 Result<> LauncherUpdates::fetch(Release release, std::uint64_t started) {

@@ -37,18 +37,24 @@ public:
     // Whether it looks by itself. Each answer pauses what is being fetched.
     Result<> save_update_preferences(bool automatic);
 
-    // Hands the update that is ready to `install`, while nobody looks or fetches. The caller may hold the library
-    // lock. What `install` refuses stays ready; otherwise the status stays "installing".
-    Result<> install_staged_update(const std::function<bool(const StagedUpdate&)>& install);
+    // Hands the update that is ready to `install`, while nobody looks or fetches. What `install` refuses stays ready,
+    // until there is a newer one; otherwise the status stays "installing".
+    Result<> install_staged_update(const std::function<Result<>(const StagedUpdate&)>& install);
 
 private:
-    enum class Wanted : std::uint8_t { nothing, by_choice, by_player };       // by the player's choice to look by itself
+    enum class Wanted : std::uint8_t {
+        nothing,
+        by_choice,                                            // by the player's choice that it looks by itself
+        by_player,
+        newer,                                                // than the update that is ready and was refused
+    };
     struct Probe { const char* blocker; bool offline; };
 
     void want(Wanted wish);
     void update_thread_main(std::stop_token stop);
-    void run_update_cycle(bool by_player);
-    Result<> look_and_fetch(bool by_player);
+    void run_update_cycle(Wanted wish);
+    Result<> look_and_fetch(Wanted wish);
+    Result<> replace_refused(const Release& refused);
     Result<> fetch(Release release, std::uint64_t started);
 
     Result<Probe> probe();

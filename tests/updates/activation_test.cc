@@ -20,7 +20,8 @@ struct Installed : TemporaryFolder {
 TEST_CASE("only a program that starts here, as the version that it should be, takes the old one's place") {
     const Installed here;
     const auto replace = [&](std::string_view package) {
-        return updates::replace_program(here.program, package, "1.1.0");
+        return updates::try_next_program(here.program, package, "1.1.0") &&
+               updates::switch_to_next_program(here.program);
     };
     for (const std::string& package : {program_of("1.0.9"), program_of("1.1.0; exit 1"), program_of("-n 1.1.0"),
                                        program_of("1.1.0; kill -9 $$"), std::string("\x7f""ELF"), std::string()}) {
@@ -41,11 +42,13 @@ TEST_CASE("a program is replaced whole or not at all, whenever the launcher is k
     const std::string before = program_of("1.0.0"), after = program_of("1.1.0");
     for (int step = 1, killed = true; killed; ++step) {
         const Installed here;
-        killed = killed_at(step, [&] { updates::replace_program(here.program, after, "1.1.0"); });
+        killed = killed_at(step, [&] {
+            if (updates::try_next_program(here.program, after, "1.1.0")) updates::switch_to_next_program(here.program);
+        });
         CAPTURE(step);
         const std::string stands = text_in(here.program);
         CHECK((stands == before || stands == after));
-        updates::remove_unfinished_program(here.program);
+        updates::remove_next_program(here.program);
         CHECK(here.files() == 1);
         if (!killed) CHECK(stands == after);
     }

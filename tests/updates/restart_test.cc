@@ -7,8 +7,8 @@
 
 namespace {
 
-const std::string next = "0.36.999", address = "https://updates.tolvu.example/rarozuv/";
-static_assert(program_version.size() == 8);
+const std::string next = "9" + std::string(program_version.substr(1)),        // as long as the one it replaces
+                  address = "https://updates.tolvu.example/rarozuv/";
 
 // A player with a launcher of their own, for which the maintainer has a newer one.
 struct Tester : Gamer {
@@ -29,8 +29,10 @@ struct Tester : Gamer {
                        {200, fmt::format(R"({{"version":"{}","url":"{}{}","signature":"{}"}})", next, address, file,
                                          signature)});
     }
-    json::Value update() { return json::read<json::Value>((*this)("launcher_update_status")).value(); }
-    bool is_ready() { return *update().find("status") == json::Value("ready"); }
+    bool is(std::string status) {
+        const auto now = json::read<json::Value>((*this)("launcher_update_status")).value();
+        return *now.find("status") == json::Value(std::move(status));
+    }
     std::string restart() { return (*this)("launcher_update_restart"); }
 };
 
@@ -49,7 +51,7 @@ TEST_CASE("a player is back in the next version by one command, once nothing wou
     if (!player.install_sample()) return;                     // a build for players
     player.offer(newer_launcher());
     player.start(player.program);
-    REQUIRE(soon([&] { return player.is_ready(); }));
+    REQUIRE(soon([&] { return player.is("ready"); }));
 
     player("overlay_preview");
     CHECK(player.restart() == "! Close the in-game overlay before restarting to apply this update.");
@@ -72,13 +74,17 @@ TEST_CASE("a player is back in the next version by one command, once nothing wou
 
 TEST_CASE("an update that cannot start here leaves the launcher as it is, and can be tried again") {
     Tester player;
-    player.offer("#!/bin/sh\nexit 1\n");
+    const auto end = player.home / "end";
+    player.offer(fmt::format("#!/bin/sh\nwhile [ ! -e {} ]; do sleep 0.05; done\nexit 1\n", end.string()));
     player.start(player.program);
-    REQUIRE(soon([&] { return player.is_ready(); }));
-    for (int tries = 0; tries < 2; ++tries) {
-        CHECK(player.restart() == "! Could not start the update installer. Your current app is unchanged. "
-                                  "Try restarting to update again.");
-        CHECK(player.is_ready());
-    }
+    REQUIRE(soon([&] { return player.is("ready"); }));
+    const std::string refusal = "! Could not start the update installer. Your current app is unchanged. "
+                                "Try restarting to update again.";
+    const int restart = player.launcher->begin("launcher_update_restart");
+    CHECK(soon([&] { return player.is("installing"); }));      // the launcher answers while the program takes its time
+    write_text(end, "");
+    CHECK(player.launcher->answer(restart) == refusal);
+    CHECK(player.is("ready"));
+    CHECK(soon([&] { return player.restart() == refusal; }));  // it may be looking for a better one just now
     CHECK(text_in(player.program) == text_in(Launcher::built()));
 }

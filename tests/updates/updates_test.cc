@@ -20,7 +20,7 @@ using Fault = Reply::Fault;
 
 namespace {
 
-const std::string host = "https://updates.tolvu.example", next = "0.36.999";
+const std::string host = "https://updates.tolvu.example", next = "9.0.0", after_next = "9.0.1";
 const std::string unexpected =
     "The tester release feed contains an unexpected package. The update was not installed.";
 const std::string unavailable = "The tester package is not available yet. Check again shortly.";
@@ -152,13 +152,13 @@ TEST_CASE("whatever a feed or a package is otherwise, nothing of it is kept") {
              {manifest("platforms", json::Object()), package, unchecked},
              {manifest("version", std::string(program_version)), package, "current"},
              {manifest("version", "0.9.9999999999"), package, "current"},
-             {manifest("version", "0.36.1000"), package, unexpected},                    // another's package
+             {manifest("version", after_next), package, unexpected},                     // another's package
              {manifest("version", "1.2.3-beta"), package, unexpected},
              {manifest("notes", std::string(12'001, 'n')), package, unexpected},
              {long_when_kept(), package, unexpected},
              {ours("https://elsewhere.example/setup.exe", good), package, unexpected},
              {ours(address() + "?", good), package, unexpected},
-             {ours(address(), signed_for("version:0.36.998")), package, wrongly_signed},
+             {ours(address(), signed_for("version:" + after_next)), package, wrongly_signed},
              {ours(address(), signed_for("")), package, wrongly_signed},
              {ours(address(), base64(support::Signer().sign(it.package, "version:" + next))), package, wrongly_signed},
              {ours(address(), "?"), package, wrongly_signed},
@@ -244,7 +244,7 @@ TEST_CASE("where the player may not replace the program, or trusts nobody, nothi
 TEST_CASE("a kept update is handed over once it has been checked anew") {
     Updater it;
     std::string installed;
-    const auto install = [&](bool answer = true) {
+    const auto install = [&](const Result<>& answer = {}) {
         const auto done = it.updates->install_staged_update([&](const updates::StagedUpdate& update) {
             CHECK(it.status().status == Step::installing);
             installed = update.release.version + " " + update.package;
@@ -255,8 +255,8 @@ TEST_CASE("a kept update is handed over once it has been checked anew") {
     CHECK(install() == "No downloaded update is ready. Check for updates first.");
     it.offer();
     REQUIRE(it.outcome() == "ready");
-    CHECK(install(false) ==
-          "Could not start the update installer. Your current app is unchanged. Try restarting to update again.");
+    it.updates->stop();
+    CHECK(install(fail("It does not start.")) == "It does not start.");
     CHECK(it.status().status == Step::ready);
     CHECK(install() == "installed");
     CHECK(installed == next + " " + it.package);
@@ -272,7 +272,7 @@ TEST_CASE("a kept update is handed over once it has been checked anew") {
     CHECK(changed(R"("size":18)", R"("size":19)") == "The saved update is incomplete. Check again.");
     CHECK(changed(R"("size":18)", R"("size":0)") == "The saved update has an invalid size. Check again to replace it.");
     CHECK(changed("version", "versio") == "The saved release information is invalid.");
-    CHECK(changed(next, "0.36.998") == unexpected);
+    CHECK(changed(next, after_next) == unexpected);
     write_text(record, kept);
     write_text(package, "The next launches.");
     CHECK(install() == "The saved update changed. Check again to replace it.");
@@ -288,11 +288,27 @@ TEST_CASE("a kept update is handed over once it has been checked anew") {
     CHECK(text_in(it.folder / "elsewhere") == kept);
 }
 
+TEST_CASE("an update that was refused gives way to the one that mends it, and stays ready until then") {
+    Updater it;
+    it.offer();
+    REQUIRE(it.outcome() == "ready");
+    const auto refuse = [&] {
+        return it.updates->install_staged_update([](auto&) -> Result<> { return fail("It does not start."); });
+    };
+    CHECK_FALSE(refuse());
+    REQUIRE(soon([&] { return it.asked() == 2; }));
+    REQUIRE(soon([&] { return !refuse() && it.status().version == next; }));
+    it.feed(it.release(after_next));
+    it.service.script("GET " + address(after_next), {200, it.package});
+    REQUIRE(soon([&] { return !refuse() && it.status().version == after_next; }));
+    CHECK(soon([&] { return it.status().status == Step::ready; }));
+}
+
 TEST_CASE("a kill while an update is kept leaves the old one, the new one or nothing, and nothing stands in the way") {
     Updater it;
     const updates::StagedUpdate old{*updates::read_release(it.release()), it.package};
     it.package = "The launcher after that.";
-    const updates::StagedUpdate later{*updates::read_release(it.release("0.36.1000")), it.package};
+    const updates::StagedUpdate later{*updates::read_release(it.release(after_next)), it.package};
     bool was_killed = true;
     for (int step = 1; was_killed; ++step) {
         CAPTURE(step);
@@ -302,7 +318,7 @@ TEST_CASE("a kill while an update is kept leaves the old one, the new one or not
         if (found) {
             REQUIRE(*found);
             CHECK((*found)->package == ((*found)->release.version == next ? old : later).package);
-            CHECK((was_killed || (*found)->release.version == "0.36.1000"));
+            CHECK((was_killed || (*found)->release.version == after_next));
         } else CHECK(updates::clear_staged_update(it.kept));
     }
     CHECK(updates::stage_update(it.kept, later));
