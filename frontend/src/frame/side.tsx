@@ -100,6 +100,7 @@ function Running() {
     );
 }
 
+/// Above what is there already: nothing moves away below a click, and no click meant for it restarts the launcher.
 const NextVersion = () => update.value?.status === 'ready' && (
     <Button kind="quiet" icon="refresh" title={`Version ${update.value.version} is ready`} act={restartToUpdate}>
         Restart to update
@@ -150,9 +151,9 @@ export function Side() {
                     </a>
                 ))}
             </div>
+            <NextVersion />
             <Running />
             <Rows rows={thisComputer} />
-            <NextVersion />
         </nav>
     );
 }

@@ -50,19 +50,19 @@ function Version({now}: {now: LauncherUpdate}) {
 }
 
 export function LauncherSettings() {
-    const now = settings.value!, next = update.value;
+    const now = settings.value!, next = update.value, canUpdate = next && next.error !== unavailable;
     useEffect(() => watch(1, () => lookAtUpdate().catch(() => {})), []);
     const flip = (automatic: boolean) => invoke('launcher_update_preferences', {automatic}).then(lookAtUpdate);
     return (
         <section class="settings">
             <h2>This launcher</h2>
             {next && <Version now={next} />}
-            {next && (
+            {canUpdate && (
                 <Setting label="Update automatically" hint="New versions are fetched, and wait until you restart.">
                     <Switch isOn={next.automatic} change={flip} />
                 </Setting>
             )}
-            {next?.automatic === false && (
+            {canUpdate && !next.automatic && (
                 <Setting label="Check for updates when Tolvu opens">
                     <Switch isOn={now.checkUpdatesOnStart}
                         change={checkUpdatesOnStart => saveSettings({checkUpdatesOnStart})} />
