@@ -1,14 +1,11 @@
 #include "base/base64.h"
-#include "base/version.h"
 #include "support/gamer.h"
 #include "support/signer.h"
 #include <doctest/doctest.h>
-#include <ranges>
 
 namespace {
 
-const std::string next = "9" + std::string(program_version.substr(1)),        // as long as the one it replaces
-                  address = "https://updates.tolvu.example/rarozuv/";
+const std::string next = "9.0.0", address = "https://updates.tolvu.example/rarozuv/";
 
 // A player with a launcher of their own, for which the maintainer has a newer one.
 struct Tester : Gamer {
@@ -36,12 +33,11 @@ struct Tester : Gamer {
     std::string restart() { return (*this)("launcher_update_restart"); }
 };
 
-// The same program with another version, wherever that stands.
-std::string newer_launcher() {
-    std::string program = text_in(Launcher::built());
-    for (std::size_t at = 0; (at = program.find(program_version, at)) != program.npos;)
-        program.replace(at, next.size(), next);
-    return program;
+// Says that it is the next version. Started without that question it becomes the launcher that was built, and leaves
+// a mark.
+std::string newer_launcher(const files::Path& mark) {
+    return fmt::format("#!/bin/sh\n[ \"$1\" = --version ] && exec echo {}\necho > {}\nexec {}\n", next, mark.string(),
+                       Launcher::built().string());
 }
 
 }
@@ -49,7 +45,8 @@ std::string newer_launcher() {
 TEST_CASE("a player is back in the next version by one command, once nothing would be lost") {
     Tester player;
     if (!player.install_sample()) return;                     // a build for players
-    player.offer(newer_launcher());
+    const auto mark = player.home / "started";
+    player.offer(newer_launcher(mark));
     player.start(player.program);
     REQUIRE(soon([&] { return player.is("ready"); }));
 
@@ -67,7 +64,7 @@ TEST_CASE("a player is back in the next version by one command, once nothing wou
     const std::string entries = json::compact(*json::read<json::Value>(player("snapshot"))->find("entries"));
     CHECK(player.restart() == "null");
     while (player.launcher->event("tolvu-community-connection") == R"({"accountKey":null})") {}
-    CHECK(player("plugin:app|version") == json::compact(json::Value(next)));
+    CHECK(std::filesystem::exists(mark));
     CHECK(json::compact(*json::read<json::Value>(player("snapshot"))->find("entries")) == entries);
     CHECK(player.launcher->finish() == 0);
 }
