@@ -25,14 +25,17 @@ export async function saveTyped(place: string) {
         if (isNewest()) type(place, {...one, isRefused: true});
         throw refusal;
     }
-    if (!isNewest()) return;
+    if (isNewest()) forgetTyped(place);
+}
+
+export function forgetTyped(place: string) {
     const {[place]: _, ...others} = typed.peek();
     typed.value = others;
 }
 
-/// Answers whether something is left that cannot be saved.
-export async function saveAllTyped(): Promise<boolean> {
+/// Answers whether something is left that cannot be saved, or not soon: who leaves waits for no slow service.
+export async function saveAllTyped(patience = 2000): Promise<boolean> {
     const mine = Object.keys(typed.peek()).filter(place => typed.peek()[place].by === player.peek());
-    await Promise.allSettled(mine.map(saveTyped));
+    await Promise.race([Promise.allSettled(mine.map(saveTyped)), new Promise(done => setTimeout(done, patience))]);
     return Object.keys(typed.peek()).length > 0;
 }
