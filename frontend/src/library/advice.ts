@@ -11,6 +11,8 @@ const advice = new Map([
     ['no_wine32', 'It is a 32-bit program, and Wine needs the package “wine32:i386” for those: run “dpkg '
         + '--add-architecture i386” and “apt update” first, then install it.'],
     ['no_browser', 'Install the package “chromium”, then try again.'],
+    ['local_recovery_unavailable', 'If that stays so, quit Tolvu and remove “marketplace-requests-v1” from its data '
+        + 'folder. Texts that are not saved yet go with it.'],
     // The core names the connection, but nobody has looked at the archive that one would bring.
     ['not_reviewed', 'Nobody has reviewed the newer libraries for Tolvu yet, so none are installed.'],
 ]);
@@ -28,11 +30,12 @@ async function isDiskFull() {
 export async function explained(refusal: Refusal): Promise<Refusal> {
     const {code} = refusal;
     if (code === 'offline') refusal.remedy = {label: 'Open Settings', act: async () => go('/settings')};
-    if (advice.has(code)) refusal.message += ` ${advice.get(code)}`;
     // The core refuses whatever it cannot write down, and does not tell why.
-    if (code === 'not_written' && await isDiskFull()) {
+    if (['not_written', 'local_recovery_unavailable'].includes(code) && await isDiskFull()) {
         refusal.message += ' The disk is full.';
         refusal.remedy = {label: 'Make room', act: async () => go('/storage')};
+    } else if (advice.has(code)) {
+        refusal.message += ` ${advice.get(code)}`;
     }
     if (isForRequests(refusal))
         refusal.remedy = {label: 'Show requests', act: async () => go('/marketplace/requests')};
