@@ -1,5 +1,4 @@
 // Builds of a game to come, on their way from a creator's ZIP to a private preview.
-import {signal} from '@preact/signals';
 import {invoke, listen, type Refusal} from '../core/api';
 import {list, number, optional, received, record, text} from '../core/received';
 import type {ListingTarget, UploadSelection} from '../core/records';
@@ -69,7 +68,7 @@ interface Way {
     done: number;
     total: number;
 }
-export const underWay = signal<Way | null>(null);
+export const underWay = ownedByPlayer<Way | null>(null);
 let isStopped = false;
 
 export const followBuilds = () => listen('marketplace-build-upload-progress', ({buildId, bytesSent: done}) => {
@@ -120,7 +119,7 @@ const submit = (of: Of, build: Known) => step('checking', 'build-submit', of, bu
 const deliver = async (of: Of, build: Known) => await send(build.buildId) && !!await submit(of, build);
 
 /// Why builds were not published, by their ids. What cannot be played never will be.
-export const faults = signal<Record<string, {text: string; isFinal: boolean}>>({});
+export const faults = ownedByPlayer<Record<string, {text: string; isFinal: boolean}>>({});
 
 /// Publishes a build if `isReady` says so. Answers false when the player ended that.
 async function publishWhen(of: Of, build: Known, isReady: () => Promise<boolean>) {

@@ -90,8 +90,8 @@ function BuildButtons({build, of, look}: BuildProps) {
 }
 
 function BuildRow(props: BuildProps) {
-    const {buildId, version, state, architecture, launchPath} = props.build, way = wayOf(props.build);
-    const fault = faults.value[buildId], [now, share] = way ? standing(way) : [''];
+    const {buildId, version, state, architecture, launchPath, publicationId} = props.build, way = wayOf(props.build);
+    const fault = publicationId ? null : faults.value[buildId], [now, share] = way ? standing(way) : [''];
     const [text, tone] = fault ? [joined(' ', fault.text, fault.isFinal && 'Choose another ZIP.'), 'reason']
         : states[state] ?? [state.replaceAll('-', ' ')];
     return (
@@ -101,7 +101,7 @@ function BuildRow(props: BuildProps) {
                 {way && <Progress share={share} label={now} />}
                 <small>{now || joined(' · ', launchPath ?? '', architecture ?? '')}</small>
             </div>
-            {!way && <small class={tone} role={fault && 'alert'}>{text}</small>}
+            {!way && <small class={tone} role={fault ? 'alert' : undefined}>{text}</small>}
             <div class="buttons"><BuildButtons {...props} /></div>
         </li>
     );
