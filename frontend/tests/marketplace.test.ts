@@ -68,7 +68,8 @@ test('a change is told apart as the service does it, whatever is in it', async (
 });
 
 test('pressing again repeats a change in doubt, and once it is settled makes a new one', async () => {
-    const core = standIn(), {change, requests, subjectOf} = await import('../src/library/requests');
+    const core = standIn();
+    const {change, lookAtRequests, requests, subjectOf} = await import('../src/library/requests');
     core.lost = 'preview-publish';
     await rejects(() => change(publish), /No answer/);
     await rejects(() => change(publish), /No answer/);
@@ -78,6 +79,7 @@ test('pressing again repeats a change in doubt, and once it is settled makes a n
     const keys = core.sent.map(({data}) => data.requestKey);
     deepEqual([new Set(keys.slice(0, 3)).size, core.done.size], [1, 2]);
     equal(keys[3] === keys[2], false);
+    await lookAtRequests();
     deepEqual(requests.value!.map(one => subjectOf(one)?.title), ['Paper Boats 3', 'Paper Boats 3']);
 });
 
@@ -109,7 +111,7 @@ test('what the player wrote stands on top of what others changed meanwhile', asy
 
 /// An editor's core: what it keeps, and the right to keep it.
 function keepTexts(listing: {revision: number; document: object}) {
-    const core = {listing, kept: {} as Record<string, Asked>, lease: 0, of: '', refuses: false};
+    const core = {listing, kept: {} as Record<string, Asked>, lease: 0, of: '', refuses: false, isFull: false};
     Object.assign(answers, {
         marketplace_editor_context: ({listingId}: Asked) => {
             core.of = listingId ?? 'new';
@@ -120,6 +122,7 @@ function keepTexts(listing: {revision: number; document: object}) {
         },
         marketplace_edit_local: ({lease, operation, snapshot}: Asked) => {
             if (lease !== `${core.lease}` || core.refuses) throw new Error(refusal('draft_access_changed'));
+            if (core.isFull) throw new Error(refusal('local_drafts_full'));
             core.kept[core.of] = snapshot;
             return {savedAt: operation === 'save' ? 6 : null};
         },
@@ -160,6 +163,46 @@ test('a text is kept until it is saved, also when the right to keep it has ended
     const {account} = await import('../src/core/state');
     account.value = {phase: 'signed-in', accountKey: 'another'} as typeof account.value;
     equal(editor.value, null);
+});
+
+test('what is saved late disturbs nobody who went on, and is not done for somebody else', async () => {
+    const core = standIn(), texts = keepTexts({revision: 1, document: {title: 'Boats'}});
+    const {editor, keepRefusal, openEditor, saveListing, write} = await import('../src/library/listings');
+    const {account} = await import('../src/core/state'), {saveAllTyped} = await import('../src/parts/typed');
+    const {marketplace_request} = answers, listingId = 'boats';
+    let arrive = () => {};
+    answers.marketplace_request = async args => {
+        await new Promise<void>(done => (arrive = done));
+        return {...marketplace_request(args) as object, listingId};
+    };
+    const rename = (title: string) => {
+        const {form} = editor.value!.draft;
+        write({...form, document: {...form.document, title}});
+    };
+    const pause = () => new Promise(done => setTimeout(done, 20));
+
+    await openEditor('space', listingId);
+    texts.isFull = true;
+    rename('Paper Boats');
+    const first = saveListing();
+    await pause();
+    equal(keepRefusal.value, 'local_drafts_full');
+    equal(await saveAllTyped(1), true);                       // who quits now is asked, and need not wait
+    const next = openEditor('space', 'kites');
+    arrive();
+    await Promise.all([first, next]);
+    deepEqual([editor.value!.listingId, keepRefusal.value, await saveAllTyped()], ['kites', '', false]);
+
+    texts.isFull = false;
+    rename('Kites');
+    const second = saveListing(), {change} = await import('../src/library/requests');
+    await pause();
+    const third = change(publish);
+    account.value = {phase: 'signed-in', accountKey: 'somebody else'} as typeof account.value;
+    arrive();
+    await second;
+    await rejects(() => third, /Somebody else/);
+    equal(core.sent.length, 2);
 });
 
 const target = (publicationId: string) =>
@@ -265,4 +308,13 @@ test('a build goes on from wherever it was left, and asks for its package only w
     equal(await finish(of, build), true);
     deepEqual(steps.splice(0), ['build-submit', 'choose', 'send', 'build-submit', 'preview-publish']);
     deepEqual([chosen.value, underWay.value, core.done.size], [null, null, 3]);
+
+    const {settleRequests} = await import('../src/library/requests');
+    core.lost = 'build-reserve';                              // only the answer would have told the build's id
+    chosen.value = {target: of.target, selection} as unknown as typeof chosen.value;
+    await rejects(() => publishZip(of, '4'), /No answer/);
+    core.lost = '';
+    await settleRequests();
+    equal(await publishZip(of, '4'), true);
+    equal(core.done.size, 6);
 });

@@ -5,7 +5,7 @@ import {keepEqual} from '../core/equal';
 import {list, name, number, orNone, received, record, text} from '../core/received';
 import type {EditorContext, ListingDraft, ListingForm, Workspace} from '../core/records';
 import {ownedByPlayer, player} from '../core/state';
-import {saveTyped, type, typed} from '../parts/typed';
+import {forgetTyped, saveTyped, type, typed} from '../parts/typed';
 import {change, inTurn} from './requests';
 
 export interface Listing {
@@ -91,6 +91,7 @@ type Of = Pick<Editor, 'spaceId' | 'listingId'>;
 export const nameOf = ({spaceId, listingId}: Of) => listingId ?? `new in ${spaceId}`;
 const placeOf = (of: Of) => `${player.peek()} listing ${nameOf(of)}`;
 const unkept = (of: Of) => typed.peek()[placeOf(of)];
+const isOpen = (of: Of) => !!editor.peek() && placeOf(editor.peek()!) === placeOf(of);
 
 async function askForEditor(spaceId: string, listingId?: string): Promise<EditorContext> {
     const context = await inTurn(() =>
@@ -105,8 +106,12 @@ export async function unsavedIn(spaceId: string): Promise<string | null> {
     return local?.snapshot ? local.snapshot.form.document.title || 'Without a title' : null;
 }
 
+/// What the player has opened last. It may still be on its way.
+let wanted = '';
+
 /// Begins with the text that this computer has kept, and else with the listing as it is.
 export async function openEditor(spaceId: string, listingId?: string) {
+    wanted = nameOf({spaceId, listingId});
     const {space, item, local} = await askForEditor(spaceId, listingId);
     const {workspace} = received<{workspace: {revision: number; ownershipRevision: number}}>(
         space, {workspace: record({revision: number, ownershipRevision: number})});
@@ -117,38 +122,44 @@ export async function openEditor(spaceId: string, listingId?: string) {
         ownershipRevision: workspace.ownershipRevision, spaceRevision: workspace.revision, revision: known?.revision,
         form: {document: form.document, evidence: form.evidence},
     };
-    const of = {spaceId, listingId}, typed = unkept(of), last = editor.peek(), state = local?.state ?? 'closed';
+    const of = {spaceId, listingId}, typed = unkept(of), state = local?.state ?? 'closed';
     // Of a save in doubt the core tells no text: what the player still sees stays.
-    const sent = state === 'pending' && last && placeOf(last) === placeOf(of) ? last.draft : undefined;
+    const sent = state === 'pending' && isOpen(of) ? editor.peek()!.draft : undefined;
     const kept: ListingDraft | undefined = typed ? JSON.parse(typed.text) : local?.snapshot ?? sent;
     editor.value = {
         ...of, state, isNewer: !!kept && kept.base.revision !== base.revision,
         draft: {base, form: kept ? merged(kept.form, kept.base.form, base.form) : base.form},
     };
     keptAt.value = typed ? 0 : local?.savedAt ?? 0;
+    keepRefusal.value = '';
     if (typed) void keepText(of);
+}
+
+/// How the listing stands now, unless the player went on to another one.
+export async function lookAgain(of: Of) {
+    if (wanted === nameOf(of)) await openEditor(of.spaceId, of.listingId);
 }
 
 export const isChanged = ({draft: {base, form}}: Editor) => !isSame(form, base.form);
 
-/// A text that is again what the service has need not be kept.
-async function keepBy(lease: string, of: Of, draft: ListingDraft) {
-    const isNews = !isSame(draft.form, draft.base.form);
-    const {savedAt} = await inTurn(() => invoke('marketplace_edit_local',
-        {lease, ...isNews ? {operation: 'save', snapshot: draft} : {operation: 'remove'}}));
-    const open = editor.peek();
-    if (open && placeOf(open) === placeOf(of)) keptAt.value = savedAt ?? 0;
+/// The right to keep a text ends with a session, and when that of another listing is asked for.
+async function withLease<Answer>(of: Of, act: (lease: string) => Promise<Answer>): Promise<Answer> {
+    const place = placeOf(of);
+    try {
+        return await act(lease?.place === place && lease.id || '');
+    } catch (refusal) {
+        if ((refusal as Refusal).code !== 'draft_access_changed' || placeOf(of) !== place) throw refusal;
+        const {local} = await askForEditor(of.spaceId, of.listingId);
+        return act(local?.lease ?? '');
+    }
 }
 
-/// The right to keep it ends with a session, and when that of another listing is asked for.
+/// A text that is again what the service has need not be kept.
 async function keep(of: Of, draft: ListingDraft) {
-    try {
-        await keepBy(lease?.place === placeOf(of) && lease.id || '', of, draft);
-    } catch (refusal) {
-        if ((refusal as Refusal).code !== 'draft_access_changed') throw refusal;
-        const {local} = await askForEditor(of.spaceId, of.listingId);
-        await keepBy(local?.lease ?? '', of, draft);
-    }
+    const edit = isSame(draft.form, draft.base.form) ? {operation: 'remove' as const}
+        : {operation: 'save' as const, snapshot: draft};
+    const {savedAt} = await withLease(of, lease => inTurn(() => invoke('marketplace_edit_local', {lease, ...edit})));
+    if (isOpen(of)) keptAt.value = savedAt ?? 0;
 }
 
 let pause: ReturnType<typeof setTimeout>;
@@ -157,7 +168,8 @@ let pause: ReturnType<typeof setTimeout>;
 export async function keepText(of: Of) {
     clearTimeout(pause);
     if (!unkept(of)) return;
-    keepRefusal.value = await saveTyped(placeOf(of)).then(() => '', (refusal: Error) => refusal.message);
+    const refusal = await saveTyped(placeOf(of)).then(() => '', (refusal: Error) => refusal.message);
+    if (isOpen(of)) keepRefusal.value = refusal;
 }
 
 /// It is kept as soon as the player pauses.
@@ -173,10 +185,10 @@ export function write(form: ListingForm) {
 
 /// Goes back to the listing as the service has it.
 export async function dropText() {
-    const {spaceId, listingId, draft} = editor.peek()!;
-    write(draft.base.form);
-    await keepText(editor.peek()!);
-    await openEditor(spaceId, listingId);
+    const now = editor.peek()!;
+    write(now.draft.base.form);
+    await keepText(now);
+    await lookAgain(now);
 }
 
 /// Sends the text to the service, and answers the listing's id.
@@ -184,15 +196,20 @@ export async function saveListing(): Promise<string> {
     const now = editor.peek()!, {spaceId, listingId, draft} = now, {base, form} = draft;
     if (!form.document.title.trim()) throw new Refusal('Give the listing a title.');
     await keepText(now);
-    const {document, evidence} = form, {spaceRevision, revision} = base;
+    const {document, evidence} = form, {spaceRevision, revision} = base, place = placeOf(now);
+    const seeAgain = () => lookAgain(now).catch(() => {});
     try {
-        const answer = await change({
+        const answer = await withLease(now, lease => change({
             action: 'listing-save', title: document.title, listing: nameOf(now),
             data: {spaceId, spaceRevision, listingId, revision, document, evidence},
-            listingDraft: lease?.id ? {lease: lease.id, snapshot: draft} : undefined,
-        });
+            listingDraft: {lease, snapshot: draft},
+        }));
+        // Perhaps this computer could not keep it.
+        if (typed.peek()[place]?.text === JSON.stringify(draft)) forgetTyped(place);
+        await seeAgain();
         return received<{listingId: string}>(answer, {listingId: text}).listingId;
-    } finally {
-        await openEditor(spaceId, listingId).catch(() => {});
+    } catch (refusal) {
+        void seeAgain();                                      // a slow service would hold up the refusal
+        throw refusal;
     }
 }

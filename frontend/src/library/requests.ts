@@ -1,7 +1,7 @@
 // The player's changes in the marketplace. The core notes each before it is sent, and it stays in doubt until the
 // service has confirmed it, so that none is done twice and none is forgotten.
 import {computed, signal} from '@preact/signals';
-import {invoke} from '../core/api';
+import {invoke, Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
 import type {ListingDraft, MarketplaceRequest} from '../core/records';
@@ -14,12 +14,22 @@ const lost = signal<ReadonlySet<string>>(new Set());
 export const isLost = ({requestKey}: MarketplaceRequest) => lost.value.has(requestKey);
 export const undecided = computed(() => (requests.value ?? []).filter(one => !one.receipt && isLost(one)));
 
+const turns = queue();
+
 /// The core makes one change at a time and refuses a second. Here it waits for its turn, and so does whatever else
-/// needs the core's notes.
-export const inTurn = queue();
+/// needs the core's notes. What still waits when its player signs out is not done for the next one.
+export function inTurn<Answer>(act: () => Promise<Answer>): Promise<Answer> {
+    const by = player.peek();
+    return turns(() => {
+        if (player.peek() !== by) throw new Refusal('Somebody else is signed in now.');
+        return act();
+    });
+}
 
 /// The keys of changes in doubt: the same change again is the same request.
 const keys = new Map<string, string>();
+/// Only the answer tells the new build's id, so it is still wanted when the change is settled in another way.
+const needsAnswer = (change: string) => change.startsWith('build-reserve\n');
 
 /// What a change was about, which the core's history does not tell.
 interface Subject {
@@ -43,7 +53,7 @@ async function recover(operation: Operation, requestKey?: string) {
         'marketplace_recover', {operation, requestKey, accountKey: player.peek() ?? ''});
     const known = new Set(items.map(one => one.requestKey)), told = subjects();
     const inDoubt = new Set(items.filter(one => !one.receipt).map(one => one.requestKey));
-    for (const [change, key] of keys) if (!inDoubt.has(key)) keys.delete(change);
+    for (const [change, key] of keys) if (!inDoubt.has(key) && !needsAnswer(change)) keys.delete(change);
     if (Object.keys(told).some(key => !known.has(key)))
         keepSubjects(Object.fromEntries(Object.entries(told).filter(([key]) => known.has(key))));
     lost.value = new Set([...lost.peek(), ...(outcome === 'unknown' ? [requestKey!] : [])]
@@ -52,14 +62,15 @@ async function recover(operation: Operation, requestKey?: string) {
 }
 
 export const lookAtRequests = () => inTurn(() => recover('list'));
+export const checkAgain = ({requestKey}: MarketplaceRequest) => inTurn(() => recover('check', requestKey));
 export const sendNow = ({requestKey}: MarketplaceRequest) => inTurn(() => recover('retry', requestKey));
 export const remove = ({requestKey}: MarketplaceRequest) => inTurn(() => recover('remove', requestKey));
 
 /// Asks the service about every change in doubt. One that it cannot tell of now stays as it is.
 export async function settleRequests() {
     await lookAtRequests();
-    for (const {requestKey, receipt} of requests.peek()!)
-        if (!receipt) await inTurn(() => recover('check', requestKey)).catch(() => {});
+    for (const request of requests.peek()!)
+        if (!request.receipt) await checkAgain(request).catch(() => {});
 }
 
 /// With the members of every object in order, as the service writes it.
@@ -93,7 +104,7 @@ export const change = ({action, title, listing, data, listingDraft}: Change) => 
         keys.delete(name);
         return answer;
     } finally {
-        await recover('list').catch(() => {});
+        void lookAtRequests().catch(() => {});                // nobody waits for it: the service may be slow
     }
 });
 

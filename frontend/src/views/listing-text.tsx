@@ -2,13 +2,13 @@ import type {TargetedInputEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import type {ListingForm} from '../core/records';
-import {goInstead} from '../core/route';
+import {goInstead, path} from '../core/route';
 import {clock, joined} from '../core/words';
 import {gameOf} from '../library/games';
 import {
-    dropText, editor, isChanged, keepRefusal, keepText, keptAt, nameOf, openEditor, saveListing, write, type Editor,
+    dropText, editor, isChanged, keepRefusal, keepText, keptAt, lookAgain, nameOf, saveListing, write, type Editor,
 } from '../library/listings';
-import {isLost, openSave, settleRequests} from '../library/requests';
+import {checkAgain, isLost, openSave, settleRequests} from '../library/requests';
 import {Button} from '../parts/button';
 import {Select, Setting, Switch, Tick} from '../parts/controls';
 import {confirm} from '../parts/dialog';
@@ -141,20 +141,23 @@ function Form({form: {document, evidence}}: {form: ListingForm}) {
     );
 }
 
+/// From a new listing to where it stands once it is saved. Whoever has gone elsewhere meanwhile stays there.
+const leaveNew = ({spaceId}: Editor, to: string) => path.peek() === `/listing/new/${spaceId}` && goInstead(to);
+
 /// Why it cannot be written now, with the way on.
 function Obstacle({open}: {open: Editor}) {
-    const {spaceId, listingId, state} = open;
+    const {listingId, state} = open;
     const again = async () => {
-        if (listingId || openSave(nameOf(open))) await openEditor(spaceId, listingId);
-        else goInstead('/marketplace/listings');               // where a new one stands now
+        if (listingId || openSave(nameOf(open))) await lookAgain(open);
+        else leaveNew(open, '/marketplace/listings');
     };
     if (state === 'pending') {
-        const request = openSave(nameOf(open));
+        const request = openSave(nameOf(open)), check = () => (request ? checkAgain(request) : settleRequests());
         return (
             <div class="warning">
                 <p>Your last save of this listing is not confirmed. You can write on once that is settled.</p>
                 {request && isLost(request) ? <RequestButtons request={request} then={again} />
-                    : <Button act={() => settleRequests().then(again)}>Check again</Button>}
+                    : <Button act={() => check().then(again)}>Check again</Button>}
             </div>
         );
     }
@@ -181,14 +184,14 @@ export function ListingText() {
         isSaving.value = true;
         try {
             const id = await saveListing();
-            if (!listingId) goInstead(`/listing/${id}/builds`);
+            if (!listingId) leaveNew(open, `/listing/${id}/builds`);
         } finally {
             isSaving.value = false;
         }
     };
     const isOpen = state === 'ready' || state === 'unavailable', isNews = isChanged(open);
-    const standing = keepRefusal.value || (state === 'unavailable' ? 'This PC cannot keep your text until you save it.'
-        : isNews ? joined(' ', 'Not saved yet.', !!keptAt.value && `Kept on this PC, ${clock(keptAt.value)}.`)
+    const standing = state === 'unavailable' ? 'This PC cannot keep your text.' : keepRefusal.value
+        || (isNews ? joined(' ', 'Not saved yet.', !!keptAt.value && `Kept on this PC, ${clock(keptAt.value)}.`)
         : listingId ? 'Saved.' : '');
     return (
         <section ref={sheet} class="listing-text">

@@ -21,7 +21,7 @@ export function ListingPage() {
     const open = editor.value, isOpen = isNew ? open?.spaceId === newAt && !open.listingId : open?.listingId === id;
     if (refusal.value && !isOpen)
         return <Unshown title="This listing cannot be shown" refusal={refusal} look={look} />;
-    if (!isOpen) return null;
+    if (!isOpen) return <p class="waits soft" role="status">Waiting for the marketplace…</p>;
     return (
         <div class="page">
             <header class="page-head">

@@ -1,7 +1,7 @@
 import type {useAnswer} from '../core/answer';
 import type {MarketplaceRequest} from '../core/records';
 import {ago, joined} from '../core/words';
-import {isLost, remove, requests, sendNow, settleRequests, subjectOf, wordsFor} from '../library/requests';
+import {checkAgain, isLost, remove, requests, sendNow, subjectOf, wordsFor} from '../library/requests';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {confirm} from '../parts/dialog';
@@ -47,7 +47,7 @@ function RequestRow({request}: {request: MarketplaceRequest}) {
                 ) : (
                     <>
                         <small class="news">Not confirmed yet</small>
-                        <Button act={settleRequests}>Check again</Button>
+                        <Button act={() => checkAgain(request)}>Check again</Button>
                     </>
                 )}
         </li>
