@@ -3,7 +3,6 @@
 #include "json/read.h"
 #include "store/state_files.h"
 #include "updates/records.h"
-#include <fmt/format.h>
 
 namespace updates {
 namespace {

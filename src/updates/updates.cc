@@ -6,6 +6,7 @@
 #include "marketplace/publishing/builds.h"
 #include "overlay/overlay.h"
 #include "preferences/document.h"
+#include "preferences/online.h"
 #include "store/state_files.h"
 #include "updates/blockers.h"
 #include "updates/download.h"
@@ -48,14 +49,8 @@ template <class F> void LauncherUpdates::change(F&& edit) {
     if (auto now = state.lock()) edit(**now);
 }
 
-Result<LauncherUpdates::Probe> LauncherUpdates::probe() {
-    return around.store.read([](const Core& core) {
-        return Probe{core_restart_blocker(core), core.preferences->is_offline()};
-    });
-}
-
-Result<> LauncherUpdates::ensure_restart_possible(const Probe& library) {
-    if (library.blocker) return fail(library.blocker);
+Result<> LauncherUpdates::ensure_restart_possible(const char* library_blocker) {
+    if (library_blocker) return fail(library_blocker);
     TRY(around.uploads.hold_for_restart());                   // and let go at once
     TRY(around.builds.hold_for_restart());
     if (around.shell.window(community::ChatWindow::label)) return fail(community::ChatWindow::closes_first);
@@ -64,12 +59,14 @@ Result<> LauncherUpdates::ensure_restart_possible(const Probe& library) {
 }
 
 Result<Status> LauncherUpdates::status() {
-    const Probe library = TRY(probe());
+    const auto [library_blocker, is_offline] = TRY(around.store.read([](const Core& core) {
+        return std::pair(core_restart_blocker(core), core.preferences->is_offline());
+    }));
     Status now = TRY(state.read([](const Status& now) { return now; }));
-    now.offline = library.offline;
+    now.offline = is_offline;
     if (now.offline && now.status != Step::ready && now.status != Step::installing) now.status = Step::offline;
     if (now.status == Step::installing) return now;           // the restart holds what would be asked
-    if (auto possible = ensure_restart_possible(library); !possible)
+    if (auto possible = ensure_restart_possible(library_blocker); !possible)
         now.restart_blocked = std::move(possible.error().text);
     return now;
 }
@@ -134,12 +131,13 @@ void LauncherUpdates::update_thread_main(std::stop_token stop) {
     auto due = steady_now();
     bool was_offline = true;
     do {
-        const auto library = probe();
-        const bool is_offline = !library || library->offline;
+        const bool is_offline = ::is_offline(around.store).value_or(true);
         const Wanted wish = wanted.exchange(Wanted::nothing);
         const bool is_due = steady_now() >= due || (was_offline && !is_offline);
-        if (is_due || wish != Wanted::nothing) run_update_cycle(wish);
-        if (is_due || steady_now() >= due) due = steady_now() + between_looks;
+        if (is_due || wish != Wanted::nothing) {
+            run_update_cycle(wish);
+            if (is_due || steady_now() >= due) due = steady_now() + between_looks;
+        }
         was_offline = is_offline;
     } while (bell.wait(stop, 2s));
 }
@@ -159,8 +157,7 @@ void LauncherUpdates::run_update_cycle(Wanted wish) {
 
 Result<> LauncherUpdates::check_download_pause(std::uint64_t started) {
     if (generation != started) return fail("Update download paused. Check again to retry.");
-    if (TRY(probe()).offline) return fail("Update download paused in offline mode. Check again when online.");
-    return {};
+    return ensure_online(around.store, "Update download paused in offline mode. Check again when online.");
 }
 
 Result<> LauncherUpdates::look_and_fetch(Wanted wish) {

@@ -48,7 +48,6 @@ private:
         by_player,
         newer,                                                // than the update that is ready and was refused
     };
-    struct Probe { const char* blocker; bool offline; };
 
     void want(Wanted wish);
     void update_thread_main(std::stop_token stop);
@@ -57,8 +56,7 @@ private:
     Result<> replace_refused(const Release& refused);
     Result<> fetch(Release release, std::uint64_t started);
 
-    Result<Probe> probe();
-    Result<> ensure_restart_possible(const Probe& library);
+    Result<> ensure_restart_possible(const char* library_blocker);
     Result<> check_download_pause(std::uint64_t started);
     template <class F> void change(F&& edit);                 // nothing when the lock is broken
     void mark_ready(const StagedUpdate& update);
