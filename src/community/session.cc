@@ -14,9 +14,9 @@ Result<Caller> community_caller(const Core& core) {
 }
 Result<Caller> community_caller(Store& store) { return community_caller(*TRY(store.lock())); }
 
-Result<> ensure_signed_in(const Core& core, const Caller& caller, Error (*changed)()) {
+Result<> ensure_signed_in(const Core& core, const Caller& caller) {
     const Caller now = TRY(community_caller(core));
-    return now.token && now == caller ? Result<>() : std::unexpected(changed());
+    return now.token && now == caller ? Result<>() : std::unexpected(account_changed_listing_error());
 }
 
 std::optional<Caller> live_caller(const Core& core) {

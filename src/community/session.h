@@ -49,8 +49,8 @@ Result<Caller> community_caller(const Core& core);
 Result<Caller> community_caller(Store& store);
 
 // Whether `caller` is signed in, and is still the same player: for long work, and under the library lock for its last
-// step. Otherwise the answer is `changed`.
-Result<> ensure_signed_in(const Core& core, const Caller& caller, Error (*changed)());
+// step. Otherwise the answer is `account_changed_listing_error`.
+Result<> ensure_signed_in(const Core& core, const Caller& caller);
 
 // The same for what the launcher asks by itself: nothing while nobody can be spoken for, also in offline mode.
 std::optional<Caller> live_caller(const Core& core);

@@ -1,10 +1,8 @@
 #include "workshop/download.h"
-#include "base/text.h"
 #include "community/requests.h"
 #include "downloads/private_archive.h"
 #include "json/read.h"
 #include "workshop/guards.h"
-#include <fmt/format.h>
 
 namespace workshop {
 namespace {

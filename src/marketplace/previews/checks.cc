@@ -65,6 +65,12 @@ bool has_program(std::span<const files::OwnedFile> files, const Recipe& recipe) 
     });
 }
 
+Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, const files::GoOn& go_on) {
+    files::Failure failure;
+    if (std::filesystem::file_size(path, failure) != reviewed.bytes || failure) return false;
+    return TRY(files::sha256_file(path, go_on)) == reviewed.sha256;
+}
+
 Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, const files::GoOn& go_on) {
     const auto changed = fail(R"({"code":"preview_repair_needed","message":"The installed private preview has )"
                               R"(changed. Repair can restore the reviewed files."})", repair_needed);
@@ -75,9 +81,7 @@ Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, con
         TRY(go_on(0));
         const auto path = files::join_archive_entry(preview / files_folder, all[i].path);
         if (!path || files::kind_of(*path) != files::Kind::file) return changed;
-        files::Failure failure;
-        if (std::filesystem::file_size(*path, failure) != all[i].bytes || failure) return changed;
-        return TRY(files::sha256_file(*path, go_on)) == all[i].sha256 ? Result<>() : changed;
+        return TRY(is_unchanged(*path, all[i], go_on)) ? Result<>() : changed;
     });
 }
 

@@ -12,6 +12,9 @@ Result<> check_recipe(const Target& target, const Recipe& recipe);        // whe
 // Whether the recipe's program is among the files.
 bool has_program(std::span<const files::OwnedFile> files, const Recipe& recipe);
 
+// Whether the file at `path` still is what was reviewed.
+Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, const files::GoOn& go_on);
+
 // Whether a preview's folder holds exactly what was reviewed. Whatever else lies among its files is the player's. When
 // something changed, the refusal has the code `repair_needed`.
 Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, const files::GoOn& go_on);

@@ -137,7 +137,7 @@ Result<Staged> Installer::stage() {
 // The last step holds the library: nobody signs out, starts or stops anything meanwhile.
 Result<Store::Locked> Installer::lock_to_activate(const Path& staged) {
     auto core = TRY(call.store.lock());
-    TRY(ensure_signed_in(*core, call.caller, community::account_changed_listing_error));
+    TRY(ensure_signed_in(*core, call.caller));
     if (files::leads_through_link(staged) || files::is_link(preview))
         return fail("The private preview library changed during installation.");
     return core;

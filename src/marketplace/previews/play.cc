@@ -10,8 +10,6 @@
 
 namespace previews {
 
-using community::account_changed_listing_error;
-
 namespace {
 
 // Nothing when it does not run. Only whoever started it may stop it.
@@ -21,7 +19,7 @@ Result<launch::TrackedGame*> own_running_preview(const Core& core, const Target&
     const auto& owner = tracked->launch.owner;
     const bool is_his = owner && owner->account_key == target.account_key && core.sessions->signed_in() &&
                         owner->identity == core.sessions->identity;
-    if (!is_his) return std::unexpected(account_changed_listing_error());
+    if (!is_his) return std::unexpected(community::account_changed_listing_error());
     return tracked;
 }
 
@@ -100,7 +98,7 @@ Result<> play_preview(community::PageCall& call, PreviewsLock& lock, const Targe
     const Program program = TRY(prove_program(call, target, go_on));
 
     const auto core = TRY(call.store.lock());
-    TRY(community::ensure_signed_in(*core, call.caller, account_changed_listing_error));
+    TRY(ensure_signed_in(*core, call.caller));
     if (files::look_of(program.path) != program.look) return fail("The reviewed executable changed before launch.");
     const platform::Command command{.program = program.path,
                                     .folder = program.path.parent_path(),
@@ -147,7 +145,7 @@ Result<LocalStatus> preview_status(community::PageCall& call, const Target& targ
     const auto status = kind == files::Kind::missing ? LocalStatus::available : status_of(preview, recipe);
 
     const auto core = TRY(call.store.lock());
-    TRY(community::ensure_signed_in(*core, call.caller, account_changed_listing_error));
+    TRY(ensure_signed_in(*core, call.caller));
     auto* tracked = running_preview(*core, target.publication_id);
     if (!tracked || !tracked->launch.owner || tracked->launch.owner->account_key != target.account_key) return status;
     tracked->launch.owner->identity = core->sessions->identity;           // he signed out and in again meanwhile

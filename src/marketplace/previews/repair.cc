@@ -1,5 +1,6 @@
 #include "marketplace/previews/repair.h"
 #include "base/parallel.h"
+#include "marketplace/previews/checks.h"
 #include "marketplace/previews/installed.h"
 #include "store/state_files.h"
 
@@ -19,12 +20,6 @@ Result<bool> has_file(const Path& path) {
     const auto kind = files::kind_of(path);
     if (kind != files::Kind::missing && kind != files::Kind::file) return conflict();
     return kind == files::Kind::file;
-}
-
-Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, const files::GoOn& go_on) {
-    files::Failure failure;
-    if (std::filesystem::file_size(path, failure) != reviewed.bytes || failure) return false;
-    return TRY(files::sha256_file(path, go_on)) == reviewed.sha256;
 }
 
 // A file's place below `base`, in folders that are there and are no links.

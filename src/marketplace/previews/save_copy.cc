@@ -28,10 +28,6 @@ Result<> ensure_closed(const Core& core, const Target& target, std::string_view 
     return {};
 }
 
-Result<> ensure_signed_in(const community::PageCall& call, const Core& core) {
-    return community::ensure_signed_in(core, call.caller, community::account_changed_listing_error);
-}
-
 // One after the other, under their numbers, from a first preview into a folder beside the second.
 class Staging {
 public:
@@ -134,7 +130,7 @@ Result<std::vector<SaveSource>> list_save_sources(community::PageCall& call, con
     for (const Release& release : history.sources)
         if (open_earlier_preview(data_folder, target, release))
             sources.push_back({release.publication_id, release.version});
-    TRY(ensure_signed_in(call, *TRY(call.store.lock())));
+    TRY(ensure_signed_in(*TRY(call.store.lock()), call.caller));
     return sources;
 }
 
@@ -148,7 +144,7 @@ Result<std::vector<Save>> plan_save_copy(community::PageCall& call, PreviewsLock
     core.release();
     const SaveRoad road = TRY(open_save_road(data_folder, target, TRY(find_release(history, source))));
     auto saves = TRY(find_saves(road, while_signed_in(call, std::move(stop), review_interrupted)));
-    TRY(ensure_signed_in(call, *TRY(call.store.lock())));
+    TRY(ensure_signed_in(*TRY(call.store.lock()), call.caller));
     return saves;
 }
 
@@ -176,7 +172,7 @@ Result<CopyResult> copy_saves(community::PageCall& call, PreviewsLock& lock, con
     if (TRY(find_source(call, target, source)) != release) return fail(save_changed);
 
     const auto locked = TRY(call.store.lock());
-    TRY(ensure_signed_in(call, *locked));
+    TRY(ensure_signed_in(*locked, call.caller));
     TRY(ensure_closed(*locked, target, source));
     if (TRY(preview_folder(data_folder, target)) != preview || files::kind_of(road.to) != Kind::folder)
         return unwritten();

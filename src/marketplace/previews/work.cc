@@ -11,7 +11,7 @@ Result<PreviewsLock::Locked> begin_work(PreviewsLock& lock) {
 files::GoOn while_signed_in(community::PageCall& call, std::stop_token stop, const char* interrupted) {
     return [&call, stop = std::move(stop), interrupted](std::uint64_t) -> Result<> {
         if (stop.stop_requested()) return fail(interrupted);
-        return ensure_signed_in(*TRY(call.store.lock()), call.caller, community::account_changed_listing_error);
+        return ensure_signed_in(*TRY(call.store.lock()), call.caller);
     };
 }
 

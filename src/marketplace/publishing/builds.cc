@@ -80,7 +80,7 @@ uploads::Check BuildUploads::may_go_on(const Work& work) {
     return [&]() -> Result<> {
         if (work.stop.stop_requested())
             return refuse_upload("upload_cancelled", "Build transfer cancelled. The reservation is still available.");
-        return community::ensure_signed_in(*TRY(store.lock()), work.caller, account_changed_listing_error);
+        return community::ensure_signed_in(*TRY(store.lock()), work.caller);
     };
 }
 

@@ -203,7 +203,7 @@ bool has_pending_save(const Journal& journal, const DraftTarget& target) {
 
 Result<json::Value> open_editor(JournalsLock& journals, Leases& leases, PageCall& call, const std::string& account_key,
                                 const std::string& space_id, const std::optional<std::string>& listing_id) {
-    TRY(community::ensure_signed_in(*TRY(call.store.lock()), call.caller, community::account_changed_listing_error));
+    TRY(community::ensure_signed_in(*TRY(call.store.lock()), call.caller));
     const auto check = TRY(leases.begin_check());
     auto access = TRY(check_access(journals, call, account_key, {space_id, listing_id}));
     TRY(leases.put(check, std::move(access.lease)));

@@ -1,6 +1,5 @@
 #pragma once
 #include "json/table.h"
-#include <algorithm>
 
 // What a creator brings to the marketplace: listings and their builds. Here are the records of the journal, in which
 // every change of an account stands from before it is sent.
