@@ -53,7 +53,7 @@ Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async (
 const {account} = await import('../src/core/state');
 const {areaNamed, discussions} = await import('../src/community/areas');
 const {listOf, lookAtItem, lookAtList, lookFurther} = await import('../src/community/known');
-const {create, saveDraft, send, write, writtenAt} = await import('../src/community/written');
+const {create, leaveDraft, placeOf, saveDraft, send, write, writtenAt} = await import('../src/community/written');
 const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
 
 const numbered = (...numbers: number[]): Told[] => numbers.map(at => ({id: `item-${at}`, title: `Number ${at}`}));
@@ -139,6 +139,17 @@ test('a guide is one draft, however often it is saved, until it is published', a
     signIn('robin');
     const {text} = await create(guides, 'new');
     deepEqual([text, drafts(), service.all.length], ['One, two, three', [], 9]);
+});
+
+test('the next new guide leaves the last draft in the list, and a text that is not saved where it is', async () => {
+    begin();
+    const guides = areaNamed('guides')!, place = placeOf(guides, 'new', 'write');
+    write(place, {text: 'How to'});
+    leaveDraft(guides);
+    equal(writtenAt(place)?.fields.text, 'How to');
+    await saveDraft(guides, place);
+    leaveDraft(guides);
+    equal(writtenAt(place), undefined);
 });
 
 test('a change undoes nothing that somebody else changed, unless the player was told', async () => {

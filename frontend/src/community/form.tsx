@@ -11,7 +11,9 @@ import {GameField} from '../parts/game-field';
 import {tell} from '../parts/toast';
 import type {Area, Field} from './areas';
 import type {Item} from './items';
-import {create, forget, placeOf, saveDraft, send, throwAway, write, writtenAt, type Fields} from './written';
+import {
+    create, forget, leaveDraft, placeOf, saveDraft, send, throwAway, write, writtenAt, type Fields,
+} from './written';
 import './form.css';
 
 const day = 24 * 60 * 60_000;
@@ -66,18 +68,19 @@ const textsOf = ({title, about, projectId, text}: Item): Fields =>
     ({title, name: title, about: about ?? '', projectId: projectId ?? '', text: text ?? ''});
 
 /// Keeps a draft of what nobody else sees yet, every ten seconds and when the player leaves. From then on it stands in
-/// the list.
+/// the list, too.
 function useDraft(area: Area, place: string, id: string | undefined, isDraft: boolean) {
     const refusal = useSignal('');
     useEffect(() => {
         if (!isDraft) return;
         const from = path.peek();
+        if (id) leaveDraft(area);                             // it may be this one
         const save = () => saveDraft(area, place, id).then(
             () => void (refusal.value = ''), ({message}: Refusal) => void (refusal.value = message));
         const timer = setInterval(save, 10_000);
         return () => {
             clearInterval(timer);
-            void save().then(() => path.peek() !== from && writtenAt(place)?.isSaved && forget(place));
+            void save().then(() => id && path.peek() !== from && writtenAt(place)?.isSaved && forget(place));
         };
     }, [place, isDraft]);
     if (!isDraft || !writtenAt(place)) return null;

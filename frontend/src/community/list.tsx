@@ -13,7 +13,7 @@ import {addressOf, calendar, type Area} from './areas';
 import type {Item} from './items';
 import {listOf, lookAtList, lookFurther, searched, type Question} from './known';
 import {Refused, useLooks} from './looks';
-import {unsentAbout} from './written';
+import {leaveDraft, unsentAbout} from './written';
 import './list.css';
 
 /// Who wrote it; of what takes place, the day.
@@ -110,7 +110,8 @@ export function List({area}: {area: Area}) {
             {(game || verbs.write) && (
                 <div class="filters">
                     {verbs.write && (
-                        <a class="button plain" href={`#/${page}/new${game && `/${game}`}`}>
+                        <a class="button plain" href={`#/${page}/new${game && `/${game}`}`}
+                            onClick={() => leaveDraft(area)}>
                             <Icon name="plus" />
                             <span>{words.write}</span>
                             {unsentAbout(area, 'new') && <small class="news">Not sent</small>}

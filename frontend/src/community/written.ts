@@ -59,6 +59,12 @@ export const placeOf = (area: Area, id: string, verb: string) => `${area.name} $
 export const unsentAbout = ({name}: Area, id: string) => Object.entries(written.value)
     .find(([place, one]) => waits(one) && place.startsWith(`${name} ${id} `))?.[1].fields;
 
+/// "Back" leads to what was begun as new, until the player begins another or opens the draft that it has become.
+export function leaveDraft({name}: Area) {
+    for (const [place, {isSaved}] of Object.entries(written.peek()))
+        if (isSaved && place.startsWith(`${name} new `)) forget(place);
+}
+
 const numbers = ({when, ...others}: Fields) => ({...others, ...when && {when: Number(when)}});
 
 const holds = (item: Item, {title, about, text}: Fields) => Object.entries({title, about, text})
