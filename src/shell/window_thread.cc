@@ -14,7 +14,12 @@ void shell::WindowThread::run_jobs() {
     std::unique_lock lock(mutex);
     auto taken = std::exchange(jobs, {});
     lock.unlock();
-    for (auto& job : taken) job();
+    try {
+        for (auto& job : taken) job();
+    } catch (...) {
+        end();                                                // it also ends the loop, and others would wait for ever
+        throw;
+    }
 }
 
 void shell::WindowThread::end() {

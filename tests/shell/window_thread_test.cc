@@ -20,3 +20,11 @@ TEST_CASE("other threads wait for the window thread's answer, but not beyond its
     CHECK(late.empty());
     CHECK(window.ask([] { return std::string("here"); }) == "here");
 }
+
+TEST_CASE("nobody waits for a window thread that a job has broken") {
+    shell::WindowThread window([] {});
+    window.post([] { throw std::runtime_error("broken"); });
+    CHECK_THROWS(window.run_jobs());
+    CHECK(window.ask([] { return 1; }) == 1);                 // on the thread itself
+    CHECK(std::async(std::launch::async, [&] { return window.ask([] { return 1; }); }).get() == 0);
+}
