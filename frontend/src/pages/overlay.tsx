@@ -62,7 +62,7 @@ function Room() {
     if (shown.value === 'friends') return <TalkRoom />;
     if (shown.value === 'captures') return <OverlayCaptures playing={playing} />;
     if (shown.value === 'picture') return <OverlayPicture />;
-    return shown.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} />
+    return shown.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} hasPage={!playing.attached} />
         : <OverlayGame key={playing?.gameId} write={writeTo} />;
 }
 

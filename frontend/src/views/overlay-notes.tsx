@@ -5,7 +5,8 @@ import {look, pin} from '../library/pinned-note';
 import {OverlayPin} from './overlay-pin';
 import './overlay-notes.css';
 
-export function OverlayNotes({gameId}: {gameId: string}) {
+/// An attached game has no page.
+export function OverlayNotes({gameId, hasPage}: {gameId: string; hasPage: boolean}) {
     const field = useRef<HTMLTextAreaElement>(null);
     useLayoutEffect(() => void open(gameId), [gameId]);
     // Another computer may have written, or the service answers again.
@@ -22,7 +23,7 @@ export function OverlayNotes({gameId}: {gameId: string}) {
                 placeholder={heard.value || refusal.value ? 'Where you are going, what the door’s code was …'
                     : 'Looking for your notes … You can write already.'}
                 onInput={event => change(event.currentTarget.value)} />
-            <small>They stand on the game’s page too, under “Noted while playing”.</small>
+            {hasPage && <small>They stand on the game’s page too, under “Noted while playing”.</small>}
             <OverlayPin gameId={gameId} text={notes.value} />
         </div>
     );

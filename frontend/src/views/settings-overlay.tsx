@@ -16,7 +16,7 @@ const configure = async (change: Partial<OverlayStatus['config']>) =>
 function Attach({now: {awaitingWindow, attachedWindow, config}}: {now: OverlayStatus}) {
     const hint = awaitingWindow ? `Switch to the game and press ${shortcutName(config.shortcut)} now.`
         : attachedWindow ? `It opens over “${attachedWindow}” too.`
-        : 'One that you started without Tolvu.';
+        : 'One that you started without Tolvu, or a preview.';
     return (
         <Row label="Another game" hint={hint}>
             <Button disabled={awaitingWindow}
