@@ -1,4 +1,5 @@
 import type {ReadonlySignal} from '@preact/signals';
+import {isOffline} from '../core/state';
 import {Button} from './button';
 import {Empty} from './controls';
 
@@ -9,10 +10,13 @@ interface Props {
     look: () => Promise<unknown>;
 }
 
-/// Stands in place of what the core or a service refuses to tell.
+/// Stands in place of what the core or a service refuses to tell. No service is asked in offline mode.
 export const Unshown = ({title, refusal, look}: Props) => (
     <Empty title={title}>
         <p role="alert">{refusal}</p>
-        <Button kind="primary" act={look}>Try again</Button>
+        <div class="buttons">
+            {isOffline.value && <a class="button plain" href="#/settings">Open Settings</a>}
+            <Button kind="primary" act={look}>Try again</Button>
+        </div>
     </Empty>
 );
