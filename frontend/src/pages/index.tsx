@@ -81,7 +81,8 @@ function takeFocus(room: HTMLElement, from: string) {
     if (isTyping() || isByKeyboard() && document.activeElement !== document.body) return;
     const back = room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`);
     const next = isByKeyboard() && (back?.closest('.tabs')?.querySelector<HTMLElement>('[aria-current]') ?? back
-        ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, a'));
+        ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, .tabs [aria-current], '
+            + 'a:not(.tabs *)'));
     (next || room).focus({preventScroll: true});
 }
 
