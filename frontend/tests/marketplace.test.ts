@@ -246,6 +246,11 @@ test('previews are installed one after another, and one that was ended is no ref
     pending[1]('The disk is full.');
     await rejects(() => third, /full/);
     deepEqual([begun, works.value], [['a', 'c'], {}]);
+    const left = install(target('d')), {account} = await import('../src/core/state');
+    await pause();
+    account.value = {phase: 'signed-out'} as typeof account.value;
+    pending[2]('The connected account changed.');
+    equal(await left, null);
     const refused = await play(target('a')).catch(refusal => refusal);
     deepEqual([refused.message, refused.remedy.label], ['It has changed.', 'Repair']);
 });

@@ -9,6 +9,7 @@ import {going, lookAtWork, nameOf} from '../library/game-work';
 import {isGoing} from '../library/jobs';
 import {isImporting} from '../library/openmw';
 import {isPlayed, works} from '../library/previews';
+import {sending} from '../library/uploads';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {saveAllTyped} from '../parts/typed';
@@ -20,17 +21,22 @@ async function finishWriting() {
 }
 
 /// What would be lost with the player's own words.
-const textsLost = async () => joined(' ',
+const textsLost = async () => joined('\n',
     await saveAllTyped() && 'Something that you typed could not be saved.',
     await textsUnsent());
 
+/// What is done for the player who is signed in, and ends with the session too.
+export const lossesOfPlayer = () => joined('\n',
+    Object.keys(works.value).length > 0 && 'A preview is not ready yet. That ends now and has to begin anew.',
+    underWay.value?.phase === 'sending' && 'A build is being sent. That ends now, and goes on from its listing.',
+    sending.value && `${sending.value.file.name} is being sent. That ends now, and goes on from “Your media”.`);
+
 /// What stops when the launcher ends, as it is at the moment. Games go on without it.
-const losses = (texts: string) => joined(' ',
+const losses = (texts: string) => joined('\n',
     downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
     ...going.value.map(work => `${nameOf(work)} is not finished. It ends now and has to begin anew.`),
     isPlayed.value && 'The preview that you play ends now, and what you have not saved in it is lost.',
-    Object.keys(works.value).length > 0 && 'A preview is not ready yet. That ends now and has to begin anew.',
-    underWay.value?.phase === 'sending' && 'A build is being sent. That ends now, and goes on from its listing.',
+    lossesOfPlayer(),
     isImporting.value && 'An archive of mods is being imported. Changes to profiles since then are not saved yet.',
     texts);
 const Losses = ({texts}: {texts: string}) => <>{losses(texts)}</>;

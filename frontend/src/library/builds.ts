@@ -55,10 +55,12 @@ export async function chooseZip(target: ListingTarget, buildId?: string) {
     return !!selection;
 }
 
+/// It is not sent on either.
 export async function forgetZip() {
-    const {selection} = chosen.peek()!;
+    const now = chosen.peek();
+    isStopped = true;
     chosen.value = null;
-    await invoke('release_marketplace_zip', {selectionId: selection.id, keepSelection: false});
+    if (now) await invoke('release_marketplace_zip', {selectionId: now.selection.id, keepSelection: false});
 }
 
 /// The build that is brought to the players now, and what is done with it. Bytes are counted while it is sent.

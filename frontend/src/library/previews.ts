@@ -5,7 +5,7 @@ import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
 import {list, name, number, received, record, text} from '../core/received';
 import type {Preview, PreviewProgress, PreviewResult, PreviewSave, PreviewTarget} from '../core/records';
-import {ownedByPlayer, running} from '../core/state';
+import {ownedByPlayer, player, running} from '../core/state';
 import {size} from '../core/words';
 import {tell} from '../parts/toast';
 
@@ -52,6 +52,12 @@ function show(id: string, work?: Work) {
 /// What this page waits for, and whether the player has ended it.
 const awaited = new Map<string, {isStopped: boolean}>();
 let silence: ReturnType<typeof setTimeout>;
+
+/// The core ends it with the session, and whoever has left or comes next needs no word of that.
+effect(() => {
+    void player.value;
+    for (const mine of awaited.values()) mine.isStopped = true;
+});
 
 /// Of other work, as after the page came back, it hears only while that goes on: until there is news of the next.
 function hear({publicationId: id, ...work}: PreviewProgress) {

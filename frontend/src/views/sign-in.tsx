@@ -7,7 +7,10 @@ import {invoke} from '../core/api';
 import type {Account} from '../core/records';
 import {go} from '../core/route';
 import {account, accountRefusal, refreshAccount} from '../core/state';
+import {joined} from '../core/words';
 import {Cover} from '../cover/cover';
+import {lossesOfPlayer} from '../frame/quit';
+import {forgetZip} from '../library/builds';
 import {projects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
@@ -34,16 +37,17 @@ export async function cancelSignIn() {
 async function endSession() {
     isHere.value = false;
     const patience = new Promise(done => setTimeout(done, 2000));
-    await Promise.race([stopTelling().catch(() => {}), patience]);         // friends would see a game that goes on
+    // Friends would see a game that goes on, and the next one's build would wait for this one's.
+    await Promise.race([Promise.allSettled([stopTelling(), forgetZip()]), patience]);
     account.value = await invoke('native_auth_sign_out');
     go('/');                                                  // the next one may be somebody else
 }
 
 /// Asks first when something would be lost.
 export async function signOut() {
-    const texts = await textsUnsent();
-    if (!texts) return endSession();
-    confirm('Sign out', texts, 'Sign out', endSession);
+    const losses = joined('\n', lossesOfPlayer(), await textsUnsent());
+    if (!losses) return endSession();
+    confirm('Sign out', losses, 'Sign out', endSession);
 }
 
 /// For a browser that the launcher cannot open. Copying works only right at the click, so the address is there by then.
