@@ -21,7 +21,7 @@ async function finishWriting() {
 }
 
 /// What would be lost with the player's own words.
-const textsLost = async () => joined('\n',
+export const textsLost = async () => joined('\n',
     await saveAllTyped() && 'Something that you typed could not be saved.',
     await textsUnsent());
 

@@ -1,7 +1,6 @@
 import {signal, useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {stopTelling} from '../chat/sharing';
-import {textsUnsent} from '../chat/unsent';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Account} from '../core/records';
@@ -9,7 +8,7 @@ import {go} from '../core/route';
 import {account, accountRefusal, refreshAccount} from '../core/state';
 import {joined} from '../core/words';
 import {Cover} from '../cover/cover';
-import {lossesOfPlayer} from '../frame/quit';
+import {lossesOfPlayer, textsLost} from '../frame/quit';
 import {forgetZip} from '../library/builds';
 import {projects} from '../library/catalogue';
 import {Button} from '../parts/button';
@@ -45,7 +44,7 @@ async function endSession() {
 
 /// Asks first when something would be lost.
 export async function signOut() {
-    const losses = joined('\n', lossesOfPlayer(), await textsUnsent());
+    const losses = joined('\n', lossesOfPlayer(), await textsLost());
     if (!losses) return endSession();
     confirm('Sign out', losses, 'Sign out', endSession);
 }
