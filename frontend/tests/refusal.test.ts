@@ -37,6 +37,14 @@ test('a refusal that comes when the player has gone on, or scrolled on, is a mes
     buttonTop = -100;
     await refuse('/game/uzdoom');
     deepEqual(told.value.length, 1);
+    told.value = [];
+    const {account} = await import('../src/core/state');
+    account.value = {phase: 'signed-in', accountKey: 'robin'} as typeof account.value;
+    await attempt(pressed, async () => {
+        account.value = {phase: 'signed-out'} as typeof account.value;
+        throw new Refusal('Sign in again.');
+    });
+    deepEqual(told.value, []);
 });
 
 test('a question that comes after a wait opens only where the player still is, and over no other dialog', async () => {

@@ -2,7 +2,7 @@ import {signal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import type {Refusal as Refused, Remedy} from '../core/api';
 import {page} from '../core/route';
-import {refresh} from '../core/state';
+import {player, refresh} from '../core/state';
 import {joined} from '../core/words';
 import {explained} from '../library/advice';
 import {gameOf} from '../library/games';
@@ -32,12 +32,14 @@ function mainButton() {
 
 /// Does what the player asks for at a control. A refusal appears there, or beside what opened the menu that it is in.
 /// Where that is gone by then, the page's main button is near; without it, or on another page, the refusal is a message.
+/// Nobody is told it once the player has signed out.
 export async function attempt(control: Element, act: () => unknown, from = page.peek()): Promise<void> {
-    const pressed = control.closest('.menu')?.previousElementSibling ?? control;
+    const pressed = control.closest('.menu')?.previousElementSibling ?? control, by = player.peek();
     unsay();
     try {
         await act();
     } catch (refusal) {
+        if (player.peek() !== by) return;
         const {message: text, remedy, gameId} = await explained(refusal as Refused);
         const beside = pressed.isConnected ? pressed : page.peek() === from && mainButton();
         if (beside) said.value = {text, beside, remedy};
