@@ -39,13 +39,13 @@ const fetch = async (_: string, {body}: {body: string}) => {
     return service.loses && data.requestKey ? refuse('The service does not answer.') : answer;
 };
 
-const sessionStorage = Object.defineProperties({} as Record<string, string>, {
+const localStorage = Object.defineProperties({} as Record<string, string>, {
     setItem: {value(name: string, text: string) { this[name] = text; }},
     getItem: {value(name: string) { return this[name] ?? null; }},
     removeItem: {value(name: string) { delete this[name]; }},
 });
 Object.assign(globalThis, {
-    window: {}, location: {hash: ''}, addEventListener() {}, fetch, sessionStorage,
+    window: {}, location: {hash: ''}, addEventListener() {}, fetch, localStorage,
     document: {hidden: true, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
 });
 Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async () => {}}}});
