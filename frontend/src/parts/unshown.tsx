@@ -2,6 +2,7 @@ import type {ReadonlySignal} from '@preact/signals';
 import {isOffline} from '../core/state';
 import {Button} from './button';
 import {Empty} from './controls';
+import './unshown.css';
 
 interface Props {
     /// What the player does not see now.
@@ -20,3 +21,6 @@ export const Unshown = ({title, refusal, look}: Props) => (
         </div>
     </Empty>
 );
+
+/// Stands there until the service has answered.
+export const Waiting = () => <p class="waits soft" role="status">Waiting for the marketplace…</p>;

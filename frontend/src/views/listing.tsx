@@ -2,7 +2,7 @@ import {useAnswer} from '../core/answer';
 import {path, place2} from '../core/route';
 import {editor, openEditor, spaceOf} from '../library/listings';
 import {Sheets, type Sheet} from '../parts/sheets';
-import {Unshown} from '../parts/unshown';
+import {Unshown, Waiting} from '../parts/unshown';
 import {ListingBuilds} from './listing-builds';
 import {ListingText} from './listing-text';
 import './marketplace.css';
@@ -21,7 +21,7 @@ export function ListingPage() {
     const open = editor.value, isOpen = isNew ? open?.spaceId === newAt && !open.listingId : open?.listingId === id;
     if (refusal.value && !isOpen)
         return <Unshown title="This listing cannot be shown" refusal={refusal} look={look} />;
-    if (!isOpen) return <p class="waits soft" role="status">Waiting for the marketplace…</p>;
+    if (!isOpen) return <Waiting />;
     return (
         <div class="page">
             <header class="page-head">

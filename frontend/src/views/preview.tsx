@@ -9,7 +9,7 @@ import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Menu} from '../parts/menu';
 import {PreviewButton, PreviewStanding, usePreview} from '../parts/preview';
-import {Unshown} from '../parts/unshown';
+import {Unshown, Waiting} from '../parts/unshown';
 import {askForSaves} from './preview-saves';
 import './game.css';
 import './marketplace.css';
@@ -62,7 +62,7 @@ export function PreviewPage() {
     const {refusal, look} = useAnswer(lookAtPreviews, []), preview = previewOf(place2.value);
     if (preview) return <Shown key={place2.value} preview={preview} />;
     if (refusal.value) return <Unshown title="This preview cannot be shown" refusal={refusal} look={look} />;
-    if (!previews.value) return <p class="waits soft" role="status">Waiting for the marketplace…</p>;
+    if (!previews.value) return <Waiting />;
     return (
         <Empty title="This preview is not offered any more">
             <a class="button" href="#/marketplace">All previews</a>

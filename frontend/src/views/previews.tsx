@@ -4,7 +4,7 @@ import {Cover} from '../cover/cover';
 import {keyOf, lookAtPreviews, previews} from '../library/previews';
 import {Empty} from '../parts/controls';
 import {addressOf, PreviewButton, PreviewStanding, usePreview} from '../parts/preview';
-import {Unshown} from '../parts/unshown';
+import {Unshown, Waiting} from '../parts/unshown';
 
 function PreviewRow({preview}: {preview: Preview}) {
     const {title, target} = preview, now = usePreview(target);
@@ -26,7 +26,7 @@ function PreviewRow({preview}: {preview: Preview}) {
 export function Previews() {
     const {refusal, look} = useAnswer(lookAtPreviews, []), all = previews.value;
     if (refusal.value) return <Unshown title="The previews cannot be shown" refusal={refusal} look={look} />;
-    if (!all) return <p class="waits soft" role="status">Waiting for the marketplace…</p>;
+    if (!all) return <Waiting />;
     if (!all.length)
         return (
             <Empty title="No previews yet">

@@ -5,7 +5,7 @@ import {checkAgain, isLost, remove, requests, sendNow, subjectOf, wordsFor} from
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {confirm} from '../parts/dialog';
-import {Unshown} from '../parts/unshown';
+import {Unshown, Waiting} from '../parts/unshown';
 
 interface Decided {
     request: MarketplaceRequest;
@@ -62,7 +62,7 @@ export interface Settled {
 export function Requests({settled: {refusal, look}}: Settled) {
     const all = requests.value;
     if (refusal.value) return <Unshown title="Your requests cannot be shown" refusal={refusal} look={look} />;
-    if (!all) return null;
+    if (!all) return <Waiting />;
     if (!all.length)
         return (
             <Empty title="No requests yet">

@@ -2,7 +2,7 @@ import {useAnswer} from '../core/answer';
 import {Cover} from '../cover/cover';
 import {shelves, unsavedIn, type Shelf} from '../library/listings';
 import {Empty} from '../parts/controls';
-import {Unshown} from '../parts/unshown';
+import {Unshown, Waiting} from '../parts/unshown';
 
 const newAt = (spaceId: string) => `#/listing/new/${spaceId}`;
 
@@ -34,7 +34,7 @@ function Listings({shelf: {id: spaceId, listings}}: {shelf: Shelf}) {
 export function YourListings() {
     const {answer, refusal, look} = useAnswer(shelves, []), all = answer.value;
     if (refusal.value) return <Unshown title="Your listings cannot be shown" refusal={refusal} look={look} />;
-    if (!all) return null;
+    if (!all) return <Waiting />;
     if (!all.length)
         return (
             <Empty title="You have no workspace yet">
