@@ -27,7 +27,7 @@ interface Written {
 /// By where it is written.
 const written = signal<Record<string, Written>>({});
 const stored = () => `community ${player.peek()} `;
-/// Where they wrote today. Of what waits since an earlier start the launcher does not ask again.
+/// Where they wrote since the launcher began. Of what has waited for longer it does not ask again when it ends.
 const latest = new Set<string>();
 
 export const writtenAt = (place: string): Written | undefined => written.value[place];
