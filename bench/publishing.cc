@@ -4,7 +4,7 @@
 #include "preferences/document.h"
 #include "support/folder.h"
 #include "support/local_service.h"
-#include "support/project_media.h"
+#include "support/replies.h"
 
 // What the journal costs a change: nothing is in it, and then all that it takes.
 void publishing_benchmarks() {

@@ -1,11 +1,10 @@
 #include "support/community.h"
-#include "base/clock.h"
 #include "base/text.h"
 #include "files/files.h"
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/items.h"
-#include "support/project_media.h"
+#include "support/replies.h"
 #include <algorithm>
 
 namespace support {
@@ -14,7 +13,6 @@ namespace {
 using Answer = Result<json::Value>;
 
 auto unknown() { return fail("The local service does not know this.", "not_found"); }
-auto missing() { return fail("This is not there any more.", "not_found"); }
 
 json::Value named(std::string name, json::Value value) { return json::Object{{std::move(name), std::move(value)}}; }
 
@@ -33,8 +31,8 @@ bool mentions(std::string_view text, const json::Value& data) {
 // What else others see of a person: the guestbook and the chosen games.
 Item& page_of(World& world, const Person& person) {
     auto& all = world.items["hub"];
-    const auto found = std::ranges::find(all, person.handle, &Item::id);
-    return found != all.end() ? *found : all.emplace_back(Item{.id = person.handle, .author = person.handle});
+    Item* page = find(all, &Item::id, person.handle);
+    return page ? *page : all.emplace_back(Item{.id = person.handle, .author = person.handle});
 }
 
 json::Value shown_page(World& world, const Person& person) {
@@ -58,11 +56,12 @@ Answer hub(World& world, std::string_view action, const json::Value& data, const
     if (action == "snapshot")
         return json::Object{{"accountKey", account_key}, {"librarySyncEnabled", true}, {"profile", json::free(self)},
                             {"unread", unread(world)}};
-    const std::string handle = given(data, is_one_of(action, {"guestbook", "report"}) ? "id" : "handle");
+    const bool is_about_page = is_one_of(action, {"guestbook", "report"});
+    const std::string handle = given(data, is_about_page ? "id" : "handle");
     Person* person = handle.empty() ? &self : world.person(handle);
     if (!person) return missing();
     Item& page = page_of(world, *person);
-    if (is_one_of(action, {"guestbook", "report"})) {
+    if (is_about_page) {
         TRY(answer_about_items(world, "hub", action, data));
         return named("item", shown_page(world, *person));
     }
@@ -80,7 +79,7 @@ Answer hub(World& world, std::string_view action, const json::Value& data, const
         }
         ++self.revision;
     }
-    page.seen = static_cast<std::int64_t>(now_unix_ms());
+    page.seen = now();
     return json::Object{{"profile", json::free(*person)}, {"item", shown_page(world, *person)}};
 }
 
@@ -133,7 +132,7 @@ Thread& conversation(std::vector<Thread>& all, const Person& other) {
 // Messages whose time has come.
 void deliver(World& world) {
     std::erase_if(world.coming, [&](const Post& post) {
-        if (post.at > static_cast<std::int64_t>(now_unix_ms())) return false;
+        if (post.at > now()) return false;
         const Person& author = *world.person(post.author);
         if (author.relation == "blocked") return true;
         Thread& thread = conversation(world.messages, author);
@@ -147,7 +146,7 @@ void deliver(World& world) {
 void answer_soon(World& world, const Thread& thread) {
     constexpr const char* answers[] = {
         "Good to hear from you!", "Ha, tell me more.", "Sounds good. After dinner?", "I was about to ask that."};
-    world.coming.push_back({.author = thread.id, .at = static_cast<std::int64_t>(now_unix_ms()) + 4'000,
+    world.coming.push_back({.author = thread.id, .at = now() + 4'000,
                             .text = answers[thread.posts.size() / 2 % std::size(answers)]});
 }
 
@@ -168,13 +167,12 @@ Answer messages(World& world, std::string_view action, const json::Value& data) 
         if (!other) return missing();
         Thread& thread = conversation(all, *other);
         if (key.empty() || world.done.try_emplace(key, id).second) {
-            const auto now = static_cast<std::int64_t>(now_unix_ms());
-            thread.posts.push_back({.author = world.self(), .at = now, .text = text});
+            thread.posts.push_back({.author = world.self(), .at = now(), .text = text});
             answer_soon(world, thread);
         }
     }
-    const auto thread = std::ranges::find(all, id, &Thread::id);
-    if (thread == all.end()) return missing();
+    Thread* thread = find(all, &Thread::id, id);
+    if (!thread) return missing();
     if (action != "watch") thread->unread = 0;
     return named("thread", json::free(*thread));
 }
@@ -192,7 +190,7 @@ Answer drop(World& world, const json::Value& data) {
     if (session.empty() || !world.done.try_emplace(session, "").second) return named("card", nullptr);
     auto& [title, about] = cards[own.size() % std::size(cards)];
     own.push_back({.id = Uuid::random().text(), .title = title, .about = about, .author = world.self(),
-                   .project_id = given(data, "gameId"), .at = static_cast<std::int64_t>(now_unix_ms())});
+                   .project_id = given(data, "gameId"), .at = now()});
     return named("card", shown(world, own.back(), false));
 }
 
@@ -230,13 +228,12 @@ Community::Community(std::filesystem::path given)
 std::optional<Community::Portrait> Community::portrait(std::string_view area, const json::Value& data) const {
     if (area == "hub") {
         const std::string handle = given(data, "handle");
-        const auto person = std::ranges::find(world.people, handle.empty() ? world.self() : handle, &Person::handle);
-        return person == world.people.end() ? std::nullopt : std::optional(Portrait{person->handle, "avatar"});
+        const Person* person = find(world.people, &Person::handle, handle.empty() ? world.self() : handle);
+        return person ? std::optional(Portrait{person->handle, "avatar"}) : std::nullopt;
     }
     const std::string kind = given(data, "kind");
-    const auto& pages = world.items.at("creators");
-    const auto page = std::ranges::find(pages, given(data, "id"), &Item::id);
-    if (page == pages.end() || !is_one_of(kind, {"logo", "banner"})) return std::nullopt;
+    const Item* page = find(world.items.at("creators"), &Item::id, given(data, "id"));
+    if (!page || !is_one_of(kind, {"logo", "banner"})) return std::nullopt;
     return Portrait{page->id, kind};
 }
 

@@ -1,9 +1,8 @@
 #include "support/items.h"
-#include "base/clock.h"
 #include "base/text.h"
 #include "community/areas.h"
 #include "json/read.h"
-#include "support/project_media.h"
+#include "support/replies.h"
 #include <algorithm>
 
 namespace support {
@@ -14,8 +13,6 @@ using Answer = Result<json::Value>;
 constexpr std::size_t longest_list = 50;
 constexpr std::int64_t until_answer = 20'000;
 
-std::int64_t now() { return static_cast<std::int64_t>(now_unix_ms()); }
-
 struct Call {
     World& world;
     std::string_view area, action;
@@ -25,16 +22,10 @@ struct Call {
     bool is_own(const auto& written) const { return written.author == world.self(); }
 };
 
-std::unexpected<Error> missing() { return fail("This is not there any more.", "not_found"); }
 std::unexpected<Error> not_yours() { return fail("Only who wrote this can change it.", "forbidden"); }
 
 Answer answer_with(const Call& call, const Item& item) {
     return json::Object{{"item", shown(call.world, item, true)}};
-}
-
-Item* find_in(std::vector<Item>& all, std::string_view id) {
-    const auto found = std::ranges::find(all, id, &Item::id);
-    return found == all.end() ? nullptr : &*found;
 }
 
 Item* find(const Call& call) {
@@ -46,7 +37,7 @@ Item* find(const Call& call) {
         const auto found = std::ranges::find(call.all, wanted, member);
         if (!wanted.empty() && found != call.all.end()) return &*found;
     }
-    const auto has_part = [&](Item& item) { return find_in(item.items, given(call.data, "id")); };
+    const auto has_part = [&](Item& item) { return find(item.items, &Item::id, given(call.data, "id")); };
     const auto whole = std::ranges::find_if(call.all, has_part);
     return whole == call.all.end() ? nullptr : &*whole;
 }
@@ -149,7 +140,7 @@ Answer keep(const Call& call) {
     Item* item = find(call);
     if (!item) return missing();
     const std::string part = given(call.data, "itemId");
-    Item* meant = part.empty() ? item : find_in(item->items, part);
+    Item* meant = part.empty() ? item : find(item->items, &Item::id, part);
     if (!meant) return missing();
     const auto* on = call.data.find<bool>("on");
     const bool keeps = call.action != "unfollow" && (!on || *on);
@@ -308,7 +299,7 @@ Answer answer_about_items(World& world, std::string_view area, std::string_view 
     const auto verb = std::ranges::find_if(verbs, [&](auto& one) { return community::has_word(one.actions, action); });
     if (verb == std::end(verbs)) return fail("The local service does not know this.", "not_found");
     if (const auto done = world.done.find(key); done != world.done.end()) {
-        const Item* item = find_in(call.all, done->second);
+        const Item* item = find(call.all, &Item::id, done->second);
         return item ? answer_with(call, *item) : Answer(json::Object{{"item", nullptr}});
     }
     const auto answer = verb->does(call);

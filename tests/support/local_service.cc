@@ -16,6 +16,7 @@
 #include "support/project_media.h"
 #include "support/public_answers.h"
 #include "support/remote_installs.h"
+#include "support/replies.h"
 #include "support/site.h"
 #include "support/synced_layouts.h"
 #include "support/workshop.h"
@@ -105,8 +106,7 @@ struct LocalService::State {
                                     packages(options.folder / "packages",
                                              options.releases / Address::parse(options.endpoints.packages)->host,
                                              options.endpoints.packages),
-                                    workshop(options.releases / "community.tolvu.example/workshop.json",
-                                             [this](auto&&... about) { return packages.sign(about...); }),
+                                    workshop(options.releases / "community.tolvu.example/workshop.json", packages),
                                     marketplace(options.folder / "marketplace",
                                                 options.releases / "community.tolvu.example/marketplace.json",
                                                 packages) {
@@ -354,17 +354,6 @@ Reply LocalService::State::installs_page(const Asked& asked) {
     return {303, "", {{"Location", "/installs"}}};
 }
 
-// --- Private packages
-
-void LocalService::keep_package(const std::string& path, std::string_view content) {
-    if (!state->packages.keep(path, content)) throw std::runtime_error("cannot write " + path);
-}
-
-SignedLink LocalService::signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
-                                     std::chrono::milliseconds lifetime) const {
-    return state->packages.sign(path, bytes, sha256, lifetime);
-}
-
 // --- The service
 
 LocalService::LocalService(Options options)
@@ -411,6 +400,8 @@ LocalService::LocalService(Options options)
 }
 
 LocalService::~LocalService() = default;
+
+const PackageStore& LocalService::packages() const { return state->packages; }
 
 void LocalService::script(std::string what, WebServer::Handler answer) {
     std::lock_guard lock(state->mutex);

@@ -43,10 +43,7 @@ public:
 
     // The player's click on the sign-in page that `link` opens: where it sends the browser.
     std::string approve(std::string_view link);
-    // A private package, and a link to it as the service signs them.
-    void keep_package(const std::string& path, std::string_view content);
-    SignedLink signed_link(const std::string& path, std::uint64_t bytes, std::string_view sha256,
-                           std::chrono::milliseconds lifetime = std::chrono::seconds(50)) const;
+    const PackageStore& packages() const;
 
 private:
     struct State;

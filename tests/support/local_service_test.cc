@@ -40,12 +40,12 @@ TEST_CASE("the local service hands out private packages by signed links only, an
     TemporaryFolder folder;
     LocalService service({folder.path});
     net::Client client(service.endpoints());
-    auto link = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::minutes(1)).address;
+    auto link = service.packages().sign("/build.zip", 3, sha256_hex("zip"), std::chrono::minutes(1)).address;
     CHECK(client.send({}, {.method = "PUT", .address = link, .body = "zap"})->status == 422);
     CHECK(client.send({}, {.method = "PUT", .address = link, .body = "zip"})->body == R"({"pathname":"build.zip"})");
     CHECK(client.send({}, {.address = link})->body == "zip");
     CHECK(client.send({}, {.address = link + "0"})->status == 403);
-    const auto late = service.signed_link("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0)).address;
+    const auto late = service.packages().sign("/build.zip", 3, sha256_hex("zip"), std::chrono::milliseconds(0)).address;
     CHECK(client.send({}, {.address = late})->status == 403);
 }
 

@@ -8,6 +8,7 @@
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/project_media.h"
+#include "support/replies.h"
 #include <fmt/format.h>
 
 namespace support {
@@ -35,7 +36,6 @@ using files::OwnedFile, files::Path;
 constexpr std::uint64_t largest_package = 134'217'728, workspace_revision = 1;
 constexpr std::size_t most_sources = 30;
 
-auto missing() { return fail("This is not there any more.", "not_found"); }
 auto invalid(std::string text) { return fail(std::move(text), "build_invalid"); }
 
 bool is_published(const Marketplace::Build& build) { return build.state == "preview-published"; }

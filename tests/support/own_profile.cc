@@ -7,6 +7,7 @@
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/project_media.h"
+#include "support/replies.h"
 #include "support/zip.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -55,11 +56,6 @@ OwnProfile::Item item_in(const json::Value& data) {
 json::Value answer_with(const OwnProfile::Item& item) { return json::Object{{"item", json::free(item)}}; }
 
 std::unexpected<Error> unknown() { return fail("This is not on your profile.", "not_found"); }
-
-const OwnProfile::Item* find(const std::vector<OwnProfile::Item>& all, std::string_view id) {
-    const auto found = std::ranges::find(all, id, &OwnProfile::Item::id);
-    return found == all.end() ? nullptr : &*found;
-}
 
 Result<json::Value> remove(std::vector<OwnProfile::Item>& all, const std::string& id) {
     if (!std::erase_if(all, [&](auto& one) { return one.id == id; })) return unknown();
@@ -112,7 +108,7 @@ std::string OwnProfile::backup() const {
 OwnProfile::Answer OwnProfile::change_pictures(const json::Value& data) {
     const std::string id = given(data, "id"), image = given(data, "image");
     if (given(data, "operation") == "remove") return remove(known.pictures, id);
-    if (const Item* there = find(known.pictures, id)) return answer_with(*there);
+    if (const Item* there = find(known.pictures, &Item::id, id)) return answer_with(*there);
     if (known.pictures.size() == most_pictures)
         return fail("Your profile shows up to 12 pictures. Remove one first.", "gallery_full");
     const auto picture = from_base64(std::string_view(image).substr(image.find(',') + 1));
@@ -124,7 +120,8 @@ OwnProfile::Answer OwnProfile::change_pictures(const json::Value& data) {
 
 OwnProfile::Answer OwnProfile::reserve(const json::Value& data) {
     const Item item = item_in(data);
-    if (const Item* there = find(known.films, item.id); there && there->has_arrived) return answer_with(*there);
+    const Item* there = find(known.films, &Item::id, item.id);
+    if (there && there->has_arrived) return answer_with(*there);
     std::erase_if(known.films, [&](auto& one) { return one.id == item.id; });
     known.films.insert(known.films.begin(), item)->has_arrived = false;
     const std::uint64_t size = data.whole("size").value_or(0);
@@ -138,8 +135,8 @@ OwnProfile::Answer OwnProfile::change_films(const json::Value& data) {
     const std::string id = given(data, "id"), operation = given(data, "operation");
     if (operation == "reserve") return reserve(data);
     if (operation == "remove") return remove(known.films, id);
-    const auto item = std::ranges::find(known.films, id, &Item::id);
-    if (operation != "complete" || item == known.films.end()) return unknown();
+    Item* item = find(known.films, &Item::id, id);
+    if (operation != "complete" || !item) return unknown();
     if (!item->has_arrived && sha256_hex(content_of(*item)) != item->sha256)
         return fail("The video has not arrived yet.", "upload_missing");
     item->has_arrived = true;
@@ -148,8 +145,8 @@ OwnProfile::Answer OwnProfile::change_films(const json::Value& data) {
 
 std::optional<Reply> OwnProfile::store_blob(const Asked& asked) {
     const std::string path = asked.field("pathname");
-    const auto item = std::ranges::find(known.films, path, [](auto& one) { return blob_path(one.id); });
-    if (item == known.films.end()) return std::nullopt;
+    const Item* item = find(known.films, [](auto& one) { return blob_path(one.id); }, path);
+    if (!item) return std::nullopt;
     const auto token = tokens.extract(path);
     if (token.empty() || asked.header("authorization") != "Bearer " + token.mapped())
         return reply_to(fail("This token is not valid.", "forbidden"));
@@ -178,7 +175,8 @@ std::optional<Reply> OwnProfile::answer(const Asked& asked, const std::string& a
         return reply;
     };
     if (action == "gallery-backup") return owned(private_reply(asked, backup(), "application/zip"));
-    const Item *picture = find(known.pictures, asked.field("id")), *film = find(known.films, asked.field("id"));
+    const std::string id = asked.field("id");
+    const Item *picture = find(known.pictures, &Item::id, id), *film = find(known.films, &Item::id, id);
     if (action == "gallery-image" && picture) {
         const bool is_small = asked.field("variant") == "thumbnail";
         const std::string content = content_of(*picture);

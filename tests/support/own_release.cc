@@ -2,7 +2,7 @@
 #include "base/base64.h"
 #include "platform/program_version.h"
 #include "support/folder.h"
-#include "support/project_media.h"
+#include "support/replies.h"
 #include <fmt/format.h>
 
 namespace support {

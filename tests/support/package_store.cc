@@ -3,7 +3,7 @@
 #include "base/digest.h"
 #include "files/files.h"
 #include "support/folder.h"
-#include "support/project_media.h"
+#include "support/replies.h"
 #include <fmt/format.h>
 
 namespace support {

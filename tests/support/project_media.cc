@@ -8,6 +8,7 @@
 #include "images/image.h"
 #include "json/read.h"
 #include "support/folder.h"
+#include "support/replies.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <fstream>
@@ -36,32 +37,6 @@ std::unexpected<Error> unknown() { return fail("There is no such media.", "not_f
 
 std::uint64_t parts_of(std::uint64_t size) { return (size + part_size - 1) / part_size; }
 
-}
-
-std::string given(const json::Value& data, std::string_view name) {
-    const auto* found = data.find<std::string>(name);
-    return found ? *found : "";
-}
-
-Reply json_reply(const json::Value& answer, int status) {
-    return {status, json::compact(answer), {{"Content-Type", "application/json"}}};
-}
-
-Reply refusal(int status, std::string code, std::string error) {
-    return json_reply(json::Object{{"code", std::move(code)}, {"error", std::move(error)}}, status);
-}
-
-Reply reply_to(const Result<json::Value>& answer) {
-    if (answer) return json_reply(*answer);
-    const auto& [text, code] = answer.error();
-    return refusal(is_one_of(code, {"not_found", "request_unknown"}) ? 404 : 409, code, text);
-}
-
-Reply private_reply(const Asked& asked, std::string content, std::string type) {
-    const std::string digest = sha256_hex(content);
-    Reply reply = file_reply(asked, std::move(content), std::move(type));
-    reply.headers.emplace_back("ETag", '"' + digest + '"');
-    return reply;
 }
 
 std::string as_webp(const std::string& picture, images::Size box) {
@@ -101,10 +76,6 @@ ProjectMedia::ProjectMedia(std::filesystem::path given) : folder(std::move(given
 void ProjectMedia::save() {
     std::filesystem::create_directories(folder);
     files::replace(folder / "assets.json", json::indented(known), folder / "assets.json.tmp");
-}
-
-ProjectMedia::Asset* ProjectMedia::find(std::string Asset::*member, std::string_view value) {
-    return support::find(known.assets, member, value);
 }
 
 void ProjectMedia::write(Asset& asset, std::uint64_t offset, std::string_view bytes) {
@@ -154,7 +125,7 @@ ProjectMedia::Answer ProjectMedia::assets() const {
 }
 
 ProjectMedia::Answer ProjectMedia::reserve(const json::Value& data) {
-    Asset* asset = find(&Asset::request_key, given(data, "requestKey"));
+    Asset* asset = find(known.assets, &Asset::request_key, given(data, "requestKey"));
     if (!asset) {
         asset = &known.assets.emplace_back(Asset{
             .id = Uuid::random().text(), .space_id = given(data, "spaceId"), .project_id = given(data, "projectId"),
@@ -170,7 +141,7 @@ ProjectMedia::Answer ProjectMedia::reserve(const json::Value& data) {
 }
 
 ProjectMedia::Answer ProjectMedia::complete(const json::Value& data) {
-    Asset* asset = find(&Asset::id, given(data, "assetId"));
+    Asset* asset = find(known.assets, &Asset::id, given(data, "assetId"));
     if (!asset) return unknown();
     if (asset->state != "ready" && sha256_hex(text_in(file_of(*asset))) != asset->sha256)
         return fail("The file has not arrived yet.", "upload_missing");
@@ -182,14 +153,14 @@ ProjectMedia::Answer ProjectMedia::complete(const json::Value& data) {
 // --- The service's own storage
 
 ProjectMedia::Answer ProjectMedia::parts(const Asked& asked) {
-    const Asset* asset = find(&Asset::id, asked.field("assetId"));
+    const Asset* asset = find(known.assets, &Asset::id, asked.field("assetId"));
     if (!asset) return unknown();
     return json::Object{{"partCount", parts_of(asset->size_bytes)}, {"partBytes", part_size},
                         {"confirmedParts", parts_of(asset->arrived)}};
 }
 
 ProjectMedia::Answer ProjectMedia::take_part(const Asked& asked) {
-    Asset* asset = find(&Asset::id, asked.field("assetId"));
+    Asset* asset = find(known.assets, &Asset::id, asked.field("assetId"));
     const std::uint64_t number = std::strtoull(asked.field("part").c_str(), nullptr, 10);
     if (!asset || number == 0) return unknown();
     if (sha256_hex(asked.body) != asked.header("x-tolvu-part-sha256") || number > parts_of(asset->arrived) + 1)
@@ -204,9 +175,8 @@ ProjectMedia::Answer ProjectMedia::take_part(const Asked& asked) {
 
 ProjectMedia::Answer ProjectMedia::token(const json::Value& data) {
     const auto* payload = data.find("payload");
-    const auto asset =
-        std::ranges::find(known.assets, payload ? given(*payload, "pathname") : "", &Asset::pathname);
-    if (asset == known.assets.end()) return unknown();
+    const Asset* asset = payload ? find(known.assets, &Asset::pathname, given(*payload, "pathname")) : nullptr;
+    if (!asset) return unknown();
     const std::string made = blob_token(asset->pathname(), asset->size_bytes, asset->mime);
     tokens.insert(made);
     return json::Object{{"clientToken", made}};
@@ -214,9 +184,9 @@ ProjectMedia::Answer ProjectMedia::token(const json::Value& data) {
 
 ProjectMedia::Answer ProjectMedia::take_blob(const Asked& asked) {
     const auto pathname = asked.field("pathname");
-    const auto asset = std::ranges::find(known.assets, pathname, &Asset::pathname);
+    Asset* asset = find(known.assets, &Asset::pathname, pathname);
     const auto bearer = asked.header("authorization");
-    if (asset == known.assets.end() || !bearer.starts_with("Bearer ") || !tokens.erase(bearer.substr(7)))
+    if (!asset || !bearer.starts_with("Bearer ") || !tokens.erase(bearer.substr(7)))
         return fail("This token is not valid.", "forbidden");
     const json::Object stored{{"pathname", pathname}};
     if (asked.path == "/api/blob/") {
@@ -238,7 +208,7 @@ Reply ProjectMedia::store_blob(const Asked& asked) { return reply_to(take_blob(a
 // --- What its owner sees
 
 Reply ProjectMedia::show(const Asked& asked) {
-    const Asset* asset = find(&Asset::id, asked.field("id"));
+    const Asset* asset = find(known.assets, &Asset::id, asked.field("id"));
     if (!asset || asset->state != "ready") return reply_to(unknown());
     std::string content = text_in(file_of(*asset));
     const bool is_picture = asset->kind == "image", is_small = asked.field("variant") == "thumbnail";

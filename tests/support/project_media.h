@@ -3,7 +3,6 @@
 #include "images/image.h"
 #include "json/table.h"
 #include "support/web_server.h"
-#include <algorithm>
 #include <filesystem>
 #include <set>
 
@@ -17,24 +16,11 @@
 //     PUT  https://BLOBS/api/blob/                  POST https://BLOBS/api/blob/mpu
 namespace support {
 
-// What was sent under this name; empty where that is no text.
-std::string given(const json::Value& data, std::string_view name);
-// The whole file or the part that is asked for, with its digest for the launcher to check.
-Reply private_reply(const Asked& asked, std::string content, std::string type);
 // As pages may show it, whatever it was; no larger than the box.
 std::string as_webp(const std::string& picture, images::Size box);
 std::string as_webp(const images::Image& image);
 // With this the blob store takes one file, for a minute.
 std::string blob_token(const std::string& pathname, std::uint64_t size, const std::string& mime);
-Reply json_reply(const json::Value& answer, int status = 200);
-Reply refusal(int status, std::string code, std::string error);
-// The answer, or the refusal with its code.
-Reply reply_to(const Result<json::Value>& answer);
-// The one that has this, or nothing.
-auto* find(auto& all, auto member, std::string_view wanted) {
-    const auto found = std::ranges::find(all, wanted, member);
-    return found == all.end() ? nullptr : &*found;
-}
 
 struct Space { const char *id, *title; };
 inline constexpr Space own_space{"6f1b3c52-8a0d-4e57-9c21-3d5e7a90b412", "Robin's workshop"};
@@ -65,7 +51,6 @@ private:
     Answer assets() const;
     Answer take_blob(const Asked& asked);
     Reply show(const Asked& asked);
-    Asset* find(std::string Asset::*member, std::string_view value);
     std::filesystem::path file_of(const Asset& asset) const { return folder / asset.id; }
     void write(Asset& asset, std::uint64_t offset, std::string_view bytes);
     void save();

@@ -57,7 +57,7 @@ public:
         recipe.version = fmt::format("{}.0", number);
         recipe.archive_bytes = preview.package.size();
         recipe.archive_sha256 = sha256_hex(preview.package);
-        service.keep_package(path(preview), preview.package);
+        service.packages().keep(path(preview), preview.package);
         change(recipe.publication_id, [&](Preview& known) { known = preview; });
         return {recipe.account_key, listing,         recipe.publication_id, recipe.architecture,
                 recipe.archive_bytes, recipe.version, false};
@@ -67,7 +67,7 @@ public:
         edit(published[publication_id]);
     }
     support::SignedLink sign(const Preview& preview) {
-        return service.signed_link(path(preview), preview.recipe.archive_bytes, preview.recipe.archive_sha256);
+        return service.packages().sign(path(preview), preview.recipe.archive_bytes, preview.recipe.archive_sha256);
     }
     static std::string path(const Preview& preview) {
         return fmt::format("/marketplace-builds/private/{}/{}.zip", listing, preview.recipe.build_id);

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "json/read.h"
 #include "support/folder.h"
+#include "support/replies.h"
 #include <algorithm>
 
 namespace support {
@@ -21,7 +22,7 @@ Value subscription(const Value& pack, const Value& version) {
 
 }
 
-Workshop::Workshop(const std::filesystem::path& file, Sign sign) : sign(std::move(sign)) {
+Workshop::Workshop(const std::filesystem::path& file, const PackageStore& packages) : packages(packages) {
     if (auto told = json::read<Array>(text_in(file))) packs = std::move(*told);
 }
 
@@ -35,7 +36,7 @@ Object Workshop::grant(const Value& version) const {
     auto granted = std::get<Object>(version);
     const std::string path = "/marketplace-builds/private/" + text(version, "listingId") + "/" +
                              text(version, "publicationId") + ".zip";
-    const auto link = sign(path, *version.find("archiveBytes")->whole(), text(version, "archiveSha256"));
+    const auto link = packages.sign(path, *version.find("archiveBytes")->whole(), text(version, "archiveSha256"));
     granted["downloadUrl"] = link.address;
     granted["downloadExpiresAt"] = date_time(link.expires_at);
     granted["downloadReceipt"] = "receipt-" + text(version, "publicationId");
@@ -73,7 +74,7 @@ Result<Value> Workshop::answer(std::string_view action, const Value& data) const
         }
     }
     if (action == "catalogue") return Object{{"listings", std::move(listings)}};
-    return fail("This is not there any more.", "not_found");
+    return missing();
 }
 
 }

@@ -2,7 +2,6 @@
 #include "base/result.h"
 #include "json/value.h"
 #include "support/package_store.h"
-#include <functional>
 
 namespace support {
 
@@ -18,8 +17,8 @@ namespace support {
 //     workshop-download-complete {}
 class Workshop {
 public:
-    using Sign = std::function<SignedLink(const std::string& path, std::uint64_t bytes, const std::string& sha256)>;
-    Workshop(const std::filesystem::path& file, Sign sign);   // as tools/sample.mjs writes it; may be missing
+    // The file is as tools/sample.mjs writes it, and may be missing.
+    Workshop(const std::filesystem::path& file, const PackageStore& packages);
 
     static bool answers(std::string_view action);
     Result<json::Value> answer(std::string_view action, const json::Value& data) const;
@@ -28,7 +27,7 @@ private:
     json::Object grant(const json::Value& version) const;
 
     json::Array packs;                                        // {listing, versions: [{version: VERSION, requirements}]}
-    Sign sign;
+    const PackageStore& packages;
 };
 
 }

@@ -2,7 +2,7 @@
 #include "base/clock.h"
 #include "base/embedded.h"
 #include "json/read.h"
-#include <algorithm>
+#include "support/replies.h"
 #include <ctime>
 
 extern "C" const Embedded made_up_community[];
@@ -74,26 +74,27 @@ void date(Item& item, std::int64_t now) {
 
 }
 
+std::int64_t now() { return static_cast<std::int64_t>(now_unix_ms()); }
+
 World World::beginning() {
     World world = json::read<World>(find_embedded(made_up_community, "beginning.json")->text()).value();
-    const auto now = static_cast<std::int64_t>(now_unix_ms());
-    for (auto& thread : world.messages) date(thread.posts, now);
-    date(world.coming, now);
-    for (auto& [area, all] : world.items) for (auto& item : all) date(item, now);
+    const std::int64_t beginning = now();
+    for (auto& thread : world.messages) date(thread.posts, beginning);
+    date(world.coming, beginning);
+    for (auto& [area, all] : world.items) for (auto& item : all) date(item, beginning);
     return world;
 }
 
 void World::meet_again() {
-    const auto now = static_cast<std::int64_t>(now_unix_ms());
+    const std::int64_t present = now();
     for (auto& group : items["community-groups"])
         for (auto& event : group.items)
-            if (event.when && event.when < now && event.author != self())
-                event.when += (now - event.when + week - 1) / week * week;
+            if (event.when && event.when < present && event.author != self())
+                event.when += (present - event.when + week - 1) / week * week;
 }
 
 Person* World::person(std::string_view handle) {
-    const auto found = std::ranges::find(people, handle, &Person::handle);
-    return found == people.end() ? nullptr : &*found;
+    return find(people, &Person::handle, handle);
 }
 
 }

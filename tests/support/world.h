@@ -7,6 +7,8 @@
 // community/beginning.json has it, whose times are whole minutes before the beginning: negative ones are still to come.
 namespace support {
 
+std::int64_t now();                                           // Unix ms, as all times of this world
+
 struct Person {
     std::string handle, name, about;
     std::string relation = "none";                            // or self, friend, incoming, outgoing, blocked
@@ -18,7 +20,7 @@ struct Person {
 
 struct Post {
     std::string id, author;                                   // a handle
-    std::int64_t at = 0;                                      // Unix ms, as all times. Later ones do not show yet
+    std::int64_t at = 0;                                      // later ones do not show yet
     std::string text;
     static const json::Record table;
 };

@@ -38,7 +38,7 @@ struct Sails {
     // Answers the pack, with that number in its publication's id.
     workshop::Pack publish(int number, const std::string& content) {
         const auto id = fmt::format("00000000-0000-4000-9000-{:012}", number);
-        service.keep_package(path(id), content);
+        service.packages().keep(path(id), content);
         versions.insert(versions.begin(), {id, fmt::format("{}.0", number), sha256_hex(content), content.size()});
         tell();
         return versions.front();
@@ -68,10 +68,7 @@ private:
         json::Value data = json::Object{{"listingId", asked.field("listingId")},
                                         {"publicationId", asked.field("publicationId")}};
         if (asked.method == "POST") data = json::read<json::Value>(asked.body).value();
-        const support::Workshop told(file(), [this](auto& path, auto bytes, auto& sha256) {
-            return service.signed_link(path, bytes, sha256, std::chrono::seconds(50));
-        });
-        const auto answer = told.answer(action, data);
+        const auto answer = support::Workshop(file(), service.packages()).answer(action, data);
         return {answer ? 200 : 404, answer ? json::compact(*answer) : "{}"};
     }
 };

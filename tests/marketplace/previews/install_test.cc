@@ -150,7 +150,7 @@ TEST_CASE("a link to another build is not followed") {
         json::Value answer;
         season.change(target.publication_id, [&](auto& preview) {
             const Recipe& recipe = preview.recipe;
-            const auto link = season.service.signed_link(
+            const auto link = season.service.packages().sign(
                 fmt::format("/marketplace-builds/private/{}/{}.zip", Season::listing, recipe.publication_id),
                 recipe.archive_bytes, recipe.archive_sha256);
             answer = json::free(recipe);

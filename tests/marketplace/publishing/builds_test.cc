@@ -2,6 +2,7 @@
 #include "support/player.h"
 #include "support/program.h"
 #include "support/project_media.h"
+#include "support/replies.h"
 #include "support/soon.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>

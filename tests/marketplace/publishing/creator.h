@@ -8,6 +8,7 @@
 #include "support/folder.h"
 #include "support/local_service.h"
 #include "support/project_media.h"
+#include "support/replies.h"
 #include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
