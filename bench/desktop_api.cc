@@ -3,9 +3,7 @@
 #include "measure.h"
 #include "support/profile.h"
 #include "support/web_server.h"
-#include <arpa/inet.h>
 #include <ctime>
-#include <sys/socket.h>
 
 namespace {
 
@@ -18,14 +16,6 @@ std::string list(const desktop_api::Access& tool, const std::string& after) {
 // Twelve times a library that is full.
 void read_library(const desktop_api::Access& tool) {
     for (int call = 0; call < 60; ++call) list(tool, call % 5 ? fmt::format("game-{}99", call % 5) : "");
-}
-
-files::File silent_visitor(std::uint16_t port) {
-    files::File line(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    const sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)},
-                            .sin_zero = {}};
-    ::connect(line.fd(), reinterpret_cast<const sockaddr*>(&place), sizeof place);
-    return line;
 }
 
 }
@@ -48,7 +38,7 @@ void desktop_api_benchmarks() {
     measure("Local tools: 6,000 games in 60 calls", 0, [&] { read_library(tools[0]); });
     std::vector<files::File> silent;
     measure("Local tools: a call beside six silent ones", 0, [&] {
-        while (silent.size() < 6) silent.push_back(silent_visitor(tools[0].port));
+        while (silent.size() < 6) silent.push_back(support::connect_to(tools[0].port));
         list(tools[0], "");
     });
     silent.clear();

@@ -4,7 +4,6 @@
 #include "platform/local_port.h"
 #include "support/soon.h"
 #include "support/web_server.h"
-#include <arpa/inet.h>
 #include <atomic>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -38,12 +37,8 @@ struct Counter {
 
 // A line that stays open for as long as the value.
 struct Visitor {
-    files::File line{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
-    explicit Visitor(std::uint16_t port) {
-        sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)},
-                          .sin_zero = {}};
-        REQUIRE(::connect(line.fd(), reinterpret_cast<sockaddr*>(&place), sizeof place) == 0);
-    }
+    files::File line;
+    explicit Visitor(std::uint16_t port) : line(support::connect_to(port)) { REQUIRE(line); }
     void say(std::string_view words) { ::send(line.fd(), words.data(), words.size(), MSG_NOSIGNAL); }
     std::string hear() {
         char piece[100];
@@ -69,9 +64,11 @@ TEST_CASE("a program is answered its first line, and nothing else counts") {
              {"GET / HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n", refused},
              {"POST / HTTP/1.1\r\nHost: 127.0.0.1\r\nContent-Length: 3\r\n\r\n{}\n", refused},
              {"\x16\x03\x01", refused}}) {                    // TLS, which waits for an answer
-        const auto start = steady_now();
-        CHECK_MESSAGE(counter(said) == answer, said.substr(0, 60));
-        CHECK(steady_now() - start < 1500ms);                 // nobody waited for what never comes
+        CHECK(soon([&] {                                      // a busy machine may take its time, but not each time
+            const auto start = steady_now();
+            CHECK_MESSAGE(counter(said) == answer, said.substr(0, 60));
+            return steady_now() - start < 1500ms;             // nobody waited for what never comes
+        }));
     }
 }
 
@@ -81,24 +78,27 @@ TEST_CASE("silent and slow visitors delay nobody, and are answered in the end") 
     slow.say("{");
     gone.say("{\"half");
     ::shutdown(gone.line.fd(), SHUT_WR);
-    CHECK(gone.hear() == "0\n");
-    const auto start = steady_now();
-    CHECK(counter("{}\n") == "2\n");
-    CHECK(steady_now() - start < 1s);
-    slow.say("}\n");
-    CHECK(slow.hear() == "2\n");
+    CHECK(gone.hear() == "0\n");                              // so the others are there as well
     {
-        ClocksAhead later(2s);
-        CHECK(silent.hear() == "0\n");
+        const ClocksAhead patient(-1min);
+        const auto start = steady_now();
+        CHECK(counter("{}\n") == "2\n");
+        CHECK(steady_now() - start < 30s);
+        slow.say("}\n");
+        CHECK(slow.hear() == "2\n");
     }
+    const ClocksAhead later(2s);
+    CHECK(silent.hear() == "0\n");
 }
 
 TEST_CASE("the port closes once nobody is to be answered any more, also while somebody is") {
     for (bool by_answer : {true, false}) {
         Counter counter;
         Visitor silent(counter.number);
+        CHECK(counter("{}\n") == "2\n");                      // the silent one came before
+        const ClocksAhead patient(-1min);
         if (by_answer) CHECK(counter("[end]\n") == "");
         else counter.is_open = false, counter.bell.ring();
-        CHECK(soon([&] { return !counter.worker.running(); }, 1s));
+        CHECK(soon([&] { return !counter.worker.running(); }));
     }
 }

@@ -271,21 +271,23 @@ void WebServer::serve(Line& line) {
         if (!line.answer(handler(*asked), asked->method != "HEAD")) return;
 }
 
-std::string exchange(std::uint16_t port, std::string_view bytes) {
-    int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in place{
+files::File connect_to(std::uint16_t port) {
+    files::File line(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in place{
         .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    if (::connect(line.fd(), reinterpret_cast<const sockaddr*>(&place), sizeof place)) return {};
+    return line;
+}
+
+std::string exchange(std::uint16_t port, std::string_view bytes) {
+    const files::File line = connect_to(port);
+    ::send(line.fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
     std::string answer;
-    if (!::connect(socket, reinterpret_cast<sockaddr*>(&place), sizeof place)) {
-        ::send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-        char piece[4096];
-        ssize_t count;
-        while ((count = ::recv(socket, piece, sizeof piece, 0)) > 0)
-            answer.append(piece, static_cast<std::size_t>(count));
-        if (count < 0) answer.clear();                        // browsers show nothing of a line that was cut
-    }
-    ::close(socket);
-    return answer;
+    char piece[4096];
+    ssize_t count;
+    while ((count = ::recv(line.fd(), piece, sizeof piece, 0)) > 0)
+        answer.append(piece, static_cast<std::size_t>(count));
+    return count < 0 ? "" : answer;                           // browsers show nothing of a line that was cut
 }
 
 std::string browse(std::string_view text) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "files/files.h"
 #include "net/client.h"
 #include <condition_variable>
 #include <functional>
@@ -73,6 +74,8 @@ private:
     std::thread accepting;
 };
 
+// A line to a port of this machine; nothing when nobody listens there.
+files::File connect_to(std::uint16_t port);
 // Sends bytes to a port of this machine, and answers all that comes back until the other side hangs up.
 std::string exchange(std::uint16_t port, std::string_view bytes);
 // What a browser does with an address of this machine.

@@ -196,10 +196,10 @@ TEST_CASE("the player decides whether the launcher looks by itself, and each ans
     Updater it;
     it.offer();
     CHECK(it("launcher_update_preferences", "{}").starts_with("! invalid args"));
-    it.offer({.status = 200, .body = std::string(2'000'000, ' '), .pace = 400'000});
+    it.offer({.status = 200, .body = std::string(20'000'000, ' '), .pace = 400'000});
     it.updates->start();
     REQUIRE(soon([&] { return it.status().downloaded > 0; }));
-    CHECK(it.status().total == 2'000'000);
+    CHECK(it.status().total == 20'000'000);
     CHECK(it("launcher_update_preferences", R"({"automatic": false})") == "null");
     CHECK(text_in(it.kept / "settings.json") == R"({"automatic":false})");
     REQUIRE(soon([&] { return it.status().status == Step::paused; }));
@@ -278,7 +278,8 @@ TEST_CASE("a kept update is handed over once it has been checked anew") {
     CHECK(install() == "The saved update changed. Check again to replace it.");
     CHECK(changed(sha256_hex(it.package), sha256_hex("The next launches.")) ==
           "The saved update did not pass signature verification. Check again.");
-    CHECK(changed(fmt::format(R"("version":"{}")", next), fmt::format(R"("version":"{}")", program_version)) == "No downloaded update is ready. Check for updates first.");
+    CHECK(changed(fmt::format(R"("version":"{}")", next), fmt::format(R"("version":"{}")", program_version)) ==
+          "No downloaded update is ready. Check for updates first.");
     CHECK_FALSE(std::filesystem::exists(package));            // it is no update any more
 
     write_text(it.folder / "elsewhere", kept);
