@@ -1,12 +1,7 @@
-#include "json/read.h"
+#include "marketplace/publishing/creator.h"
 #include "support/player.h"
 #include "support/program.h"
-#include "support/project_media.h"
-#include "support/replies.h"
-#include "support/soon.h"
 #include "support/zip.h"
-#include <doctest/doctest.h>
-#include <fmt/format.h>
 
 namespace {
 
@@ -30,24 +25,16 @@ struct Publisher : Player {
                   {"listingRevision", 1},
                   {"ownershipRevision", 1}};
     }
-    // The answer, or the refusal's code or sentence.
     Value call(std::string_view command, Object arguments) {
         return understand((*this)(command, json::compact(Value(std::move(arguments)))));
-    }
-    static Value understand(std::string_view answer) {
-        if (!answer.starts_with("! ")) return json::read<Value>(answer).value();
-        const auto refusal = json::read<Value>(answer.substr(2));
-        return refusal ? *refusal->find("code") : Value(std::string(answer.substr(2)));
     }
     Value request(const char* action, Object data) {
         return call("marketplace_request", {{"action", action}, {"data", std::move(data)}});
     }
-    // What a page says to make this change.
     Object changing(const char* action, Object data) {
         data["accountKey"] = account_key;
         data["requestKey"] = fmt::format("00000000-0000-4000-8000-{:012}", ++keys);
-        const auto hash = sha256_hex(fmt::format("{}\n{}", action, json::compact(Value(data))));
-        return {{"action", action}, {"data", std::move(data)}, {"requestHash", hash}};
+        return arguments_of_change(action, std::move(data));
     }
     Value change(const char* action, Object data) {
         return call("marketplace_request", changing(action, std::move(data)));
@@ -225,7 +212,7 @@ TEST_CASE("a creator stops a package on its way, and sends it again later") {
     REQUIRE(soon([&] { return !publisher.service.asked(token).empty(); }));
     CHECK(publisher.choose() == Value("Wait for the current build file action to finish."));
     CHECK(publisher.release(chosen, true) == Value(nullptr));
-    CHECK(Publisher::understand(publisher.launcher->answer(sending)) == Value("upload_cancelled"));
+    CHECK(understand(publisher.launcher->answer(sending)) == Value("upload_cancelled"));
 
     publisher.service.unscript(token);
     const std::string address = "PUT https://packages.tolvu.example" + fmt::format(

@@ -13,6 +13,19 @@
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
+// What a command answered, or the code of the refusal, or its sentence when it has none.
+inline json::Value understand(std::string_view answer) {
+    if (!answer.starts_with("! ")) return json::read<json::Value>(answer).value();
+    const auto refusal = json::read<json::Value>(answer.substr(2));
+    return refusal ? *refusal->find("code") : json::Value(std::string(answer.substr(2)));
+}
+
+// What a page says to make a change, which has a key and names its account.
+inline json::Object arguments_of_change(std::string_view action, json::Object data) {
+    const std::string hash = sha256_hex(fmt::format("{}\n{}", action, json::compact(json::Value(data))));
+    return {{"action", std::string(action)}, {"data", std::move(data)}, {"requestHash", hash}};
+}
+
 // Somebody who writes listings, signed in to a marketplace of their own. `begin` is the launcher's next start.
 struct Creator {
     TemporaryFolder kept, folder;
@@ -37,20 +50,15 @@ struct Creator {
     std::filesystem::path journal() const { return folder / "marketplace-requests-v1" / (account_key + ".json"); }
     void sign_in_as_another() { (*store.lock())->sessions->identity++; }
 
-    // The answer, or the code of the refusal, or its sentence when it has none.
     json::Value ask(std::string_view command, json::Object arguments) {
         commands::States states;
         states.add(store, client, *changes);
-        const auto answer = ::ask(states, command, json::compact(json::Value(std::move(arguments))));
-        if (!answer.starts_with("! ")) return json::read<json::Value>(answer).value();
-        const auto refusal = json::read<json::Value>(answer.substr(2));
-        return refusal ? *refusal->find("code") : json::Value(answer.substr(2));
+        return understand(::ask(states, command, json::compact(json::Value(std::move(arguments)))));
     }
     std::string new_key() { return fmt::format("00000000-0000-4000-8000-{:012}", ++keys); }
     json::Value request(std::string_view action, json::Object data, std::optional<json::Value> draft = {}) {
         data.try_emplace("accountKey", account_key);
-        const std::string hash = sha256_hex(fmt::format("{}\n{}", action, json::compact(json::Value(data))));
-        json::Object arguments{{"action", std::string(action)}, {"data", std::move(data)}, {"requestHash", hash}};
+        json::Object arguments = arguments_of_change(action, std::move(data));
         if (draft) arguments["listingDraft"] = *draft;
         return ask("marketplace_request", std::move(arguments));
     }
