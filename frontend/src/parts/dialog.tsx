@@ -55,6 +55,13 @@ export function prepareClose() {
     return () => close(mine);
 }
 
+/// Does what a dialog is for, and then closes it.
+export const thenClose = (act: () => Promise<unknown>) => async () => {
+    const leave = prepareClose();
+    await act();
+    leave();
+};
+
 /// Also shows what was refused. While a dialog is open nothing outside can be clicked, so that appears in it.
 export const Dialog = () => (
     <>
@@ -108,17 +115,12 @@ function Frame({one, isShown}: {one: Open; isShown: boolean}) {
 
 /// Asks before something that cannot be taken back.
 export function confirm(title: string, text: ComponentChildren, word: string, act: () => Promise<unknown>) {
-    const actAndClose = async () => {
-        const leave = prepareClose();
-        await act();
-        leave();
-    };
     ask(title, (
         <>
             <p>{text}</p>
             <footer>
                 <Button autofocus onClick={closeDialog}>Cancel</Button>
-                <Button kind="danger" act={actAndClose}>{word}</Button>
+                <Button kind="danger" act={thenClose(act)}>{word}</Button>
             </footer>
         </>
     ));

@@ -6,7 +6,7 @@ import type {Capture} from '../core/records';
 import {ago, clock, dayName, joined, position, size} from '../core/words';
 import {stillOf} from '../library/stills';
 import {Button} from '../parts/button';
-import {ask, closeDialog, confirm} from '../parts/dialog';
+import {ask, confirm, thenClose} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {attempt} from '../parts/refusal';
 import './captures.css';
@@ -98,7 +98,7 @@ export function Captures({items, gameId, changed, more, film}: CapturesProps) {
             await invoke('overlay_capture_delete', {id: one.id, gameId, videos: isFilm(one)});
             await changed();
         });
-    const open = (one: Capture) => () => openCapture(one, gameId).then(closeDialog);
+    const open = (one: Capture) => thenClose(() => openCapture(one, gameId));
     /// Whoever presses a film's picture wants to see the film.
     const large = (one: Capture) => {
         const preview = <Preview one={one} gameId={gameId} enlarged />;

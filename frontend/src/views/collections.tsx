@@ -10,7 +10,7 @@ import {projects, search} from '../library/catalogue';
 import {gameOf, gamesIn, library, orders, type Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Empty, Tick} from '../parts/controls';
-import {ask, closeDialog, confirm, prepareClose} from '../parts/dialog';
+import {ask, closeDialog, confirm, thenClose} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {editCollection, newCollection} from './collection-form';
 import {GameList, OrderChoice, ViewChoice} from './game-list';
@@ -101,14 +101,12 @@ function ChooseGames({collection}: {collection: Collection}) {
     const found = words.value.trim() ? search(all, words.value).slice(0, 60) : own;
     const flip = (id: string, isOn: boolean) =>
         (picked.value = isOn ? [...picked.value, id] : picked.value.filter(one => one !== id));
-    const save = async () => {
-        const leave = prepareClose();
+    const save = thenClose(async () => {
         const added = picked.value.filter(id => !before.includes(id));
         if (added.length) await invoke('bulk_library_edit', {ids: added, action: 'collection', value: collection.id});
         for (const id of before.filter(id => !picked.value.includes(id)))
             await choose(id, ({collections}) => ({collections: collections.filter(one => one !== collection.id)}));
-        leave();
-    };
+    });
     return (
         <>
             <input type="text" placeholder="Search" aria-label="Search" autofocus

@@ -13,7 +13,7 @@ import {importProgram} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Switch} from '../parts/controls';
-import {ask, closeDialog, confirm, prepareQuestion} from '../parts/dialog';
+import {ask, closeDialog, confirm, prepareQuestion, thenClose} from '../parts/dialog';
 import {WorkProgress} from '../parts/game-work';
 import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
@@ -194,18 +194,13 @@ export const leave = (game: Game) => (game.entry!.managed ? confirm(
     'Remove', () => remove(game),
 ));
 
-const hold = async (gameId: string) => {
-    await changePolicy(gameId, {hold: true});
-    closeDialog();
-};
-
 /// Asked when the earlier version is there already.
 const askToHold = (gameId: string, version: string) => ask(`${version} is back`, (
     <>
         <p>Updates would bring the newer one again. They do not while you hold this version, see “Update policy”.</p>
         <footer>
             <Button onClick={closeDialog}>Not now</Button>
-            <Button kind="primary" autofocus act={() => hold(gameId)}>Hold this version</Button>
+            <Button kind="primary" autofocus act={thenClose(() => changePolicy(gameId, {hold: true}))}>Hold this version</Button>
         </footer>
     </>
 ));

@@ -8,7 +8,7 @@ import {openmw, versionHint} from '../library/openmw';
 import {play, saveLaunchOptions, type LaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
 import {Field, Row, Select, Setting, Text} from '../parts/controls';
-import {ask, closeDialog, prepareClose} from '../parts/dialog';
+import {ask, closeDialog, thenClose} from '../parts/dialog';
 import {GamePicture} from './game-picture';
 import {GameLanguage} from './openttd-language';
 import './game-launch.css';
@@ -19,13 +19,9 @@ function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchPro
     const pick = async () => {
         folder.value = await invoke('choose_launch_profile_folder') ?? folder.value;
     };
-    const keep = async () => {
-        const leave = prepareClose();
-        await save({
-            action: 'save', id: old?.id, name: name.value, arguments: words.value, workingDirectory: folder.value,
-        });
-        leave();
-    };
+    const keep = thenClose(() => save({
+        action: 'save', id: old?.id, name: name.value, arguments: words.value, workingDirectory: folder.value,
+    }));
     return (
         <form onSubmit={event => event.preventDefault()}>
             <Field label="Name" text={name} autofocus />

@@ -10,7 +10,7 @@ import {
 } from '../library/saves';
 import {Button} from '../parts/button';
 import {Row, Setting, Switch} from '../parts/controls';
-import {ask, confirm, prepareClose} from '../parts/dialog';
+import {ask, confirm, thenClose} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import './game-saves.css';
 
@@ -64,11 +64,7 @@ function lastSync({last, error}: Saves['deviceSync']): string {
 /// As they stand now: what the core refuses because something changed can then be tried again.
 function OlderCopies({slot}: {slot: number}) {
     const older = slots.value.find(one => one.slot === slot)?.older;
-    const take = (one: Older) => async () => {
-        const leave = prepareClose();
-        await putBack(slot, one);
-        leave();
-    };
+    const take = (one: Older) => thenClose(() => putBack(slot, one));
     const remove = ({data}: Older) => () => confirm('Delete this older copy?', 'The cloud keeps no copy of it.',
         'Delete', change('delete-history', {slot, ...data}));
     return (

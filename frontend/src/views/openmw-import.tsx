@@ -7,7 +7,7 @@ import {
 } from '../library/openmw';
 import {Button} from '../parts/button';
 import {Progress, Tick} from '../parts/controls';
-import {ask, closeDialog, isAsking, prepareClose} from '../parts/dialog';
+import {ask, closeDialog, isAsking, thenClose} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
 import {MoveButtons} from '../parts/move-buttons';
 import './openmw-import.css';
@@ -38,12 +38,10 @@ function Choose({plan}: {plan: ImportPlan}) {
         all.splice(to, 0, ...all.splice(at, 1));
         order.value = all;
     };
-    const take = async () => {
-        const leave = prepareClose();
+    const take = thenClose(async () => {
         await finishImport(plan, order.value.map(({id}) => id).filter(id => chosen.value.has(id)));
         isOver.current = true;
-        leave();
-    };
+    });
     return (
         <div class="import-plan">
             {isOther(plan) && (

@@ -12,7 +12,7 @@ import {
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
 import {Empty, Field, Progress, Row, Select, Text} from '../parts/controls';
-import {ask, closeDialog, confirm, prepareClose} from '../parts/dialog';
+import {ask, closeDialog, confirm, thenClose} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
@@ -24,11 +24,7 @@ const chosen = signal('');
 
 function NameForm({name: old, word, save}: {name: string; word: string; save: (name: string) => Promise<unknown>}) {
     const name = useSignal(old);
-    const keep = async () => {
-        const leave = prepareClose();
-        await save(name.value.trim());
-        leave();
-    };
+    const keep = thenClose(() => save(name.value.trim()));
     return (
         <form onSubmit={event => event.preventDefault()}>
             <Field label="Name" text={name} maxLength={80} autofocus />

@@ -8,7 +8,7 @@ import {firstClip} from '../library/clips';
 import * as profile from '../library/own-profile';
 import {Button} from '../parts/button';
 import {Choice, Field, Progress, Tick} from '../parts/controls';
-import {ask, closeDialog} from '../parts/dialog';
+import {ask, closeDialog, thenClose} from '../parts/dialog';
 import {openCapture, Preview} from './captures';
 import './overlay-share.css';
 
@@ -24,7 +24,7 @@ const AudienceField = ({chosen}: {chosen: Signal<Audience>}) => (
 
 function PictureForm({one}: {one: Capture}) {
     const audience = useSignal<Audience>('public');
-    const add = () => profile.addPicture(one, audience.value).then(closeDialog);
+    const add = thenClose(() => profile.addPicture(one, audience.value));
     return (
         <>
             <Preview one={one} />

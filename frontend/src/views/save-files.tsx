@@ -6,14 +6,10 @@ import {
 import {gameWithSaves, placeOf, saves} from '../library/saves';
 import {Button} from '../parts/button';
 import {Row} from '../parts/controls';
-import {ask, prepareClose} from '../parts/dialog';
+import {ask, thenClose} from '../parts/dialog';
 
 function Archive({gameId, review}: {gameId: string; review: Review}) {
-    const take = (save: ArchivedSave, to?: number) => async () => {
-        const leave = prepareClose();
-        await takeOut(gameId, review, save, to);
-        leave();
-    };
+    const take = (save: ArchivedSave, to?: number) => thenClose(() => takeOut(gameId, review, save, to));
     return (
         <>
             <p>Choose the save that you want back. One that is in its place stays among the older copies.</p>
