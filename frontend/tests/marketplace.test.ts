@@ -205,6 +205,20 @@ test('what is saved late disturbs nobody who went on, and is not done for somebo
     equal(core.sent.length, 2);
 });
 
+test('a listing that is found late does not take the place of one that was opened since', async () => {
+    keepTexts({revision: 1, document: {title: 'Boats'}});
+    const {editor, openListing} = await import('../src/library/listings');
+    const found: Record<string, (answer: object) => void> = {};
+    answers.marketplace_request = ({data: {id}}) => new Promise(done => (found[id] = done));
+    const opened = ['boats', 'kites'].map(openListing);
+    await new Promise(done => setTimeout(done, 5));
+    found.kites({listing: {spaceId: 'space'}});
+    await opened[1];
+    found.boats({listing: {spaceId: 'space'}});
+    await opened[0];
+    equal(editor.value!.listingId, 'kites');
+});
+
 const target = (publicationId: string) =>
     ({publicationId, accountKey: 'me', listingId: 'l', architecture: 'x64', archiveBytes: 9, version: '1',
         originalDataRequired: false});

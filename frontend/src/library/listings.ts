@@ -29,13 +29,6 @@ export async function shelves(): Promise<Shelf[]> {
         {listings: list(record<Listing>({id: text, title: name, revision: number}))})));
 }
 
-/// Where a listing is: its own page knows no more of it than its id.
-export async function spaceOf(listingId: string): Promise<string> {
-    const {listing} = received<{listing: {spaceId: string}}>(
-        await ask('listing', {id: listingId}), {listing: record({spaceId: text})});
-    return listing.spaceId;
-}
-
 export const emptyForm: ListingForm = {
     document: {
         title: '', summary: '', description: '', type: 'game', languages: '', licenseSummary: '', supportProjectId: '',
@@ -138,6 +131,14 @@ export async function openEditor(spaceId: string, listingId?: string) {
 /// How the listing stands now, unless the player went on to another one.
 export async function lookAgain(of: Of) {
     if (wanted === nameOf(of)) await openEditor(of.spaceId, of.listingId);
+}
+
+/// For its own page, which knows no more of it than its id.
+export async function openListing(listingId: string) {
+    wanted = listingId;
+    const {listing} = received<{listing: {spaceId: string}}>(
+        await ask('listing', {id: listingId}), {listing: record({spaceId: text})});
+    await lookAgain({spaceId: listing.spaceId, listingId});
 }
 
 export const isChanged = ({draft: {base, form}}: Editor) => !isSame(form, base.form);

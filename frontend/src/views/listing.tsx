@@ -1,6 +1,6 @@
 import {useAnswer} from '../core/answer';
 import {path, place2} from '../core/route';
-import {editor, openEditor, spaceOf} from '../library/listings';
+import {editor, openEditor, openListing} from '../library/listings';
 import {Sheets, type Sheet} from '../parts/sheets';
 import {Unshown, Waiting} from '../parts/unshown';
 import {ListingBuilds} from './listing-builds';
@@ -16,8 +16,7 @@ const sheets: Sheet[] = [
 /// "/listing/ID", or "/listing/new/SPACE" for one that is written first.
 export function ListingPage() {
     const id = place2.value, isNew = id === 'new', newAt = isNew ? path.value.split('/')[3] : '';
-    const {refusal, look} = useAnswer(
-        async () => (isNew ? openEditor(newAt) : openEditor(await spaceOf(id), id)), [id, newAt]);
+    const {refusal, look} = useAnswer(() => (isNew ? openEditor(newAt) : openListing(id)), [id, newAt]);
     const open = editor.value, isOpen = isNew ? open?.spaceId === newAt && !open.listingId : open?.listingId === id;
     if (refusal.value && !isOpen)
         return <Unshown title="This listing cannot be shown" refusal={refusal} look={look} />;
