@@ -1,10 +1,9 @@
 // The cards that the player finds while playing. One comes with each session, so the window asks for it as long as a
 // game runs, also while it is hidden.
-import {effect, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {list, optional, orNone, received} from '../core/received';
 import {go} from '../core/route';
-import {player, refresh, running} from '../core/state';
+import {ownedByPlayer, player, refresh, running} from '../core/state';
 import {gameOf} from '../library/games';
 import {tell} from '../parts/toast';
 import {item, type Item} from './items';
@@ -12,7 +11,7 @@ import {item, type Item} from './items';
 const minute = 60_000;
 
 /// None, before the service has told.
-export const cards = signal<Item[] | null>(null);
+export const cards = ownedByPlayer<Item[] | null>(null);
 
 const ask = (action: string, data: object) => invoke('collectible_request', {action, data});
 
@@ -42,10 +41,4 @@ export async function lookForCards() {
     }
 }
 
-export function followCards() {
-    setInterval(lookForCards, minute / 2);
-    effect(() => {
-        void player.value;
-        cards.value = null;
-    });
-}
+export const followCards = () => void setInterval(lookForCards, minute / 2);

@@ -1,10 +1,10 @@
 // What the service has told of the community, kept outside its pages: whoever comes back to one finds it at once as it
 // was, and what is new comes in behind.
-import {computed, effect, signal} from '@preact/signals';
+import {computed, effect} from '@preact/signals';
 import type {Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {page} from '../core/route';
-import {player} from '../core/state';
+import {ownedByPlayer, player} from '../core/state';
 import {areas, discussions, type Area, type Verb} from './areas';
 import {askChange, askItem, askList, isGone, type Item, type Listed} from './items';
 import {lookAtUnread} from './unread';
@@ -16,9 +16,9 @@ export interface Question {
     words: string;
 }
 
-const lists = signal<Record<string, Listed>>({});
+const lists = ownedByPlayer<Record<string, Listed>>({});
 /// By the address that the player opened: a group is found by its events too.
-const opened = signal<Record<string, Item>>({});
+const opened = ownedByPlayer<Record<string, Item>>({});
 
 const nameOfList = ({area, game, words}: Question) => `${area.name} ${game} ${words}`;
 const nameOf = (area: Area, id: string) => `${area.name} ${id}`;
@@ -39,10 +39,15 @@ export const itemOf = (area: Area, id: string): Item | undefined => opened.value
 export const areaShown = computed(() =>
     areas.find(({list}) => list === page.value) ?? (page.value === '/community' ? discussions : undefined));
 /// What the player looks for in each list, by its address.
-export const searched = signal<Record<string, string>>({});
+export const searched = ownedByPlayer<Record<string, string>>({});
 
-/// Raised by whatever changes them here: an answer that was asked for before tells less than is known.
+/// Raised by whatever changes them here: an answer that was asked for before tells less than is known, or was
+/// for another player.
 let changes = 0;
+effect(() => {
+    void player.value;
+    ++changes;
+});
 
 async function askNewest<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
     const before = changes, answer = await ask();
@@ -121,10 +126,3 @@ export async function change(area: Area, verb: Verb, data: {id?: string; [field:
         throw refusal;
     }
 }
-
-/// Whoever signs in next sees nothing of it.
-effect(() => {
-    void player.value;
-    ++changes;
-    lists.value = opened.value = searched.value = {};
-});

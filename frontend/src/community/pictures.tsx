@@ -1,9 +1,8 @@
 // The pictures that people and creators choose for their pages.
-import {effect, signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke, type Refusal} from '../core/api';
 import {received, text} from '../core/received';
-import {player} from '../core/state';
+import {ownedByPlayer} from '../core/state';
 import {Button} from '../parts/button';
 import {isGone, type Item} from './items';
 import './pictures.css';
@@ -11,7 +10,7 @@ import './pictures.css';
 type Kind = 'avatar' | 'logo' | 'banner';
 
 /// By page and kind, kept outside the pages; empty where there is none.
-const pictures = signal<Record<string, string>>({});
+const pictures = ownedByPlayer<Record<string, string>>({});
 const nameOf = ({id}: Item, kind: Kind) => `${kind} ${id}`;
 
 export const pictureOf = (item: Item, kind: Kind) => pictures.value[nameOf(item, kind)] ?? '';
@@ -84,9 +83,3 @@ export function CreatorPictures({item}: {item: Item}) {
         </div>
     );
 }
-
-/// Whoever signs in next asks anew.
-effect(() => {
-    void player.value;
-    pictures.value = {};
-});
