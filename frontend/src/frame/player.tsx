@@ -8,7 +8,7 @@ import {signOut} from '../views/sign-in';
 
 /// How much waits for the player there.
 function News({areas}: {areas: Area[]}) {
-    const count = areas.reduce((sum, area) => sum + unreadIn(area), 0);
+    const count = unreadIn(...areas);
     return count > 0 && <small class="news">{count}</small>;
 }
 

@@ -1,9 +1,9 @@
 import type {Signal} from '@preact/signals';
 import type {ComponentType} from 'preact';
 import {useEffect, useRef} from 'preact/hooks';
-import {curators} from '../community/areas';
+import {curators, sheetsOfCommunity, type Area} from '../community/areas';
 import {searched} from '../community/known';
-import {unreadIn, unreadInCommunity} from '../community/unread';
+import {unreadIn} from '../community/unread';
 import {invoke} from '../core/api';
 import {path, place} from '../core/route';
 import {collections, downloads, running} from '../core/state';
@@ -32,23 +32,24 @@ function DownloadMark() {
     return <small>{Math.round((shareDone(all) ?? 0) * 100)} %</small>;
 }
 
-/// How far backups, moves and their like are together; not all can tell.
-function StorageMark() {
-    const works = going.value.filter(work => !isDownload(work)), done = shareDone(works);
-    return works.length > 0 && <small>{done === undefined ? '…' : `${Math.round(done * 100)} %`}</small>;
-}
-
-/// How far a creator's own files and the previews that arrive are together.
-function MarketplaceMark() {
-    const media = sending.value, build = underWay.value;
-    const all = [...arriving.value, ...build ? [build] : [],
-        ...media ? [{done: media.transferredBytes, total: media.file.sizeBytes}] : []];
+/// How far all of it is together; not all can tell.
+function shareMark(all: {done: number; total: number}[]) {
     const done = shareDone(all);
     return all.length > 0 && <small>{done === undefined ? '…' : `${Math.round(done * 100)} %`}</small>;
 }
 
-const CommunityMark = () => !!unreadInCommunity() && <small>{unreadInCommunity()}</small>;
-const DiscoverMark = () => !!unreadIn(curators) && <small>{unreadIn(curators)}</small>;
+/// Backups, moves and their like.
+const StorageMark = () => shareMark(going.value.filter(work => !isDownload(work)));
+
+/// A creator's own files, and the previews that arrive.
+function MarketplaceMark() {
+    const media = sending.value, build = underWay.value;
+    return shareMark([...arriving.value, ...build ? [build] : [],
+        ...media ? [{done: media.transferredBytes, total: media.file.sizeBytes}] : []]);
+}
+
+/// How much is new there.
+const newIn = (...areas: Area[]) => () => unreadIn(...areas) > 0 && <small>{unreadIn(...areas)}</small>;
 
 /// Some bear a mark while something goes on there.
 type Row = [to: string, text: string, icon: IconName, Mark?: ComponentType];
@@ -60,10 +61,10 @@ const library: Row[] = [
 ];
 const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
-    ['/discover', 'Discover', 'discover', DiscoverMark],
+    ['/discover', 'Discover', 'discover', newIn(curators)],
     ['/web-games', 'Web games', 'web'],
     ['/marketplace', 'Marketplace', 'marketplace', MarketplaceMark],
-    ['/community', 'Community', 'community', CommunityMark],
+    ['/community', 'Community', 'community', newIn(...sheetsOfCommunity)],
 ];
 const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads', DownloadMark],
