@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import type {Refusal} from '../core/api';
 import {goInstead, path} from '../core/route';
-import {weekday} from '../core/words';
+import {startOfDay, weekday} from '../core/words';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {Select, Time} from '../parts/controls';
@@ -17,7 +17,6 @@ import {
 import './form.css';
 
 const day = 24 * 60 * 60_000;
-const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
 /// One of the next days, at an hour.
 function When({value, change}: {value: number; change: (value: number) => void}) {

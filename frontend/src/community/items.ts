@@ -67,8 +67,7 @@ export interface Listed {
 }
 
 export async function askList(area: Area, data: object): Promise<Listed> {
-    const isObject = (from: unknown) => (typeof from === 'object' && from ? from : undefined);
-    return received<Listed>(await ask(area, area.verbs.list!, data), {items: list(item), more: optional(isObject)});
+    return received<Listed>(await ask(area, area.verbs.list!, data), {items: list(item), more: optional(record({}))});
 }
 
 export const askItem = async (area: Area, id: string) =>

@@ -56,7 +56,7 @@ export function ago(when: number | string, now = Date.now()): string {
     return days < 7 ? `${days} days ago` : day(time);
 }
 
-const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+export const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
 /// Rounded, for not every day has 24 hours.
 const daysBefore = (now: number, time: number) => Math.round((startOfDay(now) - startOfDay(time)) / 86_400_000);
