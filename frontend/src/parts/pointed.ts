@@ -9,11 +9,21 @@ export interface Pointed {
 
 export const pointed = signal<Pointed | null>(null);
 
-/// Once the button is up: letting go of it would close what opens before.
+/// Once the button is up: letting go of it would close what opens before. Of a quick tap nobody hears that, so after a
+/// moment it opens anyway, and again if the button was only held.
 export const pointAt = (gameId: string) => (event: MouseEvent) => {
     const {clientX: x, clientY: y, buttons} = event;
     const open = () => void (pointed.value = {gameId, x, y});
     event.preventDefault();
-    if (buttons) addEventListener('pointerup', () => setTimeout(open), {once: true});
-    else open();
+    if (!buttons) return open();
+    const soon = setTimeout(open, 250), ended = new AbortController();
+    const end = () => {
+        clearTimeout(soon);
+        ended.abort();
+    };
+    addEventListener('pointerdown', end, ended);
+    addEventListener('pointerup', () => {
+        end();
+        setTimeout(open);
+    }, ended);
 };
