@@ -27,9 +27,12 @@ async function isDiskFull() {
     return typeof free === 'number' && free < 16_000_000;
 }
 
+/// The page is the main window's, whichever one asks.
+const openSettings = () => invoke('social_open_library', {target: {screen: 'section', value: 'settings'}});
+
 export async function explained(refusal: Refusal): Promise<Refusal> {
     const {code} = refusal;
-    if (code === 'offline') refusal.remedy = {label: 'Open Settings', act: async () => go('/settings')};
+    if (code === 'offline') refusal.remedy = {label: 'Open Settings', act: openSettings};
     // The core refuses whatever it cannot write down, and does not tell why.
     if (['not_written', 'local_recovery_unavailable'].includes(code) && await isDiskFull()) {
         refusal.message += ' The disk is full.';
