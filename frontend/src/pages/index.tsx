@@ -15,6 +15,7 @@ import {followSaves} from '../frame/saves';
 import {watchNews} from '../frame/news';
 import {isFreeToRestart} from '../frame/quit';
 import {followReleases} from '../frame/releases';
+import {scrollBack} from '../frame/scroll-back';
 import {Side} from '../frame/side';
 import {TitleBar} from '../frame/title-bar';
 import {followUpdates} from '../frame/updates';
@@ -91,15 +92,17 @@ function View() {
     const now = page.value;
     useLayoutEffect(() => {
         const from = before.current, top = returnTo();       // a shorter page scrolls by itself, before it is drawn
+        const ended = new AbortController();
         before.current = now;
         unsay();
         void (async () => {
             await nextFrame();
-            if (room.current) room.current.scrollTop = top;
+            if (room.current) void scrollBack(room.current, top, ended);
             await nextFrame();                               // a long list is drawn where it was scrolled to
             await nextFrame();
             if (room.current) takeFocus(room.current, from);
         })();
+        return () => ended.abort();
     }, [now]);
     return (
         <main ref={room} class="scroller" tabIndex={-1} onScroll={event => leaveAt(event.currentTarget.scrollTop)}>
