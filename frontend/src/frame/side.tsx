@@ -1,4 +1,3 @@
-import type {Signal} from '@preact/signals';
 import type {ComponentType} from 'preact';
 import {useEffect, useRef} from 'preact/hooks';
 import {curators, sheetsOfCommunity, type Area} from '../community/areas';
@@ -109,10 +108,10 @@ const NextVersion = () => update.value?.status === 'ready' && (
 );
 
 /// A page opens whole, whatever was looked for there last.
-const searches: Record<string, Signal<string>> = {'/': queries.library, '/catalogue': queries.catalogue};
 function forgetSearch(to: string) {
-    if (searches[to]) searches[to].value = '';
-    if (to === '/community') searched.value = {};
+    if (to === '/') queries.library.value = '';
+    if (to === '/catalogue') queries.catalogue.value = queries.mods.value = '';
+    if (to === '/discover' || to === '/community') searched.value = {};
 }
 
 function Rows({rows}: {rows: Row[]}) {
