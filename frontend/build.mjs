@@ -24,7 +24,13 @@ const pages = {
 /// What every page is written in. Without them at hand its first text is measured in fonts that the system has to find.
 const fonts = ['Onest-Latin.woff2', 'Archivo-Latin.woff2'];
 
-const page = (name, title, script, styles) => `<!doctype html>
+/// A script that imports others is a module. They are fetched at once, also those that it reads later.
+const scriptTags = (script, imported) => [
+    ...imported.map(file => `<link rel="modulepreload" href="${file}">`),
+    `<script ${imported.length ? 'type="module"' : 'defer'} src="${script}"></script>`,
+].join('\n');
+
+const page = (name, title, scripts, styles) => `<!doctype html>
 <html lang="en" data-page="${name}">
 <head>
 <meta charset="utf-8">
@@ -33,36 +39,48 @@ const page = (name, title, script, styles) => `<!doctype html>
 <link rel="icon" href="/icon.svg">
 ${fonts.map(font => `<link rel="preload" as="font" type="font/woff2" crossorigin href="/fonts/${font}">`).join('\n')}
 ${styles.map(style => `<link rel="stylesheet" href="${style}">`).join('\n')}
-<script defer src="${script}"></script>
+${scripts}
 </head>
 <body></body>
 </html>
 `;
 
-/// How esbuild bundles the pages into a folder.
-export const bundle = out => ({
+const source = name => `src/pages/${name}.tsx`;
+
+const bundle = out => ({
     absWorkingDir: root,
-    entryPoints: [...Object.keys(pages).map(name => `src/pages/${name}.tsx`), 'src/style.css'],
     outdir: join(out, 'assets'),
     entryNames: '[name]-[hash]',
+    chunkNames: '[name]-[hash]',
     external: ['/fonts/*'],
     bundle: true,
     minify: true,
-    format: 'iife',
     target: 'safari16',
     metafile: true,
     logLevel: 'warning',
 });
 
+/// How esbuild bundles the pages into a folder. The main window reads most of its script behind the first picture, each
+/// other page has one script.
+export const bundles = out => {
+    const [main, ...others] = Object.keys(pages).map(source);
+    return [
+        {...bundle(out), entryPoints: [main], format: 'esm', splitting: true},
+        {...bundle(out), entryPoints: [...others, 'src/style.css'], format: 'iife'},
+    ];
+};
+
 /// Writes what the bundles need around them: the pages themselves, fonts and drawings.
-export async function finish(out, metafile) {
-    const entry = name => Object.entries(metafile.outputs).find(([, {entryPoint}]) => entryPoint === name);
+export async function finish(out, metafiles) {
+    const outputs = metafiles.flatMap(metafile => Object.entries(metafile.outputs));
+    const entry = name => outputs.find(([, {entryPoint}]) => entryPoint === name);
     const address = file => `/assets/${basename(file)}`;
     const [style] = entry('src/style.css');
     for (const [name, title] of Object.entries(pages)) {
-        const [script, {cssBundle}] = entry(`src/pages/${name}.tsx`);
+        const [script, {cssBundle, imports}] = entry(source(name));
         const styles = [style, cssBundle].filter(Boolean).map(address);
-        await writeFile(join(out, `${name}.html`), page(name, title, address(script), styles));
+        const scripts = scriptTags(address(script), imports.map(({path}) => address(path)));
+        await writeFile(join(out, `${name}.html`), page(name, title, scripts, styles));
     }
     await cp(join(root, 'static'), out, {recursive: true});
     await mkdir(join(out, 'data'), {recursive: true});
@@ -105,7 +123,8 @@ if (process.argv[1] === join(root, 'build.mjs')) {
         const folder = resolve(process.env.INIT_CWD ?? '.', out);
         await mkdir(folder, {recursive: true});
         await rm(join(folder, 'assets'), {recursive: true, force: true});
-        await finish(folder, (await build(bundle(folder))).metafile);
+        const built = await Promise.all(bundles(folder).map(build));
+        await finish(folder, built.map(({metafile}) => metafile));
     } else {
         console.error('Usage: npm run build -- OUTDIR');
         process.exitCode = 2;

@@ -11,7 +11,7 @@ import {tmpdir} from 'node:os';
 import {extname, join, normalize, resolve} from 'node:path';
 import {createInterface} from 'node:readline';
 import {context} from 'esbuild';
-import {bundle, finish, root} from './build.mjs';
+import {bundles, finish, root} from './build.mjs';
 
 const port = Number(process.env.PORT ?? 1420);
 const program = resolve(process.env.INIT_CWD ?? '.', process.argv[2] ?? join(root, '../build/launcher-headless'));
@@ -135,13 +135,19 @@ const server = createServer((request, response) => {
     }
 });
 
-const pages = {
+const bundled = bundles(built), latest = new Map();
+let finished = Promise.resolve();                            // one after the other: they write the same files
+const pages = bundle => ({
     name: 'pages',
     setup: build => build.onEnd(async ({errors, metafile}) => {
         if (errors.length) return;
-        await finish(built, metafile);
+        latest.set(bundle, metafile);
+        if (latest.size < bundled.length) return;
+        finished = finished.catch(() => {}).then(() => finish(built, [...latest.values()]));
+        await finished;
         tell({changed: true});
     }),
-};
-await (await context({...bundle(built), minify: false, sourcemap: 'inline', plugins: [pages]})).watch();
+});
+for (const bundle of bundled)
+    await (await context({...bundle, minify: false, sourcemap: 'inline', plugins: [pages(bundle)]})).watch();
 server.listen(port, '127.0.0.1', () => console.log(`http://127.0.0.1:${port}`));

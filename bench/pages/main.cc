@@ -20,7 +20,8 @@ constexpr char core[] = R"js(
     const settings = {homeShelves: [], offline: false, view: 'grid', sort: 'title', density: 'comfortable'};
     const answers = {
         native_auth_status: {phase: 'signed-in', displayName: 'Robin'},
-        snapshot: {entries: [], running: [], downloads: [], releases: {},
+        snapshot: {entries: [], running: [], downloads: [], releases: {}, preparations: [], webGaming: {pinnedGames: []},
+                   notifications: {items: [], enabled: {}}, automaticProgress: {unlocked: {}, sources: {}, status: {}},
                    preferences: {games: {}, collections: [], activity: {}, settings, wishlistOrder: []}},
     };
     const files = window.fetch;

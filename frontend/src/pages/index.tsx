@@ -1,149 +1,50 @@
-import type {ComponentType} from 'preact';
-import {useEffect, useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
-import {areas} from '../community/areas';
-import {followCards} from '../community/cards';
-import {ItemPage} from '../community/item';
-import {Community, Help} from '../community/pages';
-import {followUnread} from '../community/unread';
-import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
-import {leaveAt, page, place, returnTo} from '../core/route';
-import {account, follow, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
-import {receive} from '../frame/arrivals';
-import {answerTray} from '../frame/before-restart';
-import {followLayout} from '../frame/layout';
-import {followSaves} from '../frame/saves';
-import {watchNews} from '../frame/news';
-import {isFreeToRestart} from '../frame/quit';
-import {followReleases} from '../frame/releases';
-import {scrollBack} from '../frame/scroll-back';
-import {Side} from '../frame/side';
-import {TitleBar} from '../frame/title-bar';
-import {followUpdates} from '../frame/updates';
-import {loadAchievements} from '../library/achievements';
-import {followBuilds} from '../library/builds';
+// The main window. This script has only what the first picture needs. What a player sees who is signed in, and all that
+// follows the library, comes behind it with a script of its own: frame/signed-in.tsx.
+import {effect, signal} from '@preact/signals';
+import {invoke} from '../core/api';
+import {account, follow} from '../core/state';
+import {WindowBar} from '../frame/window-bar';
 import {loadProjects} from '../library/catalogue';
-import {followWork} from '../library/game-work';
-import {followPreviews} from '../library/previews';
-import {Button} from '../parts/button';
-import {Empty} from '../parts/controls';
 import {openPage} from '../parts/open-page';
-import {unsay} from '../parts/refusal';
 import {Unshown} from '../parts/unshown';
-import {Catalogue} from '../views/catalogue';
-import {CollectionPage, Collections} from '../views/collections';
-import {Discover} from '../views/discover';
-import {Downloads} from '../views/downloads';
-import {GamePage} from '../views/game';
-import {PointedGame} from '../views/game-menu';
-import {Library} from '../views/library';
-import {ListingPage} from '../views/listing';
-import {Marketplace} from '../views/marketplace';
-import {Offline} from '../views/offline';
-import {PreviewPage} from '../views/preview';
-import {SettingsPage} from '../views/settings';
-import {noteSignIn, SignIn} from '../views/sign-in';
-import {Storage} from '../views/storage';
-import {WebGames} from '../views/web-games';
-import {Wishlist} from '../views/wishlist';
+import {SignIn} from '../views/sign-in';
 
-const views: Record<string, ComponentType> = {
-    '': Library,
-    'catalogue': Catalogue,
-    'game': GamePage,
-    'wishlist': Wishlist,
-    'collections': Collections,
-    'collection': CollectionPage,
-    'discover': Discover,
-    'web-games': WebGames,
-    'marketplace': Marketplace,
-    'preview': PreviewPage,
-    'listing': ListingPage,
-    'community': Community,
-    ...Object.fromEntries(areas.map(({page}) => [page, ItemPage])),
-    'help': Help,
-    'downloads': Downloads,
-    'storage': Storage,
-    'settings': SettingsPage,
-};
+const readRest = () => import('../frame/signed-in');
+const rest = signal<Awaited<ReturnType<typeof readRest>> | null>(null);
+const refusal = signal('');
 
-/// One page. A fault in it leaves the rest of the window usable.
-function Page({name}: {name: string}) {
-    const [fault, again] = useErrorBoundary();
-    const Shown = views[name] ?? Library;
-    return fault ? (
-        <Empty title="This page cannot be shown">
-            <Button onClick={again}>Try again</Button>
-        </Empty>
-    ) : <Shown />;
+async function showRest() {
+    try {
+        rest.value = await readRest();
+    } catch {
+        refusal.value = 'A part of this window could not be read.';
+    }
 }
 
-/// Whoever goes by the keyboard goes on where they came from, or at the page's main button; for others the keys scroll.
-function takeFocus(room: HTMLElement, from: string) {
-    if (isTyping() || isByKeyboard() && document.activeElement !== document.body) return;
-    const back = room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`);
-    const next = isByKeyboard() && (back?.closest('.tabs')?.querySelector<HTMLElement>('[aria-current]') ?? back
-        ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, .tabs [aria-current], '
-            + 'a:not(.tabs *)'));
-    (next || room).focus({preventScroll: true});
-}
-
-function View() {
-    const room = useRef<HTMLElement>(null), before = useRef('');
-    const now = page.value;
-    useLayoutEffect(() => {
-        const from = before.current, top = returnTo();       // a shorter page scrolls by itself, before it is drawn
-        const ended = new AbortController();
-        before.current = now;
-        unsay();
-        void (async () => {
-            await nextFrame();
-            if (room.current) void scrollBack(room.current, top, ended);
-            await nextFrame();                               // a long list is drawn where it was scrolled to
-            await nextFrame();
-            if (room.current) takeFocus(room.current, from);
-        })();
-        return () => ended.abort();
-    }, [now]);
-    return (
-        <main ref={room} class="scroller" tabIndex={-1} onScroll={event => leaveAt(event.currentTarget.scrollTop)}>
-            {warning.value && <p class="warning" role="status">{warning}</p>}
-            {isLoaded.value ? <Page key={now} name={place.value} /> : libraryRefusal.value && (
-                <Unshown title="Your library cannot be shown" refusal={libraryRefusal} look={refresh} />
-            )}
-        </main>
-    );
-}
+/// Without the rest there is nothing that closing could lose.
+const close = () => readRest().then(({closeWindow}) => closeWindow(), () => invoke('quit_launcher'));
 
 function App() {
-    const phase = account.value?.phase, isSignedIn = phase === 'signed-in';
-    useEffect(() => void (isSignedIn && noteSignIn()), [isSignedIn]);
+    const phase = account.value?.phase, isKnown = phase === 'signed-in' || phase === 'offline';
+    if (isKnown && rest.value) return <rest.value.SignedIn />;
     return (
         <>
-            <TitleBar hasLibrary={isSignedIn} />
-            {isSignedIn ? (
-                <div class="signed-in">
-                    <Side />
-                    <View />
-                    <PointedGame />
-                </div>
-            ) : phase === 'offline' ? <Offline /> : <SignIn />}
+            <WindowBar close={close} />
+            {isKnown && refusal.value ? (
+                <main class="scroller">
+                    <Unshown title="Your library cannot be shown" refusal={refusal}
+                        look={async () => location.reload()} />
+                </main>
+            ) : <SignIn />}
         </>
     );
 }
 
 follow();
 void loadProjects();
-void loadAchievements();
-receive();
-followCards();
-followLayout();
-followUnread();
-followSaves();
-followWork();
-followBuilds();
-followPreviews();
-watchNews();
-followReleases();
-followUpdates();
-answerTray(isFreeToRestart);
 openPage(App);
+
+// Whoever is remembered waits for their library, anybody else for the first picture.
+const remembered = ['checking', 'signed-in', 'offline'];
+effect(() => void (remembered.includes(account.value?.phase ?? '') && showRest()));
+addEventListener('load', showRest);

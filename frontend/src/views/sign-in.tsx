@@ -128,7 +128,7 @@ function Phase({now}: {now: Account | null}) {
                 <>
                     <h1>One moment</h1>
                     <p class="going-on">Checking your account.</p>
-                    {now && <Button kind="quiet" act={cancelSignIn}>Sign in another way</Button>}
+                    {now?.phase === 'checking' && <Button kind="quiet" act={cancelSignIn}>Sign in another way</Button>}
                 </>
             );
     }

@@ -1,0 +1,148 @@
+// The main window of a player who is known: their library, the pages around it, and what follows both while it is open.
+import type {ComponentType} from 'preact';
+import {useEffect, useErrorBoundary, useLayoutEffect, useRef} from 'preact/hooks';
+import {areas} from '../community/areas';
+import {followCards} from '../community/cards';
+import {ItemPage} from '../community/item';
+import {Community, Help} from '../community/pages';
+import {followUnread} from '../community/unread';
+import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
+import {leaveAt, page, place, returnTo} from '../core/route';
+import {account, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
+import {loadAchievements} from '../library/achievements';
+import {followBuilds} from '../library/builds';
+import {followWork} from '../library/game-work';
+import {followPreviews} from '../library/previews';
+import {Button} from '../parts/button';
+import {Empty} from '../parts/controls';
+import {unsay} from '../parts/refusal';
+import {Unshown} from '../parts/unshown';
+import {Catalogue} from '../views/catalogue';
+import {CollectionPage, Collections} from '../views/collections';
+import {Discover} from '../views/discover';
+import {Downloads} from '../views/downloads';
+import {GamePage} from '../views/game';
+import {PointedGame} from '../views/game-menu';
+import {Library} from '../views/library';
+import {ListingPage} from '../views/listing';
+import {Marketplace} from '../views/marketplace';
+import {Offline} from '../views/offline';
+import {PreviewPage} from '../views/preview';
+import {SettingsPage} from '../views/settings';
+import {noteSignIn} from '../views/sign-in';
+import {Storage} from '../views/storage';
+import {WebGames} from '../views/web-games';
+import {Wishlist} from '../views/wishlist';
+import {receive} from './arrivals';
+import {answerTray} from './before-restart';
+import {followLayout} from './layout';
+import {watchNews} from './news';
+import {isFreeToRestart} from './quit';
+import {followReleases} from './releases';
+import {followSaves} from './saves';
+import {scrollBack} from './scroll-back';
+import {Side} from './side';
+import {TitleBar} from './title-bar';
+import {followUpdates} from './updates';
+
+export {closeWindow} from './quit';
+
+const views: Record<string, ComponentType> = {
+    '': Library,
+    'catalogue': Catalogue,
+    'game': GamePage,
+    'wishlist': Wishlist,
+    'collections': Collections,
+    'collection': CollectionPage,
+    'discover': Discover,
+    'web-games': WebGames,
+    'marketplace': Marketplace,
+    'preview': PreviewPage,
+    'listing': ListingPage,
+    'community': Community,
+    ...Object.fromEntries(areas.map(({page}) => [page, ItemPage])),
+    'help': Help,
+    'downloads': Downloads,
+    'storage': Storage,
+    'settings': SettingsPage,
+};
+
+/// One page. A fault in it leaves the rest of the window usable.
+function Page({name}: {name: string}) {
+    const [fault, again] = useErrorBoundary();
+    const Shown = views[name] ?? Library;
+    return fault ? (
+        <Empty title="This page cannot be shown">
+            <Button onClick={again}>Try again</Button>
+        </Empty>
+    ) : <Shown />;
+}
+
+/// Whoever goes by the keyboard goes on where they came from, or at the page's main button; for others the keys scroll.
+function takeFocus(room: HTMLElement, from: string) {
+    if (isTyping() || isByKeyboard() && document.activeElement !== document.body) return;
+    const back = room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`);
+    const next = isByKeyboard() && (back?.closest('.tabs')?.querySelector<HTMLElement>('[aria-current]') ?? back
+        ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, .tabs [aria-current], '
+            + 'a:not(.tabs *)'));
+    (next || room).focus({preventScroll: true});
+}
+
+function View() {
+    const room = useRef<HTMLElement>(null), before = useRef('');
+    const now = page.value;
+    useLayoutEffect(() => {
+        const from = before.current, top = returnTo();       // a shorter page scrolls by itself, before it is drawn
+        const ended = new AbortController();
+        before.current = now;
+        unsay();
+        void (async () => {
+            await nextFrame();
+            if (room.current) void scrollBack(room.current, top, ended);
+            await nextFrame();                               // a long list is drawn where it was scrolled to
+            await nextFrame();
+            if (room.current) takeFocus(room.current, from);
+        })();
+        return () => ended.abort();
+    }, [now]);
+    return (
+        <main ref={room} class="scroller" tabIndex={-1} onScroll={event => leaveAt(event.currentTarget.scrollTop)}>
+            {warning.value && <p class="warning" role="status">{warning}</p>}
+            {isLoaded.value ? <Page key={now} name={place.value} /> : libraryRefusal.value && (
+                <Unshown title="Your library cannot be shown" refusal={libraryRefusal} look={refresh} />
+            )}
+        </main>
+    );
+}
+
+/// Offline there are only the games that can be played.
+export function SignedIn() {
+    const isOnline = account.value?.phase === 'signed-in';
+    useEffect(() => void (isOnline && noteSignIn()), [isOnline]);
+    return (
+        <>
+            <TitleBar hasLibrary={isOnline} />
+            {isOnline ? (
+                <div class="signed-in">
+                    <Side />
+                    <View />
+                    <PointedGame />
+                </div>
+            ) : <Offline />}
+        </>
+    );
+}
+
+void loadAchievements();
+receive();
+followCards();
+followLayout();
+followUnread();
+followSaves();
+followWork();
+followBuilds();
+followPreviews();
+watchNews();
+followReleases();
+followUpdates();
+answerTray(isFreeToRestart);
