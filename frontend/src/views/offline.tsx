@@ -5,6 +5,7 @@ import {invoke} from '../core/api';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
 import {Cover} from '../cover/cover';
+import {signOut} from '../frame/sign-out';
 import {search} from '../library/catalogue';
 import {gameOf} from '../library/games';
 import {play} from '../library/play';
@@ -12,7 +13,7 @@ import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {SearchField} from '../parts/search-field';
 import {Window} from '../parts/window';
-import {SignInForm, signOut} from './sign-in';
+import {SignInForm} from './sign-in';
 
 /// What a remembered player can do without a connection: start the games that are here.
 export function Offline() {

@@ -1,7 +1,8 @@
 import {account, saveSettings, settings} from '../core/state';
+import {signOut} from '../frame/sign-out';
 import {Button} from '../parts/button';
 import {Row, Setting, Switch} from '../parts/controls';
-import {cancelSignIn, CopyAddress, signIn, signOut} from './sign-in';
+import {cancelSignIn, CopyAddress, signIn} from './sign-in';
 
 /// Who plays here, and for how long the launcher knows them.
 function Player() {

@@ -1,19 +1,13 @@
 import {signal, useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
-import {stopTelling} from '../chat/sharing';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Account} from '../core/records';
-import {go} from '../core/route';
 import {account, accountRefusal, refreshAccount} from '../core/state';
-import {joined} from '../core/words';
 import {Cover} from '../cover/cover';
-import {lossesOfPlayer, textsLost} from '../frame/quit';
-import {forgetZip} from '../library/builds';
 import {projects} from '../library/catalogue';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
-import {confirm} from '../parts/dialog';
 import {tell} from '../parts/toast';
 import './sign-in.css';
 
@@ -31,22 +25,6 @@ export async function signIn(remember: boolean) {
 
 export async function cancelSignIn() {
     account.value = await invoke('native_auth_cancel');
-}
-
-async function endSession() {
-    isHere.value = false;
-    const patience = new Promise(done => setTimeout(done, 2000));
-    // Friends would see a game that goes on, and the next one's build would wait for this one's.
-    await Promise.race([Promise.allSettled([stopTelling(), forgetZip()]), patience]);
-    account.value = await invoke('native_auth_sign_out');
-    go('/');                                                  // the next one may be somebody else
-}
-
-/// Asks first when something would be lost.
-export async function signOut() {
-    const losses = joined('\n', lossesOfPlayer(), await textsLost());
-    if (!losses) return endSession();
-    confirm('Sign out', losses, 'Sign out', endSession);
 }
 
 /// For a browser that the launcher cannot open. Copying works only right at the click, so the address is there by then.
@@ -89,6 +67,7 @@ export function noteSignIn() {
     localStorage.setItem('has signed in', 'yes');
     isHere.value = true;
 }
+export const noteSignOut = () => void (isHere.value = false);
 
 function Phase({now}: {now: Account | null}) {
     switch (now?.phase) {

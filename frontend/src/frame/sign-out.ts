@@ -1,0 +1,25 @@
+import {stopTelling} from '../chat/sharing';
+import {invoke} from '../core/api';
+import {go} from '../core/route';
+import {account} from '../core/state';
+import {joined} from '../core/words';
+import {forgetZip} from '../library/builds';
+import {confirm} from '../parts/dialog';
+import {noteSignOut} from '../views/sign-in';
+import {lossesOfPlayer, textsLost} from './quit';
+
+async function endSession() {
+    noteSignOut();
+    const patience = new Promise(done => setTimeout(done, 2000));
+    // Friends would see a game that goes on, and the next one's build would wait for this one's.
+    await Promise.race([Promise.allSettled([stopTelling(), forgetZip()]), patience]);
+    account.value = await invoke('native_auth_sign_out');
+    go('/');                                                  // the next one may be somebody else
+}
+
+/// Asks first when something would be lost.
+export async function signOut() {
+    const losses = joined('\n', lossesOfPlayer(), await textsLost());
+    if (!losses) return endSession();
+    confirm('Sign out', losses, 'Sign out', endSession);
+}
