@@ -53,7 +53,7 @@ function Row({person}: {person: Person}) {
                     <strong>{name}</strong>
                     <small>{line}</small>
                 </span>
-                {unread > 0 && <b aria-label={`${unread} unread`}>{unread}</b>}
+                {unread > 0 && <b class="badge" aria-label={`${unread} unread`}>{unread}</b>}
             </button>
             <Steps person={person} />
         </li>

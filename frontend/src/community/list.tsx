@@ -54,7 +54,7 @@ function Row({area, item}: {area: Area; item: Item}) {
                             : joined(' · ', kept ? keep?.[1] : keepers, at && !area.parts ? ago(at) : '')}
                     </small>
                 </span>
-                {!!unread && <b class="count" aria-label={`${unread} new`}>{unread}</b>}
+                {!!unread && <b class="badge" aria-label={`${unread} new`}>{unread}</b>}
             </a>
             {area === calendar && (
                 <span class="follow">{projectId && !item.area && <Follow gameId={projectId} />}</span>
