@@ -1,6 +1,5 @@
 #include "charts/requests.h"
-#include "core/core.h"
-#include "preferences/document.h"
+#include "preferences/online.h"
 
 namespace charts {
 namespace {
@@ -8,8 +7,7 @@ namespace {
 Result<json::Value> chart_request(Store& store, net::Client& client, Cache& cache, std::stop_token stop,
                                   std::string action, std::string kind, std::string period,
                                   std::optional<std::string> snapshot) {
-    const bool is_offline = TRY(store.read([](const Core& core) { return core.preferences->is_offline(); }));
-    return request_chart(client, cache, is_offline, action, {kind, period, snapshot}, std::move(stop));
+    return request_chart(client, cache, TRY(is_offline(store)), action, {kind, period, snapshot}, std::move(stop));
 }
 
 constexpr commands::Command rows[] = {
