@@ -12,6 +12,7 @@
 #include <openssl/rand.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <system_error>
 #include <unistd.h>
@@ -125,10 +126,20 @@ Reply file_reply(const Asked& asked, std::string content, std::string type) {
 // A connection, and what was read from it but not used yet.
 struct WebServer::Line {
     int socket;
-    std::unique_ptr<SSL, FreedBy<SSL_free>> tls;
-    std::string read;
+    std::unique_ptr<SSL, FreedBy<SSL_free>> tls = {};
+    std::string read = {};
+    std::shared_lock<std::shared_mutex> busy{answering};
+
+    void wait_for_caller() {
+        if (tls && SSL_pending(tls.get())) return;
+        busy.unlock();
+        pollfd caller{.fd = socket, .events = POLLIN, .revents = 0};
+        ::poll(&caller, 1, -1);
+        busy.lock();
+    }
 
     bool more() {
+        wait_for_caller();
         char piece[16'384];
         auto count = tls ? SSL_read(tls.get(), piece, sizeof piece) : ::recv(socket, piece, sizeof piece, 0);
         if (count > 0) read.append(piece, static_cast<std::size_t>(count));
@@ -242,7 +253,12 @@ void WebServer::accept() {
         std::lock_guard lock(mutex);
         open.insert(socket);
         std::thread([this, socket] {
-            { Line line{socket, {}, {}}; serve(line); }
+            {
+                Line line{socket};
+                serve(line);
+                line.tls.reset();
+                OPENSSL_thread_stop();
+            }
             std::lock_guard lock(mutex);
             open.erase(socket);
             ::close(socket);
@@ -252,6 +268,7 @@ void WebServer::accept() {
 }
 
 void WebServer::serve(Line& line) {
+    line.wait_for_caller();
     char first = 0;
     if (::recv(line.socket, &first, 1, MSG_PEEK) <= 0) return;
     std::unique_ptr<SSL_CTX, FreedBy<SSL_CTX_free>> context;

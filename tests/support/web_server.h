@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -58,6 +59,10 @@ public:
     WebServer(Authority authority, std::uint16_t port, Handler handler);
     ~WebServer();
     std::uint16_t port() const { return own_port; }
+
+    // Held by all threads that answer a caller. Whoever copies this process takes it first: locks of the TLS library that
+    // another thread holds at that moment would stay taken in the copy.
+    static inline std::shared_mutex answering;
 
 private:
     struct Line;
