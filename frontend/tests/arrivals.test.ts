@@ -1,5 +1,6 @@
 import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
+import {localStorage} from './local-storage';
 
 /// As much of a window as modules ask for while they load.
 class Nothing {
@@ -9,7 +10,7 @@ const window = Object.assign(new EventTarget(), {
     location: {hash: ''}, ResizeObserver: Nothing,
     document: {documentElement: {classList: new Set()}, fonts: {load: async () => {}}, querySelector: () => null},
 });
-Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
+Object.assign(globalThis, {window, localStorage}, window, {addEventListener: window.addEventListener.bind(window)});
 
 test('a link that came too early leaves nothing behind that follows every message', async () => {
     const {receive} = await import('../src/frame/arrivals');
@@ -106,7 +107,7 @@ Object.defineProperty(globalThis, 'navigator', {value: {locks}});
 
 test('every way to quit or restart asks first when something would stop or be lost, and else not', async () => {
     const {closeWindow, quit, restartToUpdate} = await import('../src/frame/quit');
-    const {markUnsent} = await import('../src/chat/unsent');
+    const {forget, write} = await import('../src/community/written');
     let downloads: {status: string}[], backup = '', asked: string[];
     const snapshot = () =>
         ({preferences: {settings: {closeToTray: false}, games: {}, activity: {}}, downloads, running: [], entries: [],
@@ -127,7 +128,7 @@ test('every way to quit or restart asks first when something would stop or be lo
         ['paused', 'running', false, false], ['paused', 'complete', true, false],
     ] as const) {
         backup = state;
-        const markSent = isUnsent ? markUnsent('the community') : () => {};
+        if (isUnsent) write('new', {text: 'Which?'});
         for (const [leave, command] of [
             [quit, 'quit_launcher'], [closeWindow, 'quit_launcher'], [restartToUpdate, 'launcher_update_restart'],
         ] as const) {
@@ -136,7 +137,7 @@ test('every way to quit or restart asks first when something would stop or be lo
             await leave();
             deepEqual(asked, isFree ? [command] : []);
         }
-        markSent();
+        forget('new');
     }
     restartBlocked = 'Close tracked games before restarting to update.';
     asked = [];

@@ -1,5 +1,6 @@
 import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
+import {localStorage} from './local-storage';
 
 type Told = {id: string; title: string; text?: string; revision?: number; draft?: boolean};
 type Data = Record<string, string | number>;
@@ -39,11 +40,6 @@ const fetch = async (_: string, {body}: {body: string}) => {
     return service.loses && data.requestKey ? refuse('The service does not answer.') : answer;
 };
 
-const localStorage = Object.defineProperties({} as Record<string, string>, {
-    setItem: {value(name: string, text: string) { this[name] = text; }},
-    getItem: {value(name: string) { return this[name] ?? null; }},
-    removeItem: {value(name: string) { delete this[name]; }},
-});
 Object.assign(globalThis, {
     window: {}, location: {hash: ''}, addEventListener() {}, fetch, localStorage,
     document: {hidden: true, addEventListener() {}, documentElement: {classList: {toggle() {}}}},

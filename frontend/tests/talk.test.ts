@@ -1,9 +1,24 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Conversation, Post} from '../src/chat/answers';
-import {
-    change, conversationOf, drafts, lookAtAll, open, outgoing, people, send, sendAgain, unreached, write,
-} from '../src/chat/talk';
+import {localStorage} from './local-storage';
+
+const locks = new Set<string>();
+const request = async (name: string, _: object, hold: () => Promise<void>) => {
+    locks.add(name);
+    await hold();
+    locks.delete(name);
+};
+Object.defineProperty(globalThis, 'navigator', {value: {locks: {request}}});
+const document = {hidden: true, hasFocus: () => true, addEventListener() {}};
+Object.assign(globalThis, {window: new EventTarget(), document, localStorage, addEventListener() {}});
+
+const {account} = await import('../src/core/state');
+const {
+    change, conversationOf, letterTo, lookAtAll, open, people, send, sendAgain, sendRest, write,
+} = await import('../src/chat/talk');
+const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
+const pause = () => new Promise(done => setTimeout(done));
 
 type Asked = {action: string; data: {id: string; text: string; requestKey: string}};
 
@@ -25,42 +40,56 @@ function service() {
         const [status, told] = answer(asked);
         return new Response(JSON.stringify(told), {status});
     };
-    Object.assign(globalThis, {window: {}, document: {hasFocus: () => true}, fetch});
+    Object.assign(globalThis, {fetch});
+    signIn('robin');
     return {sent, now};
 }
 
 const texts = (posts: Post[] = []) => posts.map(({text}) => text);
 
-/// Of whatever is not sent: the text, and the reason when it was refused.
-const waiting = () => outgoing.value.map(({text, refusal}) => [text, refusal]);
+/// What is written and not sent, then what was sent and has not arrived.
+const unsent = (to: string) => [letterTo(to).draft, ...letterTo(to).outgoing.map(({text}) => text)];
 
 test('a message that was refused waits apart from what is written since, and arrives once', async () => {
     const {sent, now} = service();
     write('mira', ' hello ');
     now.refuse = 'Nobody answers.';
     const first = send('mira');
-    equal(drafts.value.mira, '');
-    equal(unreached.value, 'mira');
     open('ada');
     write('ada', 'wait');
     write('mira', 'one');
     await first;
-    deepEqual(drafts.value, {mira: 'one', ada: 'wait'});
-    deepEqual(waiting(), [['hello', 'Nobody answers.']]);
+    deepEqual([unsent('mira'), unsent('ada')], [['one', 'hello'], ['wait']]);
+    equal(letterTo('mira').outgoing[0].refusal, 'Nobody answers.');
 
     now.refuse = '';
-    await sendAgain(outgoing.value[0]);
+    await sendAgain('mira', letterTo('mira').outgoing[0]);
     equal(sent[0], sent[1]);
     void send('mira');
     write('mira', 'two');
     await send('mira');
     deepEqual(texts(conversationOf.value.get('mira')?.posts), ['hello', 'one', 'two']);
     equal(new Set(sent).size, 3);
+    deepEqual([unsent('mira'), unsent('ada'), [...locks]], [[''], ['wait'], ['not sent: chat']]);
+    write('ada', '');
+    await pause();
+    equal(locks.size, 0);
+});
 
-    deepEqual(waiting(), []);
-    equal(unreached.value, 'ada');
-    write('ada', ' ');
-    equal(unreached.value, undefined);
+test('what is written stays for its player, and what was on its way when a window ended arrives once', async () => {
+    const {sent} = service();
+    write('mira', 'half a sen');
+    const left = {draft: 'and', outgoing: [{text: 'first', requestKey: 'a'}, {text: 'second', requestKey: 'b'}]};
+    localStorage.setItem('chat robin ada', JSON.stringify(left));
+    signIn('mira');
+    sendRest();
+    deepEqual([unsent('mira'), unsent('ada')], [[''], ['']]);
+    signIn('robin');
+    deepEqual([unsent('mira'), unsent('ada')], [['half a sen'], ['and', 'first', 'second']]);
+    sendRest();
+    sendRest();
+    for (let rounds = 0; rounds < 100 && unsent('ada').length > 1; ++rounds) await pause();
+    deepEqual([sent, unsent('ada')], [['a', 'b'], ['and']]);
 });
 
 test('a look at all friends that began before a request was answered does not bring it back', async () => {
@@ -76,7 +105,7 @@ test('a look at all friends that began before a request was answered does not br
         return new Response(answer);
     };
     Object.assign(globalThis, {fetch: slow});
-    const pause = () => new Promise(done => setTimeout(done)), known = () => people.value?.map(one => one.relation);
+    const known = () => people.value?.map(one => one.relation);
     const before = lookAtAll(), accepted = change('accept', 'mira');
     await pause();
     snapshots.splice(2).forEach(answer => answer());
@@ -93,5 +122,5 @@ test('a message that hangs holds up no other conversation', async () => {
     for (const to of ['ada', 'mira']) write(to, 'quick');
     void send('ada');
     await send('mira');
-    deepEqual(outgoing.value.map(({to}) => to), ['ada']);
+    deepEqual([unsent('ada'), unsent('mira')], [['', 'quick'], ['']]);
 });

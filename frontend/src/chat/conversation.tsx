@@ -12,7 +12,7 @@ import {Avatar} from './avatar';
 import {gameTitle} from './people';
 import {Standing} from './relation';
 import {
-    change, chosen, conversationOf, drafts, drop, outgoing, personOf, send, sendAgain, write, type Message,
+    change, chosen, conversationOf, drop, letterTo, personOf, send, sendAgain, write, type Message,
 } from './talk';
 import './conversation.css';
 
@@ -85,7 +85,7 @@ function Posts({posts, news, other}: {posts: Post[]; news: number; other: string
 }
 
 /// On its way, or refused: then the player decides what becomes of it.
-function Outgoing({message}: {message: Message}) {
+function Outgoing({to, message}: {to: string; message: Message}) {
     const {text, refusal} = message;
     return (
         <li class={`mine ${refusal ? 'refused' : 'waiting'}`}>
@@ -94,8 +94,8 @@ function Outgoing({message}: {message: Message}) {
                 <>
                     <small class="reason" role="alert">{refusal}</small>
                     <div class="buttons">
-                        <Button kind="quiet" onClick={() => drop(message)}>Remove</Button>
-                        <Button act={() => sendAgain(message)}>Send again</Button>
+                        <Button kind="quiet" onClick={() => drop(to, message.requestKey)}>Remove</Button>
+                        <Button act={() => sendAgain(to, message)}>Send again</Button>
                     </div>
                 </>
             )}
@@ -122,7 +122,7 @@ function useNewest(...grown: unknown[]) {
 
 /// Enter sends; with Shift it begins a new line.
 function Composer({to, name}: {to: string; name: string}) {
-    const field = useRef<HTMLTextAreaElement>(null), text = drafts.value[to] ?? '';
+    const field = useRef<HTMLTextAreaElement>(null), text = letterTo(to).draft;
     useLayoutEffect(() => field.current!.focus(), []);
     useLayoutEffect(() => {
         const {style} = field.current!;
@@ -149,7 +149,7 @@ function Composer({to, name}: {to: string; name: string}) {
 
 function With({person}: {person: Person}) {
     const {handle, name, relation} = person, thread = conversationOf.value.get(handle), posts = thread?.posts ?? [];
-    const waiting = outgoing.value.filter(({to}) => to === handle);
+    const waiting = letterTo(handle).outgoing;
     /// Where the player had read to when the conversation opened, until they answer.
     const readTo = useSignal(thread?.unread ? posts.length - thread.unread : -1).value;
     const news = posts.slice(readTo).every(({author}) => author === handle) ? readTo : -1;
@@ -162,7 +162,7 @@ function With({person}: {person: Person}) {
             <ol class="scroller" aria-label={`Messages with ${name}`} {...useNewest(posts.length, waiting.length)}>
                 {!posts.length && !waiting.length && <li class="begin">Say hello to {name}.</li>}
                 <Posts posts={posts} news={news} other={handle} />
-                {waiting.map(message => <Outgoing key={message.requestKey} message={message} />)}
+                {waiting.map(message => <Outgoing key={message.requestKey} to={handle} message={message} />)}
             </ol>
             {relation !== 'blocked' && <Composer to={handle} name={name} />}
         </main>

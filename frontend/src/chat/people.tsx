@@ -6,7 +6,7 @@ import {SearchField} from '../parts/search-field';
 import type {Person} from './answers';
 import {Avatar} from './avatar';
 import {Steps} from './relation';
-import {chosen, conversationOf, drafts, find, open, outgoing, people, personOf, refusal} from './talk';
+import {chosen, conversationOf, find, letterTo, open, people, personOf, refusal} from './talk';
 import './people.css';
 
 const isOnline = ({status}: Person) => status !== 'offline';
@@ -30,8 +30,8 @@ export const gameTitle = (person: Person) =>
 /// What is worth knowing at a glance: a text that waits, news, the game, else what was written last, or who it is.
 function lineOf(person: Person): string {
     const {handle, about} = person, {posts = [], unread} = conversationOf.value.get(handle) ?? {}, last = posts.at(-1);
-    const refused = outgoing.value.find(one => one.to === handle && one.refusal);
-    const unsent = chosen.value !== handle && (refused?.text ?? drafts.value[handle]?.trim());
+    const {draft, outgoing} = letterTo(handle), refused = outgoing.find(one => one.refusal);
+    const unsent = chosen.value !== handle && (refused?.text ?? draft.trim());
     if (unsent) return `Not sent: ${unsent}`;
     return !unread && gameTitle(person) || (last ? `${last.author === handle ? '' : 'You: '}${last.text}` : about);
 }

@@ -5,7 +5,7 @@ import {keepEqual} from '../core/equal';
 import {player} from '../core/state';
 import {watch} from '../core/watch';
 import {askConversation, askConversations, askFriends, askPeople, type Conversation, type Person} from './answers';
-import {markUnsent} from './unsent';
+import {keepUnsent} from './unsent';
 
 /// Everybody with a relation to the player; null until the service has answered.
 export const people = signal<Person[] | null>(null);
@@ -19,22 +19,30 @@ export const isInView = signal(true);
 
 /// What the player has sent and the service has not confirmed yet.
 export interface Message {
-    /// A handle.
-    to: string;
     text: string;
     /// Tells the service that a second try is no second message.
     requestKey: string;
     /// Why the last try failed, in the core's words. The next one is up to the player.
     refusal?: string;
 }
-export const outgoing = signal<Message[]>([]);
-/// What the player is writing, by the other's handle.
-export const drafts = signal<Record<string, string>>({});
-export const write = (to: string, text: string) => void (drafts.value = {...drafts.value, [to]: text});
 
-/// Somebody to whom the player has written what is not sent yet, or not for certain.
-export const unreached = computed(() =>
-    outgoing.value[0]?.to ?? Object.keys(drafts.value).find(to => drafts.value[to].trim()));
+/// What the player writes to somebody.
+interface Letter {
+    draft: string;
+    outgoing: Message[];
+}
+const empty: Letter = {draft: '', outgoing: []};
+
+/// By the other's handle.
+const letters = keepUnsent<Letter>('chat', ({draft, outgoing}) => !!draft.trim() || outgoing.length > 0);
+export const letterTo = (to: string) => letters.all.value[to] ?? empty;
+
+function put(to: string, change: Partial<Letter>) {
+    const letter = {...letterTo(to), ...change};
+    if (letter.draft || letter.outgoing.length) letters.put(to, letter);
+    else letters.forget(to);
+}
+export const write = (to: string, draft: string) => put(to, {draft});
 
 export const conversationOf = computed(() => new Map(conversations.value.map(one => [one.id, one])));
 
@@ -48,7 +56,10 @@ export async function find(whom: {q: string} | {handle: string}): Promise<Person
     return found;
 }
 
-/// Everybody with a relation to the player, whoever is in a conversation, and who was just picked.
+/// Those to whom the player writes, which changes less often than what he writes.
+const addressees = computed(() => Object.keys(letters.all.value).join(' '));
+
+/// Everybody with a relation to the player, whoever is in a conversation or about to be, and who was just picked.
 export const personOf = computed(() => {
     const all = new Map((people.value ?? []).map(person => [person.handle, person]));
     const add = (handle: string, name: string) => {
@@ -56,8 +67,8 @@ export const personOf = computed(() => {
         if (!all.has(handle)) all.set(handle, {...unknown, ...met.value[handle], relation: 'none'});
     };
     for (const {id, title} of conversations.value) add(id, title);
-    const picked = met.value[chosen.value];
-    if (picked) add(picked.handle, picked.name);
+    for (const handle of [chosen.value, ...addressees.value.split(' ')])
+        if (met.value[handle]) add(handle, met.value[handle].name);
     return all;
 });
 
@@ -93,6 +104,8 @@ export async function lookAtAll() {
     if (before.people === changes.people) people.value = keepEqual(people.value, friends);
     if (before.conversations === changes.conversations) conversations.value = keepEqual(conversations.value, threads);
     refusal.value = '';
+    const strangers = addressees.value.split(' ').filter(handle => handle && !personOf.value.has(handle));
+    await Promise.allSettled(strangers.map(handle => find({handle})));
 }
 
 const look = (work: () => Promise<unknown>) =>
@@ -102,6 +115,7 @@ let rounds = 0;
 
 /// The open conversation each time, all others every third time; again at once after a refusal.
 async function lookAround() {
+    sendRest();
     if (rounds === 0) await lookAtAll();
     rounds = (rounds + 1) % 3;
     await lookAtChosen();
@@ -114,40 +128,55 @@ export function open(handle: string) {
 
 /// With each person one after the other, so that messages arrive in the order in which they were written.
 const turns = new Map<string, Promise<unknown>>();
+/// By their keys, what this window is sending.
+const underWay = new Set<string>();
 
-function enqueue(message: Message): Promise<unknown> {
-    outgoing.value = [...outgoing.value, message];
-    const turn = (turns.get(message.to) ?? Promise.resolve()).then(() => post(message));
-    turns.set(message.to, turn);
+function enqueue(to: string, message: Message): Promise<unknown> {
+    underWay.add(message.requestKey);
+    const turn = (turns.get(to) ?? Promise.resolve()).then(() => post(to, message))
+        .finally(() => underWay.delete(message.requestKey));
+    turns.set(to, turn);
     return turn;
 }
 
 export async function send(to: string) {
-    const text = (drafts.value[to] ?? '').trim();
+    const {draft, outgoing} = letterTo(to), text = draft.trim();
     if (!text) return;
-    write(to, '');
-    await enqueue({to, text, requestKey: crypto.randomUUID()});
+    const message = {text, requestKey: crypto.randomUUID()};
+    put(to, {draft: '', outgoing: [...outgoing, message]});
+    await enqueue(to, message);
 }
 
-export const drop = (message: Message) => void (outgoing.value = outgoing.value.filter(one => one !== message));
+export const drop = (to: string, requestKey: string) =>
+    put(to, {outgoing: letterTo(to).outgoing.filter(one => one.requestKey !== requestKey)});
 
-export function sendAgain(message: Message) {
-    drop(message);
-    return enqueue({...message, refusal: undefined});
+export function sendAgain(to: string, {text, requestKey}: Message) {
+    const message = {text, requestKey};
+    drop(to, requestKey);
+    put(to, {outgoing: [...letterTo(to).outgoing, message]});
+    return enqueue(to, message);
 }
 
-async function post(message: Message) {
-    const {to, text, requestKey} = message, isOurs = () => outgoing.value.includes(message);  // the account may change
-    if (!isOurs()) return;
-    try {
-        const thread = await askConversation('send', {id: to, text, requestKey});
-        ++changes.conversations;
-        keep(thread);
-        drop(message);
-    } catch (refused) {
-        const refusal = (refused as Error).message;
-        outgoing.value = outgoing.value.map(one => (one === message ? {...one, refusal} : one));
+/// What was on its way when its window ended.
+export function sendRest() {
+    for (const [to, {outgoing}] of Object.entries(letters.all.value))
+        for (const message of outgoing)
+            if (!message.refusal && !underWay.has(message.requestKey)) void enqueue(to, message);
+}
+
+/// Somebody else may have signed in before its turn or its answer: then it waits until its player is back.
+async function post(to: string, {text, requestKey}: Message) {
+    const by = player.value;
+    if (!letterTo(to).outgoing.some(one => one.requestKey === requestKey)) return;
+    const answer = await askConversation('send', {id: to, text, requestKey}).catch((refused: Error) => refused);
+    if (player.value !== by) return;
+    if (answer instanceof Error) {
+        const refusal = answer.message, {outgoing} = letterTo(to);
+        return put(to, {outgoing: outgoing.map(one => (one.requestKey === requestKey ? {...one, refusal} : one))});
     }
+    ++changes.conversations;
+    keep(answer);
+    drop(to, requestKey);
 }
 
 /// Makes friends, and no longer: "accept", "block" and the like.
@@ -159,8 +188,8 @@ export async function change(action: string, handle: string) {
 
 function forget() {
     people.value = null;
-    conversations.value = outgoing.value = [];
-    drafts.value = met.value = {};
+    conversations.value = [];
+    met.value = {};
     chosen.value = '';
 }
 
@@ -175,8 +204,6 @@ async function turnToTarget() {
 
 /// Follows the service while somebody is signed in and the window shows.
 export function follow() {
-    const isUnsent = computed(() => unreached.value !== undefined);
-    effect(() => (isUnsent.value ? markUnsent('Friends & Chat') : undefined));
     const turnAround = () => look(turnToTarget);
     listen('tolvu-social-route', turnAround);
     listen('tolvu-community-connection', turnAround);

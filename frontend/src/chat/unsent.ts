@@ -1,18 +1,58 @@
-// Where the player has written something that is not sent yet, for whichever window is about to end the launcher.
+// What the player has written and not sent yet. It stays until it has arrived: through refusals, other pages, and a
+// launcher that ends, also unasked.
+import {computed, effect, signal} from '@preact/signals';
+import {player} from '../core/state';
+
+const names = {chat: 'Friends & Chat', community: 'the community'};
+type Area = keyof typeof names;
 
 const prefix = 'not sent: ';
 
-/// Holds until the returned function is called, or the window is gone.
-export function markUnsent(where: 'Friends & Chat' | 'the community'): () => void {
+/// For whichever window is about to end the launcher. Holds until the returned function is called, or its window is
+/// gone.
+function markUnsent(area: Area): () => void {
     let end = () => {};
     const ended = new Promise<void>(done => (end = done));
-    void navigator.locks.request(prefix + where, {mode: 'shared'}, () => ended);
+    void navigator.locks.request(prefix + area, {mode: 'shared'}, () => ended);
     return end;
 }
 
 /// Says so in a sentence; without anything unsent there is none.
 export async function textsUnsent(): Promise<string> {
     const held = (await navigator.locks.query()).held ?? [];
-    const places = held.filter(({name}) => name?.startsWith(prefix)).map(({name}) => name!.slice(prefix.length));
-    return places.length ? `What you wrote in ${[...new Set(places)].join(' and in ')} is not sent yet.` : '';
+    const areas = (Object.keys(names) as Area[]).filter(area => held.some(({name}) => name === prefix + area));
+    return areas.length ? `What you wrote in ${areas.map(area => names[area]).join(' and in ')} is not sent yet.` : '';
+}
+
+/// What was written in an area, by its place there. Whoever signs in next sees nothing of it.
+export function keepUnsent<Text>(area: Area, waits: (text: Text) => boolean) {
+    const all = signal<Record<string, Text>>({}), stored = () => `${area} ${player.peek()} `;
+    /// Where they wrote since the window opened. Of what has waited for longer nobody asks again.
+    const latest = new Set<string>();
+    const isUnsent = computed(() =>
+        Object.entries(all.value).some(([place, text]) => latest.has(place) && waits(text)));
+    effect(() => (isUnsent.value ? markUnsent(area) : undefined));
+
+    const read = () => {
+        const mine = player.peek() ? Object.keys(localStorage).filter(name => name.startsWith(stored())) : [];
+        all.value = Object.fromEntries(mine.map(name =>
+            [name.slice(stored().length), JSON.parse(localStorage.getItem(name)!)]));
+    };
+    effect(() => {
+        void player.value;
+        read();
+    });
+    addEventListener('storage', ({key}) => key?.startsWith(stored()) && read());          // another window wrote
+
+    const put = (place: string, text: Text) => {
+        latest.add(place);
+        all.value = {...all.peek(), [place]: text};
+        localStorage.setItem(stored() + place, JSON.stringify(text));
+    };
+    const forget = (place: string) => {
+        const {[place]: _, ...others} = all.peek();
+        all.value = others;
+        localStorage.removeItem(stored() + place);
+    };
+    return {all, put, forget};
 }

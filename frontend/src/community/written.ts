@@ -1,9 +1,6 @@
-// What the player fills in for the community and has not sent yet. It stays until it has arrived: through refusals,
-// other pages and a launcher that ends, also unasked.
-import {computed, effect, signal} from '@preact/signals';
-import {markUnsent} from '../chat/unsent';
+// What the player fills in for the community, from the first letter until it has arrived.
+import {keepUnsent} from '../chat/unsent';
 import {queue} from '../core/queue';
-import {player} from '../core/state';
 import type {Area, Field, Verb} from './areas';
 import type {Item} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';
@@ -24,36 +21,19 @@ interface Written {
     isSaved?: boolean;
 }
 
-/// By where it is written.
-const written = signal<Record<string, Written>>({});
-const stored = () => `community ${player.peek()} `;
-/// Where they wrote since the launcher began. Of what has waited for longer it does not ask again when it ends.
-const latest = new Set<string>();
+/// A game or a day alone say nothing yet.
+const hasText = ({projectId, when, ...texts}: Fields) => Object.values(texts).some(text => text.trim());
+const waits = ({fields, isSaved}: Written) => !isSaved && hasText(fields);
 
+const {all: written, put, forget} = keepUnsent('community', waits);
+export {forget};
 export const writtenAt = (place: string): Written | undefined => written.value[place];
-
-function put(place: string, one: Written) {
-    written.value = {...written.value, [place]: one};
-    localStorage.setItem(stored() + place, JSON.stringify(one));
-}
 
 export function write(place: string, fields: Fields, revision?: number | null) {
     const before = written.peek()[place], requestKey = crypto.randomUUID();
     const firstKey = before?.firstKey ?? requestKey;
-    latest.add(place);
     put(place, {revision, ...before, fields: {...before?.fields, ...fields}, firstKey, requestKey, isSaved: false});
 }
-
-export function forget(place: string) {
-    const {[place]: _, ...others} = written.peek();
-    written.value = others;
-    localStorage.removeItem(stored() + place);
-}
-
-/// A game or a day alone say nothing yet.
-const hasText = ({projectId, when, ...texts}: Fields) => Object.values(texts).some(text => text.trim());
-const waits = ({fields, isSaved}: Written) => !isSaved && hasText(fields);
-const isUnsent = computed(() => Object.entries(written.value).some(([place, one]) => latest.has(place) && waits(one)));
 
 /// Of what the player writes about one, or to it.
 export const placeOf = (area: Area, id: string, verb: string) => `${area.name} ${id} ${verb}`;
@@ -137,12 +117,3 @@ export const throwAway = (area: Area, place: string, draft?: string) => inTurn(a
     if (id) await change(area, 'remove', {id});
     forget(place);
 });
-
-/// Whoever signs in next sees nothing of it.
-effect(() => {
-    if (!player.value) return void (written.value = {});
-    const prefix = stored(), names = Object.keys(localStorage).filter(name => name.startsWith(prefix));
-    written.value = Object.fromEntries(names.map(name =>
-        [name.slice(prefix.length), JSON.parse(localStorage.getItem(name)!)]));
-});
-effect(() => (isUnsent.value ? markUnsent('the community') : undefined));

@@ -1,5 +1,5 @@
 import {computed, effect, signal} from '@preact/signals';
-import {chosen, conversationOf, drafts, follow, isInView, open} from '../chat/talk';
+import {chosen, conversationOf, follow, isInView, open} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
 import {isTyping} from '../core/keyboard';
@@ -79,16 +79,12 @@ function App() {
     );
 }
 
-/// A key takes the overlay away in the middle of a sentence. What was written, and to whom, is there the next time.
-function keepDrafts() {
+/// A key takes the overlay away in the middle of a sentence, which goes on there the next time.
+function keepAddressee() {
     if (!player.value) return;
-    const name = `overlay drafts ${player.value}`;
-    drafts.value = JSON.parse(localStorage.getItem(name) ?? '{}');
-    chosen.value = localStorage.getItem(`${name}, to`) ?? '';
-    return effect(() => {
-        localStorage.setItem(name, JSON.stringify(drafts.value));
-        localStorage.setItem(`${name}, to`, chosen.value);
-    });
+    const name = `overlay writes to ${player.value}`;
+    chosen.value = localStorage.getItem(name) ?? '';
+    return effect(() => localStorage.setItem(name, chosen.value));
 }
 
 /// Escape gives the game back too, unless it ends something smaller.
@@ -104,7 +100,7 @@ addEventListener('keydown', onKey);
 void loadProjects();
 effect(() => void (isInView.value = shown.value === 'friends'));
 follow();
-effect(keepDrafts);
+effect(keepAddressee);
 const look = async () => void (context.value = await invoke('overlay_context'));
 effect(() => (player.value ? watch(1, look) : undefined));
 openPage(App);
