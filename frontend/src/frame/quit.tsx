@@ -5,6 +5,7 @@ import {isTyping} from '../core/keyboard';
 import {downloads, refresh, settings, settled} from '../core/state';
 import {joined} from '../core/words';
 import {underWay} from '../library/builds';
+import {coming, nameOfEpisode} from '../library/free-episodes';
 import {going, lookAtWork, nameOf} from '../library/game-work';
 import {isGoing} from '../library/jobs';
 import {isImporting} from '../library/openmw';
@@ -34,7 +35,8 @@ export const lossesOfPlayer = () => joined('\n',
 /// What stops when the launcher ends, as it is at the moment. Games go on without it.
 const losses = (texts: string) => joined('\n',
     downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
-    ...going.value.map(work => `${nameOf(work)} is not finished. It ends now and has to begin anew.`),
+    ...[...going.value.map(nameOf), ...coming.value.map(nameOfEpisode)]
+        .map(work => `${work} is not finished. It ends now and has to begin anew.`),
     isPlayed.value && 'The preview that you play ends now, and what you have not saved in it is lost.',
     lossesOfPlayer(),
     isImporting.value && 'An archive of mods is being imported. Changes to profiles since then are not saved yet.',

@@ -1,28 +1,23 @@
 // Games that come without their data: it is free, or the player has it on a disc.
 import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {invoke} from '../core/api';
 import type {Entry, Preparation} from '../core/records';
 import {preparationOf} from '../core/state';
 import {duration} from '../core/words';
+import * as episodes from '../library/free-episodes';
 import {Button} from '../parts/button';
 import {tell} from '../parts/toast';
 import './game-data.css';
 
-const episodes: Record<string, 'install_diablo_shareware' | 'install_rigel_shareware'> = {
-    devilutionx: 'install_diablo_shareware',
-    rigelengine: 'install_rigel_shareware',
-};
-
 export function FreeEpisode({entry}: {entry: Entry}) {
-    const {gameId} = entry, command = episodes[gameId];
-    const {answer: isMissing, look} =
-        useAnswer(async () => !!command && invoke('lacks_free_episode', {gameId}), [command, entry]);
-    const get = async () => {
-        tell(await invoke(command));
-        await look();
-    };
-    return isMissing.value && <Button icon="downloads" act={get}>Get the free episode</Button>;
+    const {gameId} = entry, isComing = episodes.coming.value.includes(gameId);
+    const {answer: isMissing} = useAnswer(() => episodes.isMissing(gameId), [entry, isComing]);
+    const get = async () => tell(await episodes.get(gameId));
+    return isMissing.value && (
+        <Button icon="downloads" disabled={isComing} act={get}>
+            {isComing ? 'Getting the free episode…' : 'Get the free episode'}
+        </Button>
+    );
 }
 
 export function PreparationStanding({preparation: {status, seconds, message}}: {preparation: Preparation}) {
