@@ -108,6 +108,7 @@ Object.defineProperty(globalThis, 'navigator', {value: {locks}});
 test('every way to quit or restart asks first when something would stop or be lost, and else not', async () => {
     const {closeWindow, quit, restartToUpdate} = await import('../src/frame/quit');
     const {forget, write} = await import('../src/community/written');
+    const {coming} = await import('../src/library/free-episodes');
     let downloads: {status: string}[], backup = '', asked: string[];
     const snapshot = () =>
         ({preferences: {settings: {closeToTray: false}, games: {}, activity: {}}, downloads, running: [], entries: [],
@@ -123,12 +124,13 @@ test('every way to quit or restart asks first when something would stop or be lo
         return new Response(JSON.stringify(answers[command]?.() ?? null));
     };
     Object.assign(globalThis, {fetch});
-    for (const [status, state, isUnsent, isFree] of [
-        ['paused', 'complete', false, true], ['downloading', 'complete', false, false],
-        ['paused', 'running', false, false], ['paused', 'complete', true, false],
+    for (const [status, state, more, isFree] of [
+        ['paused', 'complete', '', true], ['downloading', 'complete', '', false], ['paused', 'running', '', false],
+        ['paused', 'complete', 'text', false], ['paused', 'complete', 'episode', false],
     ] as const) {
         backup = state;
-        if (isUnsent) write('new', {text: 'Which?'});
+        coming.value = more === 'episode' ? ['devilutionx'] : [];
+        if (more === 'text') write('new', {text: 'Which?'});
         for (const [leave, command] of [
             [quit, 'quit_launcher'], [closeWindow, 'quit_launcher'], [restartToUpdate, 'launcher_update_restart'],
         ] as const) {
@@ -143,6 +145,19 @@ test('every way to quit or restart asks first when something would stop or be lo
     asked = [];
     await rejects(restartToUpdate, {message: restartBlocked});
     deepEqual(asked, []);
+});
+
+test('a question that comes from elsewhere leaves the open dialog to the player, and is asked once', async () => {
+    const {ask, closeDialog, isAsking, numberOfShown} = await import('../src/parts/dialog');
+    while (isAsking.value) closeDialog();
+    ask('Add a game', 'Title');
+    const {value: opened} = numberOfShown;
+    ask('Quit Tolvu', 'A download is running.');
+    ask('Quit Tolvu', 'Two downloads are running.');
+    closeDialog();
+    deepEqual(numberOfShown.value, opened);
+    closeDialog();
+    deepEqual(isAsking.value, false);
 });
 
 /// What the pages know of the core from now on.

@@ -24,9 +24,14 @@ export function returnTo(): number {
 }
 
 addEventListener('hashchange', () => (path.value = read()));
+
+/// They stand side by side, the last one on top.
+export const topDialog = () =>
+    document.querySelector<HTMLDialogElement>('dialog[open]:not(:has(~ dialog[open]))');
+
 /// What a dialog asks belongs to the page below it: "back" leaves only the dialog.
 function turn(by: 1 | -1) {
-    const dialog = document.querySelector<HTMLDialogElement>('dialog[open]');
+    const dialog = topDialog();
     if (!dialog) history.go(by);
     else if (by < 0) dialog.close();
 }

@@ -2,7 +2,7 @@ import type {ComponentChildren} from 'preact';
 import {computed, signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {rememberOpener} from '../core/keyboard';
-import {path} from '../core/route';
+import {path, topDialog} from '../core/route';
 import {player} from '../core/state';
 import {Button} from './button';
 import {Refusal} from './refusal';
@@ -17,21 +17,24 @@ interface Open {
     player: string | null;
 }
 
-/// One for each player. When a session ends, the dialog waits with all that was filled in until the player is back.
+/// Each lies over those before it, which wait with all that was filled in. When a session ends, the player's wait until
+/// he is back.
 const open = signal<Open[]>([]);
-const shown = computed(() => open.value.find(one => one.player === player.value));
+const shown = computed(() => open.value.filter(one => one.player === player.value).at(-1));
 export const isAsking = computed(() => !!shown.value);
+/// Another one for each that shows.
+export const numberOfShown = computed(() => shown.value?.number ?? 0);
 
 let asked = 0;
 
-/// Shows a dialog over the page until it is closed; there is one at a time.
+/// Shows a dialog over the page until it is closed, in place of the one that asked the same before.
 export function ask(title: string, body: ComponentChildren) {
-    if (shown.peek()) closeDialog();
-    open.value = [...open.peek(), {number: ++asked, title, body, player: player.peek()}];
+    const by = player.peek(), others = open.peek().filter(one => one.title !== title || one.player !== by);
+    open.value = [...others, {number: ++asked, title, body, player: by}];
 }
 
-/// For a question that comes after a wait, which begins now. It opens only if the player is still here by then, and
-/// never in place of another dialog, whose text would be lost. Otherwise a message offers it.
+/// For a question that comes after a wait, which begins now. It opens only if the player is still here by then, and not
+/// busy with another dialog. Otherwise a message offers it.
 export function prepareQuestion() {
     const from = path.peek();
     return (question: string, show: () => void) => {
@@ -43,10 +46,12 @@ export function prepareQuestion() {
 /// What a dialog did may have ended the session, and then it no longer shows.
 export const closeDialog = () => close(shown.peek() ?? open.peek().at(-1));
 
+const remove = (done?: Open) => void (open.value = open.peek().filter(one => one !== done));
+
 /// The element closes itself first: then whoever goes by the keyboard is back at what opened it.
 function close(done?: Open) {
-    if (done === shown.peek()) document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
-    open.value = open.peek().filter(one => one !== done);
+    if (done === shown.peek()) topDialog()?.close();
+    remove(done);
 }
 
 /// For what takes a while: the player may have left the dialog by then, and be writing in another.
@@ -71,14 +76,15 @@ export const Dialog = () => (
 );
 
 function Frame({one, isShown}: {one: Open; isShown: boolean}) {
-    const {title, body} = one;
-    const frame = useRef<HTMLDialogElement>(null), isFilledIn = useRef(false);
+    const {title, body} = one, isHere = one.player === player.value;
+    const frame = useRef<HTMLDialogElement>(null), isFilledIn = useRef(false), last = useRef<HTMLElement>(null);
     useLayoutEffect(() => {
         const dialog = frame.current!;
-        if (!isShown) return dialog.close();
+        if (!isHere) return dialog.close();
         rememberOpener(dialog);
         dialog.showModal();
-    }, [isShown]);
+    }, [isHere]);
+    useLayoutEffect(() => void (isShown && last.current?.focus()), [isShown]);     // it may have had to wait
     /// Enter in a field does what the dialog is for. Escape takes a menu or refusal away first, which WebKit would close
     /// together with the dialog and all that was written.
     const entered = (event: KeyboardEvent) => {
@@ -101,7 +107,8 @@ function Frame({one, isShown}: {one: Open; isShown: boolean}) {
     };
     return (
         <dialog ref={frame} class="dialog" aria-label={title} onKeyDown={entered}
-            onClose={() => one === shown.value && !frame.current!.open && closeDialog()}
+            onClose={() => one === shown.value && !frame.current!.open && remove(one)}
+            onFocusIn={event => (last.current = event.target as HTMLElement)}
             onInput={() => (isFilledIn.current = true)} onMouseDown={pressed}>
             <header>
                 <h2>{title}</h2>

@@ -1,7 +1,7 @@
 import {signal, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {Button} from './button';
-import {isAsking} from './dialog';
+import {isAsking, numberOfShown} from './dialog';
 import {dismiss, told, type Told} from './toast';
 import './toasts.css';
 
@@ -38,7 +38,7 @@ export function Toasts() {
     useLayoutEffect(() => {
         list.current!.showPopover();
         return () => list.current?.hidePopover();
-    }, [isAsking.value]);
+    }, [numberOfShown.value]);
     return (
         <div ref={list} class="toasts" role="log" aria-label="Messages" popover="manual">
             {told.value.map(one => <Message key={one.text} one={one} />)}

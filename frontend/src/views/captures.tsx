@@ -6,7 +6,7 @@ import type {Capture} from '../core/records';
 import {ago, clock, dayName, joined, position, size} from '../core/words';
 import {stillOf} from '../library/stills';
 import {Button} from '../parts/button';
-import {ask, confirm, thenClose} from '../parts/dialog';
+import {ask, confirm, prepareClose, thenClose} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {attempt} from '../parts/refusal';
 import './captures.css';
@@ -93,11 +93,14 @@ interface CapturesProps {
 }
 
 export function Captures({items, gameId, changed, more, film}: CapturesProps) {
-    const remove = (one: Capture) => () =>
+    const remove = (one: Capture) => () => {
+        const leave = prepareClose();
         confirm(`Delete this ${one.kind}?`, 'It is deleted from this computer for good.', 'Delete', async () => {
             await invoke('overlay_capture_delete', {id: one.id, gameId, videos: isFilm(one)});
+            leave();
             await changed();
         });
+    };
     const open = (one: Capture) => thenClose(() => openCapture(one, gameId));
     /// Whoever presses a film's picture wants to see the film.
     const large = (one: Capture) => {

@@ -69,7 +69,10 @@ function OlderCopies({slot}: {slot: number}) {
         'Delete', change('delete-history', {slot, ...data}));
     return (
         <>
-            <p>What you put back takes the place of the save in the game, which stays here.</p>
+            <p>
+                {older?.length ? 'What you put back takes the place of the save in the game, which stays here.'
+                    : 'There are none any more.'}
+            </p>
             <div>
                 {older?.map(one => {
                     const isInCloud = one.action === 'promote-history';

@@ -8,7 +8,7 @@ import {firstClip} from '../library/clips';
 import * as profile from '../library/own-profile';
 import {Button} from '../parts/button';
 import {Choice, Field, Progress, Tick} from '../parts/controls';
-import {ask, closeDialog, thenClose} from '../parts/dialog';
+import {ask, closeDialog, prepareClose, thenClose} from '../parts/dialog';
 import {openCapture, Preview} from './captures';
 import './overlay-share.css';
 
@@ -122,8 +122,11 @@ function VideoForm({one, old = detailsOf(one)}: {one: Capture; old?: VideoDetail
     );
 }
 
-const show = (one: Capture, old?: VideoDetails) => ask('Add to your profile',
-    one.kind === 'screenshot' ? <PictureForm one={one} /> : <VideoForm one={one} old={old} />);
+/// In place of the dialog that shows it.
+function show(one: Capture, old?: VideoDetails) {
+    prepareClose()();
+    ask('Add to your profile', one.kind === 'screenshot' ? <PictureForm one={one} /> : <VideoForm one={one} old={old} />);
+}
 
 /// A film that ended before it began cannot be cut.
 export const shareButton = (one: Capture) => (one.kind === 'screenshot' || one.seconds > 0) &&

@@ -8,7 +8,7 @@ import * as profile from '../library/own-profile';
 import {uploads} from '../library/uploads';
 import {Button} from '../parts/button';
 import {Row} from '../parts/controls';
-import {ask, confirm} from '../parts/dialog';
+import {ask, confirm, prepareClose} from '../parts/dialog';
 import {Film} from '../parts/film';
 import {Medium} from '../parts/medium';
 import {tell} from '../parts/toast';
@@ -36,8 +36,11 @@ interface TileProps {
 }
 
 function Tile({one: {title, audience}, small, large, more, remove}: TileProps) {
-    const takeOff = () =>
-        confirm(`Take “${title}” off your profile?`, 'Nobody sees it there any more.', 'Take it off', remove);
+    const takeOff = () => {
+        const leave = prepareClose();
+        confirm(`Take “${title}” off your profile?`, 'Nobody sees it there any more.', 'Take it off',
+            () => remove().then(leave));
+    };
     const show = () => ask(title, (
         <div class="large-capture">
             {large}
