@@ -1,6 +1,7 @@
+import type {TargetedFocusEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useRef} from 'preact/hooks';
-import {projects, search} from '../library/catalogue';
+import {plain, projects, search} from '../library/catalogue';
 import {gameOf} from '../library/games';
 import {Button} from './button';
 import {Cover} from '../cover/cover';
@@ -11,17 +12,29 @@ interface Props {
     /// None, while nothing is chosen.
     gameId: string;
     choose: (gameId: string) => void;
+    /// The label stands in the field, for want of room.
+    inRow?: boolean;
 }
 
-/// A game of the catalogue: the player types a part of its title and picks it below.
-export function GameField({label, gameId, choose}: Props) {
+/// A game of the catalogue: the player types a part of its title and picks it below. Whoever goes on without picking has
+/// chosen what is typed in full, or the only one that is left.
+export function GameField({label, gameId, choose, inRow}: Props) {
     const text = useSignal(''), field = useRef<HTMLDivElement>(null);
-    const pick = (id: string) => {
+    const take = (id: string) => {
         choose(id);
         text.value = '';
+    };
+    const pick = (id: string) => {
+        take(id);
         requestAnimationFrame(() => field.current?.querySelector<HTMLElement>('input, button')?.focus());
     };
     const found = text.value.trim() ? search(projects.value, text.value).slice(0, 6) : [];
+    /// The focus is still there when only the window has lost it.
+    const left = ({currentTarget, relatedTarget}: TargetedFocusEvent<HTMLDivElement>) => {
+        if ([relatedTarget as Node | null, document.activeElement].some(one => currentTarget.contains(one))) return;
+        const wanted = found.find(({title}) => plain(title) === plain(text.value)) ?? (found.length === 1 && found[0]);
+        if (wanted) take(wanted.id);
+    };
     const steer = (event: KeyboardEvent) => {
         const rows = [...field.current!.querySelectorAll<HTMLElement>('input, li button')];
         const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
@@ -32,8 +45,8 @@ export function GameField({label, gameId, choose}: Props) {
         event.preventDefault();
     };
     return (
-        <div ref={field} class="field game-field" onKeyDown={steer}>
-            {label}
+        <div ref={field} class={`field game-field ${inRow ? 'in-row' : ''}`} onKeyDown={steer} onFocusOut={left}>
+            {!inRow && label}
             {gameId ? (
                 <div class="picked">
                     <Cover id={gameId} title={gameOf(gameId).title} category={gameOf(gameId).category} />
@@ -41,8 +54,8 @@ export function GameField({label, gameId, choose}: Props) {
                     <Button kind="quiet" icon="close" aria-label="Choose another game" onClick={() => pick('')} />
                 </div>
             ) : (
-                <input type="text" aria-label={label} value={text} placeholder="Type a part of its title"
-                    spellcheck={false} onInput={event => (text.value = event.currentTarget.value)} />
+                <input type="text" aria-label={label} value={text} spellcheck={false}
+                    placeholder={inRow ? label : 'Type a part of its title'} onInput={event => (text.value = event.currentTarget.value)} />
             )}
             {found.length > 0 && (
                 <ul aria-label="Games">

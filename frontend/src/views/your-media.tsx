@@ -1,17 +1,17 @@
-import type {TargetedFocusEvent} from 'preact';
-import {useSignal, type Signal} from '@preact/signals';
-import {useEffect, useRef} from 'preact/hooks';
+import {useSignal} from '@preact/signals';
+import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke, listen, mediaSource} from '../core/api';
 import type {Draft, Upload, UploadSelection, Workspace} from '../core/records';
 import {account} from '../core/state';
 import {size} from '../core/words';
-import {plain, projectOf, projects, search} from '../library/catalogue';
+import {projectOf} from '../library/catalogue';
 import * as media from '../library/uploads';
 import {Button} from '../parts/button';
 import {Progress, Row, Select} from '../parts/controls';
 import {ask, confirm} from '../parts/dialog';
 import {Film} from '../parts/film';
+import {GameField} from '../parts/game-field';
 import {Medium} from '../parts/medium';
 import {Unshown} from '../parts/unshown';
 import {OwnProfile} from './own-profile';
@@ -21,49 +21,6 @@ const titleOf = (projectId: string) => projectOf.value.get(projectId)?.title ?? 
 
 /// Where the last file went: the next one mostly goes there too.
 let target = {space: '', project: ''};
-
-/// Finds a project by its title. One that is typed in full is chosen, and so is the only one left when the player goes
-/// on. While something else is typed none is; Escape brings the last one back.
-function ProjectField({chosen}: {chosen: Signal<string>}) {
-    const query = useSignal<string | null>(null), last = useRef(chosen.value), input = useRef<HTMLInputElement>(null);
-    const found = query.value ? search(projects.value, query.value).slice(0, 5) : [];
-    const take = (id: string) => {
-        chosen.value = last.current = id;
-        query.value = null;
-    };
-    const choose = (id: string) => {
-        take(id);
-        input.current!.focus();
-    };
-    const pressed = (event: KeyboardEvent) => {
-        if (event.key === 'Enter' && found[0]) choose(found[0].id);
-        if (event.key === 'Escape') choose(last.current);
-    };
-    const typed = (text: string) => {
-        const wanted = plain(text);
-        query.value = text;
-        chosen.value = projects.value.find(({title}) => plain(title) === wanted)?.id ?? '';
-    };
-    const left = ({currentTarget, relatedTarget}: TargetedFocusEvent<HTMLDivElement>) => {
-        if (currentTarget.contains(relatedTarget as Node | null)) return;
-        const id = chosen.value || found.length === 1 && found[0].id;
-        if (id) take(id);
-    };
-    return (
-        <div class="project-field" onFocusOut={left}>
-            <input ref={input} type="text" aria-label="Project" placeholder="Project" spellcheck={false}
-                value={query.value ?? (chosen.value && titleOf(chosen.value))} onKeyDown={pressed}
-                onInput={event => typed(event.currentTarget.value)} />
-            {found.length > 0 && (
-                <ul>
-                    {found.map(({id, title}) => (
-                        <li key={id}><button type="button" onClick={() => choose(id)}>{title}</button></li>
-                    ))}
-                </ul>
-            )}
-        </div>
-    );
-}
 
 /// A file that was chosen and waits for its place. As long as the workspaces are not known it can only be let go of.
 function Chosen({selection: {id, file, preview}, spaces}: {selection: UploadSelection; spaces: Workspace[] | null}) {
@@ -85,7 +42,7 @@ function Chosen({selection: {id, file, preview}, spaces}: {selection: UploadSele
                     <>
                         <Select label="Workspace" value={space} change={id => (wanted.value = id)}
                             options={spaces.map(({id, title}) => [id, title] as const)} />
-                        <ProjectField chosen={project} />
+                        <GameField label="Project" gameId={project.value} choose={id => (project.value = id)} inRow />
                         <Button kind="primary" act={send}>Send</Button>
                     </>
                 )}
