@@ -82,6 +82,9 @@ export async function finish(out, metafiles) {
         const scripts = scriptTags(address(script), imports.map(({path}) => address(path)));
         await writeFile(join(out, `${name}.html`), page(name, title, scripts, styles));
     }
+    // A script that is read later has its styles in the page's own sheet, and once more in one that nobody loads.
+    const later = outputs.filter(([, {entryPoint, cssBundle}]) => cssBundle && !entryPoint.startsWith('src/pages/'));
+    for (const [, {cssBundle}] of later) await rm(join(out, 'assets', basename(cssBundle)), {force: true});
     await cp(join(root, 'static'), out, {recursive: true});
     await mkdir(join(out, 'data'), {recursive: true});
     const documents = process.env.DOCUMENTS ?? join(root, '../build/data');
