@@ -12,12 +12,13 @@ import {Progress} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {ReleaseNotes} from '../parts/release-notes';
+import {Unshown} from '../parts/unshown';
 import {addressOf, areaNamed, areas, creators, people, type Area} from './areas';
 import {Form, type Purpose} from './form';
 import type {Item, Post} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';
 import {Emblem} from './list';
-import {Refused, useLooks} from './looks';
+import {useLooks} from './looks';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
 import {placeOf, send, unsentAbout, write, writtenAt} from './written';
@@ -231,9 +232,9 @@ function Opened({area, id}: {area: Area; id: string}) {
     if (!item || purpose && !isThere)
         return (
             <div class="page">
-                {refusal ? <Refused refusal={refusal} look={look} title="This cannot be shown" />
+                {refusal.value ? <Unshown title="This cannot be shown" refusal={refusal} look={look} />
                     : <Progress label="It is on its way" />}
-                {refusal && unsent && (
+                {refusal.value && unsent && (
                     <label class="field">Not sent<textarea readOnly rows={8} value={unsent} /></label>
                 )}
             </div>
@@ -243,7 +244,7 @@ function Opened({area, id}: {area: Area; id: string}) {
     return (
         <article class="page item">
             <Head area={area} item={item} />
-            {refusal && <Refused refusal={refusal} look={look} />}
+            {refusal.value && <Unshown refusal={refusal} look={look} />}
             {area === people && <Person item={item} />}
             {area === creators && <CreatorPictures item={item} />}
             {text && <Written text={text} />}
@@ -252,7 +253,7 @@ function Opened({area, id}: {area: Area; id: string}) {
                     <Parts area={area} item={item} />
                     <Posts area={area} item={item} news={news} />
                 </>
-            ) : !refusal && <Progress label="The rest is on its way" />}
+            ) : !refusal.value && <Progress label="The rest is on its way" />}
         </article>
     );
 }

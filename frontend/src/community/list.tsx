@@ -8,11 +8,12 @@ import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {Empty, Progress} from '../parts/controls';
 import {Icon} from '../parts/icon';
+import {Unshown} from '../parts/unshown';
 import {Window} from '../parts/window';
 import {addressOf, calendar, type Area} from './areas';
 import type {Item} from './items';
 import {listOf, lookAtList, lookFurther, searched, type Question} from './known';
-import {Refused, useLooks} from './looks';
+import {useLooks} from './looks';
 import {leaveDraft, unsentAbout} from './written';
 import './list.css';
 
@@ -125,8 +126,8 @@ export function List({area}: {area: Area}) {
                     )}
                 </div>
             )}
-            {refusal && (
-                <Refused refusal={refusal} look={look} title={known ? undefined : `${words.title} cannot be shown`} />
+            {refusal.value && (
+                <Unshown title={known ? undefined : `${words.title} cannot be shown`} refusal={refusal} look={look} />
             )}
             {known ? (
                 <>
@@ -139,7 +140,7 @@ export function List({area}: {area: Area}) {
                         </Empty>
                     )}
                 </>
-            ) : !refusal && <Progress label={`${words.title} are on their way`} />}
+            ) : !refusal.value && <Progress label={`${words.title} are on their way`} />}
         </div>
     );
 }
