@@ -96,7 +96,7 @@ int main(int count, char** arguments) {
     TemporaryFolder home;
     for (auto name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"}) setenv(name, home.path.c_str(), 1);
     setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", 0);         // as the launcher does without a graphics card
-    if (shell::allows_sandbox()) setenv("WEBKIT_FORCE_SANDBOX", "1", 0);      // in the bare window too
+    if (shell::allows_sandbox().get()) setenv("WEBKIT_FORCE_SANDBOX", "1", 0);      // in the bare window too
     std::vector<Figures> bare_windows, launchers;
     for (int run = 0; run < 11; ++run) {                      // in turns, so that both see the same machine
         if (auto figures = start(arguments[0], "bare")) bare_windows.push_back(*figures);

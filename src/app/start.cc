@@ -248,6 +248,7 @@ void Launcher::started_again(const Arguments& arguments) {
 }
 
 Result<std::unique_ptr<Program>> start(shell::Shell& shell, const Folders& folders, const Arguments& arguments) {
+    shell.prepare_window(shell::main_window);                 // its process starts while the library loads
     auto endpoints = TRY(net::Endpoints::load(folders.configuration));
     Core core = TRY(load(folders.data));
     core.launch->configuration_folder = folders.configuration;

@@ -103,6 +103,7 @@ public:
     virtual void post(std::function<void()> job) = 0;         // runs it on the window thread
 
     virtual Result<> open_window(const WindowOptions& options) = 0;
+    virtual void prepare_window(const WindowOptions& /*options*/) {}        // it opens soon: its page may begin already
     virtual std::vector<WindowState> windows() = 0;
     std::optional<WindowState> window(std::string_view label) {
         for (auto& window : windows()) if (window.label == label) return window;

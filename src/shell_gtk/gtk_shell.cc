@@ -43,7 +43,8 @@ constexpr int ending_signals[] = {SIGINT, SIGTERM, SIGHUP};
 
 class GtkShell final : public Shell {
 public:
-    GtkShell() : icon(load_icon()) {
+    explicit GtkShell(std::future<bool> sandbox)
+        : icon(load_icon()), pages(thread, std::move(sandbox), [this](Call call) { listener->called(std::move(call)); }) {
         if (icon) gtk_window_set_default_icon(icon.get());
         // For dialogs and menus. It reads the whole theme once more, so the first page goes first.
         auto darken = [](gpointer) -> gboolean {
@@ -84,6 +85,7 @@ public:
             return {};
         });
     }
+    void prepare_window(const WindowOptions& options) override { pages.prepare(options); }
     std::vector<WindowState> windows() override {
         return thread.ask([&] {
             std::vector<WindowState> states;
@@ -157,6 +159,7 @@ public:
         try { return picked.get(); } catch (const std::future_error&) { return {}; }     // the window went first
     }
     void say_last(const std::string& text) override {
+        pages.forget_prepared();                              // there is nobody to answer its calls
         for (int signal : ending_signals) std::signal(signal, SIG_DFL);         // nothing is left to be ended in order
         GtkWidget* box = gtk_message_dialog_new(nullptr, {}, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, "%s", text.c_str());
         gtk_dialog_run(GTK_DIALOG(box));
@@ -186,7 +189,7 @@ private:
     const std::unique_ptr<platform::Desktop> others = platform::x11_desktop();
     Listener* listener = nullptr;
     int code = 0;
-    Pages pages{thread, [this](Call call) { listener->called(std::move(call)); }};
+    Pages pages;
     std::optional<Tray> tray;
     std::map<std::string, std::unique_ptr<Window>> opened;
 };
@@ -202,10 +205,11 @@ std::unique_ptr<Shell> make_gtk_shell() {
     // The web view's player would ask a proxy for the media port, and nothing would play.
     const char* exceptions = g_getenv(g_getenv("no_proxy") ? "no_proxy" : "NO_PROXY");
     g_setenv("no_proxy", exceptions && *exceptions ? fmt::format("{},127.0.0.1", exceptions).c_str() : "127.0.0.1", TRUE);
+    auto sandbox = allows_sandbox();
     gdk_set_allowed_backends("x11");                          // Wayland desktops have it too, and there no window could be placed
     if (!gtk_init_check(nullptr, nullptr)) return nullptr;
     expect_lost_screen();
-    return std::make_unique<GtkShell>();
+    return std::make_unique<GtkShell>(std::move(sandbox));
 }
 
 }

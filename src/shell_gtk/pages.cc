@@ -6,6 +6,7 @@
 #include "shell/assets.h"
 #include "shell/configuration.h"
 #include <fmt/format.h>
+#include <sys/wait.h>
 
 namespace shell {
 
@@ -153,19 +154,22 @@ gboolean tell_of_side_button(WebKitWebView* view, GdkEventButton* event, gpointe
 }
 
 // Asks the program that the web view starts for it, and for the same things.
-bool allows_sandbox() {
+std::future<bool> allows_sandbox() {
     const char* words[] = {"bwrap", "--unshare-pid", "--unshare-net", "--unshare-uts", "--ro-bind", "/", "/",
                            "--proc", "/proc", "--dev", "/dev", "true", nullptr};
-    constexpr auto quietly =
-        GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);
-    int status = 1;
-    const bool has_run = g_spawn_sync(nullptr, const_cast<char**>(words), nullptr, quietly, nullptr, nullptr, nullptr,
-                                      nullptr, &status, nullptr);
-    return has_run && status == 0;
+    constexpr auto quietly = GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL |
+                                         G_SPAWN_DO_NOT_REAP_CHILD);
+    GPid asked = 0;
+    const bool runs = g_spawn_async(nullptr, const_cast<char**>(words), nullptr, quietly, nullptr, nullptr, &asked, nullptr);
+    return std::async(std::launch::deferred, [runs, asked] {
+        int status = 1;
+        while (runs && ::waitpid(asked, &status, 0) < 0 && errno == EINTR) {}
+        return runs && status == 0;
+    });
 }
 
-Pages::Pages(WindowThread& thread, std::function<void(Call)> called)
-    : thread(thread), called(std::move(called)), key(random_hex_token()), context(make_context()),
+Pages::Pages(WindowThread& thread, std::future<bool> sandbox, std::function<void(Call)> called)
+    : thread(thread), called(std::move(called)), key(random_hex_token()), context(make_context()), sandbox(std::move(sandbox)),
       port([this](const MediaRequest& asked, auto answer) {
           const auto handler = media.find(asked.address.substr(0, asked.address.find(':')));
           handler == media.end() ? answer({.status = 404}) : handler->second(asked, std::move(answer));
@@ -192,7 +196,19 @@ void Pages::handle(const std::string& scheme) {
     webkit_web_context_register_uri_scheme(context.get(), scheme.c_str(), requested, this, nullptr);
 }
 
+void Pages::prepare(const WindowOptions& window) {
+    prepared.emplace(window.label, WEBKIT_WEB_VIEW(g_object_ref_sink(make_view(window))));
+}
+
 WebKitWebView* Pages::open(const WindowOptions& window) {
+    const auto ready = prepared.extract(window.label);
+    if (!ready) return make_view(window);
+    WebKitWebView* view = ready.mapped().release();
+    g_object_force_floating(G_OBJECT(view));                  // the window takes it as it takes a new one
+    return view;
+}
+
+WebKitWebView* Pages::make_view(const WindowOptions& window) {
     if (sandbox.valid()) {                                    // the first one: the web view takes no such wish later
         const bool is_confined = sandbox.get();
         webkit_web_context_set_sandbox_enabled(context.get(), is_confined);
