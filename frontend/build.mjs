@@ -22,7 +22,8 @@ const pages = {
 };
 
 /// What every page is written in. Without them at hand its first text is measured in fonts that the system has to find.
-const fonts = ['Onest-Latin.woff2', 'Archivo-Latin.woff2'];
+/// They are not packed as for the web, since unpacking them would take longer than all else in the first picture.
+const fonts = ['Onest-Latin.ttf', 'Archivo-Latin.ttf'];
 
 /// A script that imports others is a module. They are fetched at once, also those that it reads later.
 const scriptTags = (script, imported) => [
@@ -37,7 +38,7 @@ const page = (name, title, scripts, styles) => `<!doctype html>
 <meta name="viewport" content="width=device-width">
 <title>${title.replace('&', '&amp;')}</title>
 <link rel="icon" href="/icon.svg">
-${fonts.map(font => `<link rel="preload" as="font" type="font/woff2" crossorigin href="/fonts/${font}">`).join('\n')}
+${fonts.map(font => `<link rel="preload" as="font" type="font/ttf" crossorigin href="/fonts/${font}">`).join('\n')}
 ${styles.map(style => `<link rel="stylesheet" href="${style}">`).join('\n')}
 ${scripts}
 </head>

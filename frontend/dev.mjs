@@ -21,7 +21,7 @@ for (const end of ['SIGINT', 'SIGTERM']) process.on(end, () => process.exit());
 
 const types = {
     '.html': 'text/html; charset=utf-8', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml',
-    '.json': 'application/json', '.woff2': 'font/woff2', '.webp': 'image/webp',
+    '.json': 'application/json', '.ttf': 'font/ttf', '.webp': 'image/webp',
 };
 
 /// What the program itself sets before a page's scripts. Events arrive over a stream of their own.
