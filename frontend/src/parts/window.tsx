@@ -76,13 +76,17 @@ export function Window<Item>({items, least, gap, most = Infinity, heightOf, draw
     const {first, end, columns, width, height, step} = shown.value;
     const rows = rowsOf(columns);
 
-    /// The arrow keys go from cell to cell, and the list follows.
+    /// The arrow keys go from cell to cell, the page keys, Home and End further, and the list follows.
     const steer = (event: KeyboardEvent) => {
-        const steps: Record<string, number> = {ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns};
         const cell = (event.target as Element).closest<HTMLElement>('[data-at]');
-        if (!cell || !(event.key in steps) || event.altKey || event.ctrlKey) return;
+        const from = Number(cell?.dataset.at), last = Math.min(items.length, rows * columns) - 1;
         const scroller = list.current!.closest('.scroller')!;
-        const from = Number(cell.dataset.at), last = Math.min(items.length, rows * columns) - 1;
+        const inSight = Math.max(1, Math.floor(scroller.clientHeight / height)) * columns;
+        const steps: Record<string, number> = {
+            ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns,
+            PageUp: -Math.min(from, inSight), PageDown: Math.min(last - from, inSight), Home: -from, End: last - from,
+        };
+        if (!cell || !steps[event.key] || event.altKey || event.ctrlKey) return;
         const isInLastRow = Math.floor(from / columns) === rows - 1;
         const at = isInLastRow ? from + steps[event.key] : Math.min(last, from + steps[event.key]);
         event.preventDefault();
