@@ -132,10 +132,10 @@ interface SelectProps<Value extends string> {
     label?: string;
 }
 
-/// Shows the choice that holds, and the others when it is pressed.
+/// Shows the choice that holds, and the others when it is pressed. While none holds, its label invites to make one.
 export function Select<Value extends string>({value, options, change, label}: SelectProps<Value>) {
-    const id = useId(), shown = options.find(([option]) => option === value)?.[1];
-    const longest = Math.max(...options.map(([, text]) => text.length));
+    const id = useId(), chosen = options.find(([option]) => option === value)?.[1], shown = chosen ?? `${label}…`;
+    const longest = Math.max(shown.length, ...options.map(([, text]) => text.length));
     const openByKey = (event: TargetedKeyboardEvent<HTMLButtonElement>) => {
         if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
         event.preventDefault();
@@ -144,7 +144,7 @@ export function Select<Value extends string>({value, options, change, label}: Se
     return (
         <>
             <button type="button" class="select" popovertarget={id} aria-haspopup="listbox" onKeyDown={openByKey}
-                aria-label={label && joined(': ', label, shown)} data-hint={label} style={{'--longest': `${longest}`}}>
+                aria-label={label && joined(': ', label, chosen)} data-hint={label} style={{'--longest': `${longest}`}}>
                 {shown}
             </button>
             <MenuList id={id} label={label ?? ''} role="listbox">

@@ -121,10 +121,9 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
     }, [move?.began, isMoving]);
     if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
     const {location, locations, earlierFiles, areEarlierFilesAway} = storage.value;
-    const nameOf = ({id, path, available}: StorageLocation) =>
-        id === location ? 'Move to…' : available ? path : `${path} (not connected)`;
+    const nameOf = ({path, available}: StorageLocation) => (available ? path : `${path} (not connected)`);
     const moveTo = (location: string) => invoke('move_library_game', {gameId, location}).then(look);
-    const here = locations.find(({id}) => id === location);
+    const here = locations.find(({id}) => id === location), others = locations.filter(one => one !== here);
     const takeOut = () => confirm(`Remove ${title} from the library?`,
         'Its files stay on that disk. Your saves come back when you install it again and the disk is connected.',
         'Remove', () => invoke('remove_game', {gameId}));
@@ -144,9 +143,9 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
                         + 'Links, and files whose names the game uses again, stay there: copy those yourself.'} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
-                {!isMoving && locations.length > 1 && (
-                    <Select label="Move to" value={location} change={moveTo}
-                        options={locations.map(one => [one.id, nameOf(one)] as const)} />
+                {!isMoving && others.length > 0 && (
+                    <Select label="Move to" value="" change={moveTo}
+                        options={others.map(one => [one.id, nameOf(one)] as const)} />
                 )}
             </Setting>
             {move && isMoving && <WorkProgress work={move} />}

@@ -17,7 +17,9 @@ function Shelves() {
         return saveSettings({homeShelves: order});
     };
     return (
-        <Row label="Shelves" hint="They stand above your games; “Ready to install” stands below.">
+        <Row label="Shelves"
+            hint={'Above your games, once you have more than six. Collections stand there at once, '
+                + '“Ready to install” below.'}>
             <ol class="shelf-order">
                 {chosen.map((id, at) => (
                     <li key={id}>
@@ -31,7 +33,7 @@ function Shelves() {
                 {others.length > 0 && (
                     <li>
                         <Select label="Add a shelf" value="" change={id => change(shelves => [...shelves, id])}
-                            options={[['', 'Add a shelf…'], ...others.map(id => [id, nameOf(id)!] as const)]} />
+                            options={others.map(id => [id, nameOf(id)!] as const)} />
                     </li>
                 )}
             </ol>
