@@ -1,7 +1,7 @@
 import {stopTelling} from '../chat/sharing';
 import {invoke} from '../core/api';
 import {go} from '../core/route';
-import {account} from '../core/state';
+import {account, isOffline} from '../core/state';
 import {joined} from '../core/words';
 import {forgetZip} from '../library/builds';
 import {confirm} from '../parts/dialog';
@@ -17,9 +17,13 @@ async function endSession() {
     go('/');                                                  // the next one may be somebody else
 }
 
+/// Offline the player cannot come back.
+const wayBack = () => (isOffline.value || account.value?.phase === 'offline')
+    && 'Signing in again needs the network. Until then no game can be played from here.';
+
 /// Asks first when something would be lost.
 export async function signOut() {
-    const losses = joined('\n', lossesOfPlayer(), await textsLost());
+    const losses = joined('\n', wayBack(), lossesOfPlayer(), await textsLost());
     if (!losses) return endSession();
     confirm('Sign out', losses, 'Sign out', endSession);
 }
