@@ -1,3 +1,4 @@
+import {computed} from '@preact/signals';
 import {choicesOf, choose, collections} from '../core/state';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
@@ -5,7 +6,9 @@ import {Tick} from '../parts/controls';
 import {ask, closeDialog} from '../parts/dialog';
 import {newCollectionWith} from './collection-form';
 
-/// The collections that a game may be put into; those with rules fill by themselves.
+/// Those that a game may be put into; others fill by themselves.
+const byHand = computed(() => collections.value.filter(({rules}) => !rules));
+
 export function GameCollections({game: {id}}: {game: Game}) {
     const inside = choicesOf(id).collections;
     const flip = (collection: string, isOn: boolean) => choose(id, ({collections}) => {
@@ -14,7 +17,7 @@ export function GameCollections({game: {id}}: {game: Game}) {
     });
     return (
         <>
-            {collections.value.filter(({rules}) => !rules).map(({id: collection, name}) => (
+            {byHand.value.map(({id: collection, name}) => (
                 <Tick key={collection} isOn={inside.includes(collection)} change={isOn => flip(collection, isOn)}>
                     {name}
                 </Tick>
@@ -26,9 +29,12 @@ export function GameCollections({game: {id}}: {game: Game}) {
     );
 }
 
-export const chooseCollections = (game: Game) => ask(`Collections with ${game.title}`, (
-    <>
-        <GameCollections game={game} />
-        <footer><Button kind="primary" onClick={closeDialog}>Done</Button></footer>
-    </>
-));
+export function chooseCollections(game: Game) {
+    if (!byHand.value.length) return newCollectionWith(game.id);
+    ask(`Collections with ${game.title}`, (
+        <>
+            <GameCollections game={game} />
+            <footer><Button kind="primary" onClick={closeDialog}>Done</Button></footer>
+        </>
+    ));
+}
