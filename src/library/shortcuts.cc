@@ -51,7 +51,8 @@ Result<Path> folder_of(ShortcutLocation location) {
     const Path folder = is_menu ? platform::folder(data) / "applications" : platform::folder(desktop);
     if (is_menu) (void)files::make_folders(folder);           // new players have none
     files::Failure failure;
-    if (!std::filesystem::is_directory(folder, failure)) return fail("The Windows shortcut folder is unavailable.");
+    if (!std::filesystem::is_directory(folder, failure))
+        return fail("The Windows shortcut folder is unavailable.", is_menu ? "" : "no_desktop");
     return folder;
 }
 

@@ -55,7 +55,7 @@ function JobRow({job}: {job: Job}) {
                 <a href={`#/game/${job.gameId}`}>{title}</a> <small>{job.release.tag}</small>
                 <JobProgress job={job} />
             </div>
-            {isWaiting(job) && (
+            {isWaiting(job) && job !== downloads.value.find(isWaiting) && (
                 <Button kind="quiet" icon="up" aria-label="Download next" title="Download next"
                     act={() => invoke('prioritize_download', {id: job.id})} />
             )}

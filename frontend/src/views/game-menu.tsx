@@ -95,7 +95,7 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
                         <Button act={() => lookForRelease(game)} disabled={isOffline.value}>
                             Look for a new release
                         </Button>
-                        <Button act={openProject(game)}>Open its page</Button>
+                        <Button act={openProject(game)}>Open its website</Button>
                         {project.guide && (
                             <Button act={openProject(game, {setupGuide: true})}>Open the setup guide</Button>
                         )}

@@ -69,7 +69,7 @@ function MainButtons({game}: {game: Game}) {
     return (
         <>
             {project?.source && (
-                <Button kind="primary" icon="external" act={openProject(game)}>Open its page</Button>
+                <Button kind="primary" icon="external" act={openProject(game)}>Open its website</Button>
             )}
             <Button icon="folder" act={() => importProgram(id)}>Add your own copy…</Button>
         </>
