@@ -50,7 +50,7 @@ export const showPart = (part: Part) => void (shownPart.value = part);
 
 const visible = computed(() => library.value.filter(parts.all.holds));
 /// Few games are seen at a glance; shelves of our own would only repeat them.
-const hasMany = computed(() => visible.value.length > 6);
+const hasMany = computed(() => visible.value.length > 12);
 const shown = computed(() => {
     const inOrder = orders[settings.value?.sort ?? 'title'];
     const pinnedFirst = (a: Game, b: Game) => Number(b.choices.pinned) - Number(a.choices.pinned) || inOrder(a, b);

@@ -18,7 +18,7 @@ function Shelves() {
     };
     return (
         <Row label="Shelves"
-            hint={'Above your games, once you have more than six. Collections stand there at once, '
+            hint={'Above your games, once you have more than a dozen. Collections stand there at once, '
                 + '“Ready to install” below.'}>
             <ol class="shelf-order">
                 {chosen.map((id, at) => (
