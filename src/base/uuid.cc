@@ -35,12 +35,11 @@ std::optional<Uuid> Uuid::parse_any(std::string_view text) {
 }
 
 std::string Uuid::text() const {
-    std::string text = "00000000-0000-0000-0000-000000000000";
-    auto at = text.begin();
-    for (auto byte : bytes) {
-        if (*at == '-') ++at;
-        *at++ = "0123456789abcdef"[byte >> 4];
-        *at++ = "0123456789abcdef"[byte & 15];
+    static constexpr std::uint8_t places[] = {0, 2, 4, 6, 9, 11, 14, 16, 19, 21, 24, 26, 28, 30, 32, 34};
+    std::string text(36, '-');
+    for (int i = 0; i < 16; ++i) {
+        text[places[i]] = "0123456789abcdef"[bytes[i] >> 4];
+        text[places[i] + 1] = "0123456789abcdef"[bytes[i] & 15];
     }
     return text;
 }
