@@ -119,6 +119,7 @@ constexpr char note[] = R"js(
         field.focus();
         field.value = `Level ${round}`;
         field.dispatchEvent(new Event('input', {bubbles: true}));
+        await painted();                                     // nobody leaves a field before his last letter shows
         const start = performance.now();
         field.blur();
         await until(() => field.closest('.saved'));
