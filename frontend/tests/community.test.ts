@@ -9,6 +9,7 @@ type Data = Record<string, string | number>;
 /// the same key, and its answers may be lost on the way.
 const service = {
     all: [] as Told[], done: new Map<unknown, Told>(), loses: false, refuses: '', asked: [] as string[],
+    meanwhile() {},
     list({after}: Data) {
         const from = this.all.findIndex(({id}) => id === after) + 1, items = this.all.slice(from, from + 3);
         return {items, more: from + 3 < this.all.length ? {after: items.at(-1)!.id} : undefined};
@@ -32,6 +33,7 @@ const service = {
 };
 
 const fetch = async (_: string, {body}: {body: string}) => {
+    service.meanwhile();
     const {action, data} = JSON.parse(body), refuse = (text: string) => Response.json(text, {status: 400});
     if (service.refuses) return refuse(service.refuses);
     const known = service.all.find(one => one?.id === data.id)?.revision ?? 0;
@@ -56,7 +58,7 @@ const numbered = (...numbers: number[]): Told[] => numbers.map(at => ({id: `item
 
 function begin() {
     const all = numbered(8, 7, 6, 5, 4, 3, 2, 1);
-    Object.assign(service, {all, done: new Map(), loses: false, refuses: '', asked: []});
+    Object.assign(service, {all, done: new Map(), loses: false, refuses: '', asked: [], meanwhile() {}});
     signIn('nobody yet');
     signIn('robin');
 }
@@ -133,8 +135,31 @@ test('a guide is one draft, however often it is saved, until it is published', a
     write('new', {text: 'One, two, three'});
     signIn('mira');
     signIn('robin');
+    await saveDraft(guides, 'new');
     const {text} = await create(guides, 'new');
     deepEqual([text, drafts(), service.all.length], ['One, two, three', [], 9]);
+});
+
+test('a draft that was opened again is published as it was saved last', async () => {
+    begin();
+    const guides = areaNamed('guides')!, draft: Told = {id: 'draft', title: 'Roads', draft: true, revision: 1};
+    service.all.push(draft);
+    write('change', {title: 'Roads', text: 'One'});
+    await saveDraft(guides, 'change', draft.id);
+    await send(guides, 'change', 'change', {id: draft.id});
+    deepEqual([draft.text, draft.draft], ['One', false]);
+});
+
+test('what is written while a new guide is on its way stays', async () => {
+    begin();
+    const guides = areaNamed('guides')!;
+    write('new', {title: 'Roads', text: 'One'});
+    service.meanwhile = () => {
+        write('new', {text: 'One, two'});
+        service.meanwhile = () => {};
+    };
+    equal((await create(guides, 'new')).text, 'One');
+    equal(writtenAt('new')?.fields.text, 'One, two');
 });
 
 test('the next new guide leaves the last draft in the list, and a text that is not saved where it is', async () => {

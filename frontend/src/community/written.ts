@@ -10,8 +10,10 @@ export type Fields = Partial<Record<Field | 'reason', string>>;
 interface Written {
     fields: Fields;
     /// They tell the service that another try is nothing new. A new item has one key for as long as it is not there, so
-    /// that it is not there twice when an answer was lost and the text has changed since; else each text has its own.
+    /// that it is not there twice when an answer was lost and the text has changed since; else each text has its own,
+    /// and another for keeping it as a draft: publishing the same text is something new.
     firstKey: string;
+    draftKey: string;
     requestKey: string;
     /// Of what it changes, when the player began: what others changed since then is not undone unseen.
     revision?: number | null;
@@ -30,9 +32,11 @@ export {forget};
 export const writtenAt = (place: string): Written | undefined => written.value[place];
 
 export function write(place: string, fields: Fields, revision?: number | null) {
-    const before = written.peek()[place], requestKey = crypto.randomUUID();
-    const firstKey = before?.firstKey ?? requestKey;
-    put(place, {revision, ...before, fields: {...before?.fields, ...fields}, firstKey, requestKey, isSaved: false});
+    const before = written.peek()[place], drawKey = () => crypto.randomUUID();
+    put(place, {
+        revision, ...before, fields: {...before?.fields, ...fields}, isSaved: false,
+        firstKey: before?.firstKey ?? drawKey(), draftKey: drawKey(), requestKey: drawKey(),
+    });
 }
 
 /// Of what the player writes about one, or to it.
@@ -89,8 +93,8 @@ async function draftOf(area: Area, id: string): Promise<Item> {
 export const saveDraft = (area: Area, place: string, id?: string) => inTurn(async () => {
     const one = written.peek()[place];
     if (!one || one.isSaved || !hasText(one.fields)) return;
-    const {fields, firstKey, requestKey} = one, draft = id ?? one.id;
-    const data = draft ? {id: draft, revision: (await draftOf(area, draft)).revision, requestKey}
+    const {fields, firstKey, draftKey, requestKey} = one, draft = id ?? one.id;
+    const data = draft ? {id: draft, revision: (await draftOf(area, draft)).revision, requestKey: draftKey}
         : {requestKey: firstKey};
     const item = await change(area, 'save', {...fields, ...data}), now = written.peek()[place];
     if (now) put(place, {...now, id: item!.id, isSaved: now.requestKey === requestKey && holds(item!, fields)});
@@ -104,7 +108,7 @@ export const create = (area: Area, place: string): Promise<Item> => inTurn(async
         : await change(area, 'write', {...fields, requestKey: verbs.change ? firstKey : requestKey});
     if (verbs.save || verbs.change && !holds(item!, fields)) {
         const {id, revision} = item!;
-        put(place, {...one, id});
+        put(place, {...written.peek()[place] ?? one, id});
         item = await change(area, 'change', {...fields, id, revision, requestKey});
     }
     sent(place, one);
