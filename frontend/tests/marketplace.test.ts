@@ -170,22 +170,24 @@ test('what is saved late disturbs nobody who went on, and is not done for somebo
     const {editor, keepRefusal, openEditor, saveListing, write} = await import('../src/library/listings');
     const {account} = await import('../src/core/state'), {saveAllTyped} = await import('../src/parts/typed');
     const {marketplace_request} = answers, listingId = 'boats';
-    let arrive = () => {};
-    answers.marketplace_request = async args => {
-        await new Promise<void>(done => (arrive = done));
-        return {...marketplace_request(args) as object, listingId};
-    };
+    /// Answers once the next request is on its way, with what lets it arrive.
+    const nextRequest = () => new Promise<() => void>(tell => {
+        answers.marketplace_request = async args => {
+            await new Promise<void>(tell);
+            return {...marketplace_request(args) as object, listingId};
+        };
+    });
     const rename = (title: string) => {
         const {form} = editor.value!.draft;
         write({...form, document: {...form.document, title}});
     };
-    const pause = () => new Promise(done => setTimeout(done, 20));
 
     await openEditor('space', listingId);
     texts.isFull = true;
     rename('Paper Boats');
+    let isSent = nextRequest();
     const first = saveListing();
-    await pause();
+    let arrive = await isSent;
     equal(keepRefusal.value, 'local_drafts_full');
     equal(await saveAllTyped(1), true);                       // who quits now is asked, and need not wait
     const next = openEditor('space', 'kites');
@@ -195,8 +197,10 @@ test('what is saved late disturbs nobody who went on, and is not done for somebo
 
     texts.isFull = false;
     rename('Kites');
-    const second = saveListing(), {change} = await import('../src/library/requests');
-    await pause();
+    const {change} = await import('../src/library/requests');
+    isSent = nextRequest();
+    const second = saveListing();
+    arrive = await isSent;
     const third = change(publish);
     account.value = {phase: 'signed-in', accountKey: 'somebody else'} as typeof account.value;
     arrive();
