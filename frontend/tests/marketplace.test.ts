@@ -292,7 +292,10 @@ test('a preview that is taken back stays where it can be stopped, as long as it 
     offered = ['c'];
     equal(await ids(), 'cb');
     played = [];
-    equal(await ids(), 'c');
+    await refresh();
+    for (let rounds = 0; rounds < 100 && previews.value!.length > 1; ++rounds)
+        await new Promise(done => setTimeout(done));
+    deepEqual(previews.value!.map(one => one.target.publicationId), ['c']);
 });
 
 test('a build goes on from wherever it was left, and asks for its package only when that has not arrived', async () => {

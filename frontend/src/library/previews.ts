@@ -70,9 +70,12 @@ function hear({publicationId: id, ...work}: PreviewProgress) {
 
 export function followPreviews() {
     listen('marketplace-preview-progress', hear);
-    // One that runs is called by its title everywhere.
+    let played: string[] = [];
+    // One that runs is called by its title everywhere, and one that was taken back meanwhile goes when it ends.
     effect(() => {
-        if (runningIds.value.split(',').some(id => id && !previewOf(id))) lookAtPreviews().catch(() => {});
+        const now = runningIds.value.split(',').filter(Boolean), hasEnded = played.some(id => !now.includes(id));
+        played = now;
+        if (hasEnded || now.some(id => !previewOf(id))) lookAtPreviews().catch(() => {});
     });
 }
 
