@@ -150,6 +150,30 @@ test('a draft that was opened again is published as it was saved last', async ()
     deepEqual([draft.text, draft.draft], ['One', false]);
 });
 
+test('a draft is never saved over what was written elsewhere since, but over what an answer was lost of', async () => {
+    begin();
+    const guides = areaNamed('guides')!, save = () => saveDraft(guides, 'new');
+    write('new', {title: 'Roads', text: 'One'});
+    await save();
+    const [draft] = service.all;
+    write('new', {text: 'One, two'});
+    service.loses = true;
+    await rejects(save, /does not answer/);
+    service.loses = false;
+    write('new', {text: 'One, two, three'});
+    await save();
+    await save();
+    deepEqual([draft.text, writtenAt('new')?.isSaved], ['One, two, three', true]);
+
+    Object.assign(draft, {text: 'Theirs', revision: draft.revision! + 1});
+    write('new', {text: 'Mine'});
+    await rejects(save, /changed elsewhere/);
+    await lookAtItem(guides, draft.id);
+    await rejects(save, /changed elsewhere/);
+    equal(draft.text, 'Theirs');
+    equal((await create(guides, 'new')).text, 'Mine');        // the player says so
+});
+
 test('what is written while a new guide is on its way stays', async () => {
     begin();
     const guides = areaNamed('guides')!;

@@ -10,7 +10,7 @@ import {confirm} from '../parts/dialog';
 import {GameField} from '../parts/game-field';
 import {tell} from '../parts/toast';
 import type {Area, Field} from './areas';
-import type {Item} from './items';
+import {isOutdated, type Item} from './items';
 import {
     create, forget, leaveDraft, placeOf, saveDraft, send, throwAway, write, writtenAt, type Fields,
 } from './written';
@@ -69,22 +69,30 @@ const textsOf = ({title, about, projectId, text}: Item): Fields =>
 /// Keeps a draft of what nobody else sees yet, every ten seconds and when the player leaves. From then on it stands in
 /// the list, too.
 function useDraft(area: Area, place: string, id: string | undefined, isDraft: boolean) {
-    const refusal = useSignal('');
+    const refusal = useSignal<Refusal | null>(null);
     useEffect(() => {
         if (!isDraft) return;
         const from = path.peek();
         if (id) leaveDraft(area);                             // it may be this one
         const save = () => saveDraft(area, place, id).then(
-            () => void (refusal.value = ''), ({message}: Refusal) => void (refusal.value = message));
+            () => void (refusal.value = null), (refused: Refusal) => void (refusal.value = refused));
         const timer = setInterval(save, 10_000);
         return () => {
             clearInterval(timer);
             void save().then(() => id && path.peek() !== from && writtenAt(place)?.isSaved && forget(place));
         };
     }, [place, isDraft]);
-    if (!isDraft || !writtenAt(place)) return null;
-    if (refusal.value) return <small class="reason" role="status">{refusal}</small>;
-    return <small role="status">{writtenAt(place)!.isSaved ? 'Saved as a draft' : ''}</small>;
+    const mine = writtenAt(place), refused = refusal.value;
+    if (!isDraft || !mine) return null;
+    if (!refused) return <small role="status">{mine.isSaved ? 'Saved as a draft' : ''}</small>;
+    return (
+        <>
+            <small class="reason" role="status">{refused.message}</small>
+            {isOutdated(refused) && (
+                <a class="button quiet" href={`#/${area.page}/${id ?? mine.id}`}>See what is there</a>
+            )}
+        </>
+    );
 }
 
 export type Purpose = 'write' | 'change' | 'add' | 'report';

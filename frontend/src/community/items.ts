@@ -83,3 +83,6 @@ export async function askChange(area: Area, verb: Verb, data: object): Promise<I
 
 /// Somebody took it away, or it was never there. Some areas do not tell.
 export const isGone = ({code}: Refusal) => code === 'not_found';
+
+/// It was changed elsewhere since.
+export const isOutdated = ({code}: Refusal) => code === 'revision_conflict';

@@ -9,16 +9,17 @@ export type Fields = Partial<Record<Field | 'reason', string>>;
 
 interface Written {
     fields: Fields;
-    /// They tell the service that another try is nothing new. A new item has one key for as long as it is not there, so
-    /// that it is not there twice when an answer was lost and the text has changed since; else each text has its own,
-    /// and another for keeping it as a draft: publishing the same text is something new.
-    firstKey: string;
-    draftKey: string;
+    /// They tell the service that another try is nothing new. What makes an item or saves it as a draft has one key
+    /// until that is answered, so that nothing is there twice when an answer was lost and the text has changed since;
+    /// else each text has its own.
+    saveKey: string;
     requestKey: string;
     /// Of what it changes, when the player began: what others changed since then is not undone unseen.
     revision?: number | null;
-    /// The draft that it has become.
+    /// The draft that it has become, and as which it was saved last: what was written on another computer since then
+    /// is not saved over.
     id?: string;
+    savedAs?: number | null;
     /// The service has it as it is.
     isSaved?: boolean;
 }
@@ -35,7 +36,7 @@ export function write(place: string, fields: Fields, revision?: number | null) {
     const before = written.peek()[place], drawKey = () => crypto.randomUUID();
     put(place, {
         revision, ...before, fields: {...before?.fields, ...fields}, isSaved: false,
-        firstKey: before?.firstKey ?? drawKey(), draftKey: drawKey(), requestKey: drawKey(),
+        saveKey: before?.saveKey ?? drawKey(), requestKey: drawKey(),
     });
 }
 
@@ -83,6 +84,12 @@ export function send(area: Area, verb: Verb, place: string, data: {id: string; [
     return verb === 'change' ? inTurn(act) : act();
 }
 
+/// The draft has arrived as `item`; what is saved next is something new.
+function keepAsDraft(place: string, {id, revision}: Item, isSaved: (now: Written) => boolean) {
+    const now = written.peek()[place];
+    if (now) put(place, {...now, id, savedAs: revision, saveKey: crypto.randomUUID(), isSaved: isSaved(now)});
+}
+
 /// A page that begins anew knows of no draft yet.
 async function draftOf(area: Area, id: string): Promise<Item> {
     if (!isWhole(area, id)) await lookAtItem(area, id);
@@ -93,22 +100,21 @@ async function draftOf(area: Area, id: string): Promise<Item> {
 export const saveDraft = (area: Area, place: string, id?: string) => inTurn(async () => {
     const one = written.peek()[place];
     if (!one || one.isSaved || !hasText(one.fields)) return;
-    const {fields, firstKey, draftKey, requestKey} = one, draft = id ?? one.id;
-    const data = draft ? {id: draft, revision: (await draftOf(area, draft)).revision, requestKey: draftKey}
-        : {requestKey: firstKey};
-    const item = await change(area, 'save', {...fields, ...data}), now = written.peek()[place];
-    if (now) put(place, {...now, id: item!.id, isSaved: now.requestKey === requestKey && holds(item!, fields)});
+    const {fields, saveKey, savedAs, requestKey} = one, draft = id ?? one.id;
+    const revision = draft && (savedAs ?? (await draftOf(area, draft)).revision);
+    const item = (await change(area, 'save', {...fields, id: draft, revision, requestKey: saveKey}))!;
+    keepAsDraft(place, item, now => now.requestKey === requestKey && holds(item, fields));
 });
 
 /// Answers the new item. What came of an earlier try, whose answer was lost, is made what is written now; where nothing
 /// can be changed, it is another one.
 export const create = (area: Area, place: string): Promise<Item> => inTurn(async () => {
-    const one = written.peek()[place], {fields, firstKey, requestKey} = one, {verbs} = area;
+    const one = written.peek()[place], {fields, saveKey, requestKey} = one, {verbs} = area;
     let item = one.id ? await draftOf(area, one.id)
-        : await change(area, 'write', {...fields, requestKey: verbs.change ? firstKey : requestKey});
+        : await change(area, 'write', {...fields, requestKey: verbs.change ? saveKey : requestKey});
     if (verbs.save || verbs.change && !holds(item!, fields)) {
         const {id, revision} = item!;
-        put(place, {...written.peek()[place] ?? one, id});
+        if (!one.id) keepAsDraft(place, item!, () => false);
         item = await change(area, 'change', {...fields, id, revision, requestKey});
     }
     sent(place, one);
