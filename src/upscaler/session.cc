@@ -102,7 +102,7 @@ Result<bool> Run::look_around(const std::stop_token& stop) {
     if (now->id != window.id) TRY(move_to(*now));
     window = std::move(*now);
 
-    const bool is_game = front && (front->id == window.id || front->pid == window.pid);       // a dialog of its own
+    const bool is_game = front && front->id == window.id;     // some window managers put its dialogs below the picture
     const bool is_covered = is_game && overlay.covers(window.id);
     is_visible = is_game && !is_covered && !window.minimised && window.place.width > 31 && window.place.height > 31;
     if (!is_visible) hide();

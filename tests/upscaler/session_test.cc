@@ -30,12 +30,12 @@ struct Spectator : Gamer {
         std::fill_n(&picture.pixels[4 * (100 * 320 + 200)], 3, dot);
         write_text(home / "frame.png", *images::encode_png(picture));
     }
-    // In front: the game, or another program.
+    // In front: the game, its dialog 3, or another program.
     void look_at(int front, int id = 1, std::string_view place = "[100,60,320,200]") {
         launcher->look(fmt::format(
             R"("desktop":{{"front":{},"windows":[{{"id":{},"pid":{},"title":"Boats","place":{},"picture":"{}"}},)"
-            R"({{"id":9,"pid":{},"title":"Mail"}}]}})",
-            front, id, pid, place, (home / "frame.png").native(), ::getpid()));
+            R"({{"id":3,"pid":{},"title":"Save?","place":[150,100,90,60]}},{{"id":9,"pid":{},"title":"Mail"}}]}})",
+            front, id, pid, place, (home / "frame.png").native(), pid, ::getpid()));
     }
     // Where the picture lies and how light its dot is; "" while there is none.
     std::string sees() {
@@ -80,6 +80,10 @@ TEST_CASE("the picture is drawn anew over the game that the player looks at, as 
     player.paint(102);
     player.look_at(1, 1, "[0,0,320,200]");                    // moved, with another picture
     CHECK(player.comes("[0,0,320,200] 102"));
+    player.look_at(3);
+    CHECK(player.comes(""));                                  // it may lie below the picture
+    player.look_at(1);
+    CHECK(player.comes("[100,60,320,200] 102"));
     player.look_at(9);
     CHECK(player.comes(""));
     CHECK(soon([&] {
