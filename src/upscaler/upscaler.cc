@@ -5,6 +5,7 @@
 #include "upscaler/binding.h"
 #include "upscaler/hardware.h"
 #include <algorithm>
+#include <malloc.h>
 #include <unistd.h>
 
 namespace upscaler {
@@ -104,6 +105,7 @@ Result<Status> Upscaler::start_session(Target target, const ForeignWindow& windo
         (void)bind_streamline(sdk_folder);                    // without it the session draws by its own means
         const auto ended =
             run_upscaler_session(desktop, overlay, controls, target, window, !wish.unlock_frame_rate, stop);
+        ::malloc_trim(0);                                     // drivers leave up to 20 MB of each session behind
         const auto active = controls.active.lock();
         if (!active || !**active) return;
         if (ended) return (*active)->reset();
