@@ -2,6 +2,7 @@
 #include "base/freed_by.h"
 #include "base/rectangle.h"
 #include "platform/painter.h"
+#include <X11/Xatom.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/Xcomposite.h>
 #include <X11/extensions/Xdamage.h>
@@ -93,6 +94,9 @@ void X11Redrawing::make_window() {
     window = XCreateWindow(x, root, 0, 0, 16, 16, 0, visual->depth, InputOutput, visual->visual,
                            CWOverrideRedirect | CWColormap | CWBorderPixel | CWEventMask, &attributes);
     XStoreName(x, window, "Tolvu Neural Upscaler");
+    const long extents[] = {0, 0, 0, 0};                      // of its own shadow: compositors cast none around the game
+    XChangeProperty(x, window, XInternAtom(x, "_GTK_FRAME_EXTENTS", False), XA_CARDINAL, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(extents), int(std::size(extents)));
     const XserverRegion nowhere = XFixesCreateRegion(x, nullptr, 0);
     XFixesSetWindowShapeRegion(x, window, 2 /* ShapeInput */, 0, 0, nowhere);
     XFixesDestroyRegion(x, nowhere);
