@@ -5,6 +5,8 @@
 #include <span>
 #include <fmt/format.h>
 #include <X11/Xatom.h>
+#include <X11/extensions/Xfixes.h>
+#include <X11/extensions/shape.h>
 #include <gdk/gdkx.h>
 
 namespace shell {
@@ -53,13 +55,19 @@ void add_edges(GtkWindow* frame, GtkOverlay* content) {
     }
 }
 
-// What shows before the page does. Without both of them the window flashes in the theme's grey.
+GdkRGBA colour_of(const WindowOptions& options) {
+    const auto part = [&](int shift) { return ((options.background >> shift) & 0xff) / 255.0; };
+    return {part(16), part(8), part(0), 1};
+}
+
+// What shows before the page does. Without both of them the window flashes in the theme's grey. A floating one draws its
+// own ground: with one from here, compositors would take it for opaque.
 void paint_background(const WindowOptions& options, GtkWindow* frame, WebKitWebView* view) {
-    auto part = [&](int shift) { return ((options.background >> shift) & 0xff) / 255.0; };
-    GdkRGBA colour = {part(16), part(8), part(0), 1};
+    const GdkRGBA colour = colour_of(options);
     webkit_web_view_set_background_color(view, &colour);
     GtkCssProvider* style = gtk_css_provider_new();
-    std::string rule = fmt::format("window {{ background: #{:06x} }}", options.background);
+    const std::string ground = options.floating ? "transparent" : fmt::format("#{:06x}", options.background);
+    const std::string rule = fmt::format("window {{ background: {} }}", ground);
     gtk_css_provider_load_from_data(style, rule.c_str(), -1, nullptr);
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(frame)), GTK_STYLE_PROVIDER(style), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     g_object_unref(style);
@@ -105,6 +113,8 @@ Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& list
     if (options.floating) {
         g_object_set_data(G_OBJECT(frame), "floating", this);
         accept_clicks(false);
+        end_ground(0);                                        // it covers nothing before its page is there
+        gdk_window_set_shadow_width(gtk_widget_get_window(GTK_WIDGET(frame)), 0, 0, 0, 0);    // nor does it cast any
     }
 }
 
@@ -230,7 +240,7 @@ bool Window::accept_clicks(bool on) {
     const Region nowhere(cairo_region_create());
     gtk_widget_input_shape_combine_region(GTK_WIDGET(frame), on ? nullptr : nowhere.get());
     accepts_clicks = on;
-    if (on) end_ground(0);
+    if (on) end_ground(uncut);
     else gtk_widget_queue_draw(GTK_WIDGET(frame));
     return true;
 }
@@ -250,6 +260,9 @@ void Window::draw_floating(cairo_t* screen) {
         cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
     cairo_surface_set_device_scale(picture.get(), scale, scale);
     const std::unique_ptr<cairo_t, FreedBy<cairo_destroy>> page(cairo_create(picture.get()));
+    const GdkRGBA nothing = colour_of(options);               // until the page has drawn itself
+    gdk_cairo_set_source_rgba(page.get(), &nothing);
+    cairo_paint(page.get());
     gtk_container_propagate_draw(GTK_CONTAINER(frame), gtk_bin_get_child(GTK_BIN(frame)), page.get());
     cairo_surface_flush(picture.get());
 
@@ -269,26 +282,27 @@ void Window::draw_floating(cairo_t* screen) {
             pixel = faded;
         }
     cairo_surface_mark_dirty(picture.get());
-    cairo_set_operator(screen, CAIRO_OPERATOR_SOURCE);
-    cairo_set_source_surface(screen, picture.get(), 0, 0);
-    cairo_paint(screen);
     constexpr int margin = 10;
-    if (!accepts_clicks) end_ground(written / scale + margin);
+    const int end = accepts_clicks ? height : written ? written / scale + margin : 0;
+    cairo_set_operator(screen, CAIRO_OPERATOR_SOURCE);
+    cairo_set_source_rgba(screen, 0, 0, 0, 0);
+    cairo_paint(screen);
+    cairo_set_source_surface(screen, picture.get(), 0, 0);
+    cairo_rectangle(screen, 0, 0, width, end);
+    cairo_fill(screen);
+    if (!accepts_clicks) end_ground(end * scale);
 }
 
-// Without a compositor nothing is transparent, and an empty ground would hide the game.
+// Without a compositor nothing is transparent, and an empty ground would hide the game. GTK knows nothing of the cut, or it
+// would not draw what the page writes below.
 void Window::end_ground(int height) {
+    if (gdk_screen_is_composited(gtk_widget_get_screen(GTK_WIDGET(frame)))) height = uncut;
     if (std::exchange(ground_height, height) == height) return;
-    // A shape that is set while the window draws can get lost.
-    const auto before_drawing = [](GtkWidget* frame, GdkFrameClock*, void* self) -> gboolean {
-        const cairo_rectangle_int_t shown = {0, 0, gtk_widget_get_allocated_width(frame),
-                                             static_cast<Window*>(self)->ground_height};
-        const Region shape(cairo_region_create_rectangle(&shown));
-        gtk_widget_shape_combine_region(frame, shown.height ? shape.get() : nullptr);
-        gtk_widget_queue_draw(frame);                         // a window that shows gets it with its next picture only
-        return G_SOURCE_REMOVE;
-    };
-    gtk_widget_add_tick_callback(GTK_WIDGET(frame), before_drawing, this, nullptr);
+    Display* screen = gdk_x11_display_get_xdisplay(gtk_widget_get_display(GTK_WIDGET(frame)));
+    XRectangle shown = {0, 0, SHRT_MAX, static_cast<unsigned short>(height)};
+    const XserverRegion region = height == uncut ? None : XFixesCreateRegion(screen, &shown, 1);
+    XFixesSetWindowShapeRegion(screen, number(), ShapeBounding, 0, 0, region);
+    if (region) XFixesDestroyRegion(screen, region);
 }
 
 void Window::toggle_inspector() {

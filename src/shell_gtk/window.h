@@ -51,7 +51,8 @@ private:
     std::optional<std::pair<int, int>> hidden_at;
     bool accepts_clicks = false;
     double ground = 1;
-    int ground_height = 0;                                    // 0: all of the window
+    static constexpr int uncut = -1;
+    int ground_height = uncut;                                // in physical pixels
     struct Grip { std::optional<GdkWindowEdge> edge; int x, y; GdkRectangle place; };
     Grip gripped = {};                                        // where the player took hold of it
 };

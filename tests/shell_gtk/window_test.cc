@@ -10,6 +10,9 @@
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <thread>
+#include <X11/extensions/Xfixes.h>
+#include <X11/extensions/shape.h>
+#include <gdk/gdkx.h>
 
 using namespace shell;
 
@@ -96,6 +99,28 @@ bool is_below_pointer(std::string_view title) {
     GdkWindow* found = gdk_device_get_window_at_position(find_pointer(), nullptr, nullptr);
     GtkWidget* window = gtk_widget_get_toplevel(GTK_WIDGET(find_view(title)));
     return found && gdk_window_get_toplevel(found) == gtk_widget_get_window(window);
+}
+
+::Window number_of(std::string_view title) {
+    return gdk_x11_window_get_xid(gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(find_view(title)))));
+}
+
+bool is_cut_to_nothing(std::string_view title) {
+    Display* screen = gdk_x11_get_default_xdisplay();
+    const XserverRegion shape = XFixesCreateRegionFromWindow(screen, number_of(title), ShapeBounding);
+    int count = 0;
+    XFree(XFixesFetchRegion(screen, shape, &count));
+    XFixesDestroyRegion(screen, shape);
+    return count == 0;
+}
+
+bool says_opaque(std::string_view title) {
+    Display* screen = gdk_x11_get_default_xdisplay();
+    int count = 0;
+    const Atom* all = XListProperties(screen, number_of(title), &count);
+    const bool says = std::find(all, all + count, XInternAtom(screen, "_NET_WM_OPAQUE_REGION", False)) != all + count;
+    XFree(const_cast<Atom*>(all));
+    return says;
 }
 
 void answer_box(int response) {                               // of the desktop, as soon as there is one
@@ -528,6 +553,7 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
                                .decorated = false, .floating = true, .background = blue}));
     shell.place("ground", {400, 300, 300, 200});
     shell.show("ground");
+    CHECK(is_cut_to_nothing("Ground"));
     // Its own script has written by then.
     REQUIRE(comes([] { return run_script(find_view("Ground"), "return typeof __tolvu + document.readyState") == "objectcomplete"; }));
     run_script(find_view("Ground"), "document.body.textContent = 'The door';"
@@ -539,6 +565,7 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
     };
     const auto is_short = [&] { return is_blue(690, 318) && !is_blue(690, 490); };
     CHECK(comes(is_short));
+    CHECK_FALSE(says_opaque("Ground"));                       // compositors would not let the game shine through
     shell.accept_clicks("ground", true);
     CHECK(comes([&] { return is_blue(690, 318) && is_blue(690, 490); }));
     // A note that does not change costs the game nothing.
