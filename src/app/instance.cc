@@ -80,9 +80,9 @@ Result<Instance::Role> Instance::claim(const files::Path& folder, const Argument
     return Role::first;
 }
 
-void Instance::listen(std::function<void(const Arguments&)> started) {
+void Instance::listen(Worker& thread, std::function<void(const Arguments&)> started) {
     if (!socket) return;
-    listener.start("tolvu-instance", [this, started = std::move(started)](std::stop_token stop) {
+    thread.start("tolvu-instance", [this, started = std::move(started)](std::stop_token stop) {
         std::stop_callback wake(stop, [this] { ::shutdown(socket.fd(), SHUT_RDWR); });
         std::string message;
         while (!stop.stop_requested()) {

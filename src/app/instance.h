@@ -13,13 +13,12 @@ class Instance {
 public:
     enum class Role : std::uint8_t { first, handed_over };
     Result<Role> claim(const files::Path& data_folder, const Arguments& arguments);
-    // Calls `started` with the command line of every later start, from a thread of its own.
-    void listen(std::function<void(const Arguments&)> started);
-    void stop_listening() { listener.stop(); }
+    // Calls `started` with the command line of every later start. The thread is the caller's, so that it ends before
+    // whatever `started` needs.
+    void listen(Worker& thread, std::function<void(const Arguments&)> started);
 
 private:
     files::File lock, socket;
-    Worker listener;
 };
 
 }

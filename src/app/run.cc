@@ -31,10 +31,9 @@ Result<int> launch(const Arguments& arguments, const std::function<std::unique_p
         shell->say_last(not_started(program.error()));
         return std::unexpected(program.error());
     }
-    instance->listen([&](const Arguments& arguments) { (*program)->started_again(arguments); });
-    const int status = shell->run();
-    instance->stop_listening();
-    return status;
+    Worker listener;                                          // also after a fault it goes before the program
+    instance->listen(listener, [&](const Arguments& arguments) { (*program)->started_again(arguments); });
+    return shell->run();
 }
 
 // The same process goes on as the program that an update has put into this one's place. Whoever started it and reads

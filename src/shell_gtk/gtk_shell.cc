@@ -58,13 +58,8 @@ public:
     void listen(Listener& theirs) override { program = listener = &theirs; }
     void serve(std::string scheme, MediaHandler handler) override { pages.serve(scheme, std::move(handler)); }
     int run() override {
+        const std::shared_ptr<void> last(nullptr, [this](void*) { end(); });    // also when a fault breaks the loop off
         g_main_loop_run(loop.get());
-        opened.clear();                                       // with the dialogs for which others wait
-        tray.reset();
-        pages.end();
-        gdk_display_flush(gdk_display_get_default());         // the program may need a moment more than its windows
-        thread.end();
-        program = nullptr;
         return code;
     }
     void quit(int with_code) override {
@@ -174,6 +169,14 @@ public:
     bool has_tray() override { return thread.ask([this] { return tray && tray->is_shown(); }); }
 
 private:
+    void end() {
+        opened.clear();                                       // with the dialogs for which others wait
+        tray.reset();
+        pages.end();
+        gdk_display_flush(gdk_display_get_default());         // the program may need a moment more than its windows
+        thread.end();
+        program = nullptr;
+    }
     void tell(const std::string& label, std::function<void(Window&)> order) {
         thread.tell([this, label, order = std::move(order)] {
             if (auto found = opened.find(label); found != opened.end()) order(*found->second);

@@ -46,7 +46,7 @@ struct Line {
     std::optional<std::string> keys;
     std::optional<std::vector<std::string>> taken;
     std::optional<int> later, slept;
-    bool opened = false, windows = false, upscaled = false, quit = false;
+    bool opened = false, windows = false, upscaled = false, quit = false, fault = false;
     static const json::Record table;
 };
 
@@ -74,7 +74,8 @@ constinit const json::Record Line::table = {"Line", json::lenient, {
     defaulted("panel", &Line::panel), defaulted("cursor", &Line::cursor), defaulted("place", &Line::place),
     defaulted("desktop", &Line::desktop), defaulted("keys", &Line::keys), defaulted("taken", &Line::taken),
     defaulted("later", &Line::later), defaulted("slept", &Line::slept),
-    defaulted("upscaled", &Line::upscaled), defaulted("quit", &Line::quit)}};
+    defaulted("upscaled", &Line::upscaled), defaulted("quit", &Line::quit),
+    defaulted("fault", &Line::fault)}};
 constinit const json::Record WindowLine::table = {"Window", json::lenient, {
     required("label", &WindowLine::label), required("visible", &WindowLine::visible),
     required("focused", &WindowLine::focused), required("x", &WindowLine::x), required("y", &WindowLine::y),
@@ -260,6 +261,7 @@ void Headless::answer_dialog(const json::Value& answer) {
 }
 
 int Headless::run() {
+    const std::shared_ptr<void> last(nullptr, [this](void*) { thread.end(), dialogs.clear(); });     // also after a fault
     while (!ended_with) {
         pollfd ready[] = {{last_moment ? -1 : input, POLLIN, 0}, {bell.descriptor(), POLLIN, 0}};
         ::poll(ready, 2, last_moment ? 100 : -1);
@@ -269,8 +271,6 @@ int Headless::run() {
         if (last_moment && (!unanswered || steady_now() > *last_moment)) quit(0);
     }
     listener->exiting();
-    thread.end();
-    dialogs.clear();
     return *ended_with;
 }
 
@@ -340,6 +340,7 @@ bool Headless::play(const Line& line) {
     else if (line.later) clocks.emplace_back(std::chrono::milliseconds(*line.later));
     else if (line.slept) clocks.emplace_back(std::chrono::milliseconds(*line.slept), true);
     else if (line.place) place(line.window, {(*line.place)[0], (*line.place)[1], (*line.place)[2], (*line.place)[3]});
+    else if (line.fault) throw std::runtime_error("a fault on the window thread");
     else if (line.quit) end_script(std::chrono::milliseconds(200));
     else return false;
     return true;

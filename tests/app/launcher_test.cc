@@ -4,6 +4,7 @@
 #include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
+#include <list>
 
 TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
     TemporaryFolder home;
@@ -74,6 +75,18 @@ TEST_CASE("a second start brings the first one's window forward") {
     CHECK(first.finish() == 0);
     Launcher third(home);                                     // the folder is free again
     CHECK(third.finish() == 0);
+}
+
+TEST_CASE("a fault ends the launcher, also while others start") {
+    TemporaryFolder home;
+    Launcher first(home);
+    first.look(R"("windows":true)");
+    std::list<Launcher> later;
+    for (int i = 0; i < 4; ++i) later.emplace_back(home, std::vector<std::string>{"tolvu-rarozuv://library/play-next"});
+    first.event("tolvu-library-navigation");                  // now the others are on their way
+    first.say(R"({"fault":true})");
+    CHECK(first.wait() == 101);
+    CHECK(first.errors() == "Tolvu ended early: a fault on the window thread\n");
 }
 
 TEST_CASE("a launcher tells its version beside one that runs, without a home or a screen") {
