@@ -2,11 +2,14 @@
 #include "community/session.h"
 #include "launch/left_running.h"
 #include "launch/original_data.h"
+#include <algorithm>
+#include <thread>
 
 namespace launch {
 
 using json::required;
 using preferences::PlayReport;
+using namespace std::chrono_literals;
 
 constinit const json::Record RunningGame::table = {"RunningGame", json::strict, {
     required("canShareGame", &RunningGame::can_share_game),
@@ -55,6 +58,16 @@ void record(Core& core, std::span<PlayReport> reports) {
 
 void tell_followers(Core& core, const TrackedGame& tracked, bool is_last) {
     for (auto& follower : tracked.launch.followers) follower->played(core, tracked.seconds(), is_last);
+}
+
+// Previews end with the launcher, and nobody else ends a game that was asked to and does not. The player waits for that.
+void end_with_launcher(Core& core) {
+    std::vector<platform::Process*> ending;
+    for (auto& [game, tracked] : core.launch->games)
+        if ((tracked.launch.owner || tracked.process.is_ending()) && tracked.process.ask_to_end(2s))
+            ending.push_back(&tracked.process);
+    for (const auto latest = steady_now() + 3s; steady_now() < latest; std::this_thread::sleep_for(10ms))
+        if (std::ranges::all_of(ending, &platform::Process::has_ended)) return;
 }
 
 }
@@ -109,18 +122,18 @@ void end_sessions(Core& core) {
     for (auto& [game, tracked] : core.launch->games)
         if (tracked.launch.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
     record(core, reports);
-    for (auto& [game, tracked] : core.launch->games) {
-        tell_followers(core, tracked, true);
-        if (tracked.launch.owner) tracked.process.stop();
-    }
+    for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, true);
+    end_with_launcher(core);
     core.launch->games.clear();
 }
 
 Result<> stop_game(Core& core, std::string game) {
     TrackedGame* tracked = running_game(core, game);
     if (!tracked || tracked->process.has_ended()) return fail("The tracked process has already ended.");
-    if (!tracked->process.stop()) return fail("Could not stop the tracked process. Close its window instead.");
-    return {};
+    // A web game's player asks its browser in turn, and ends that one where it has to.
+    const auto patience = tracked->launch.is_browser_game ? 15s : 5s;
+    if (tracked->process.ask_to_end(patience)) return {};
+    return fail("Could not stop the tracked process. Close its window instead.");
 }
 
 std::vector<RunningGame> running_games(const Core& core) {

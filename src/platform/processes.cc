@@ -15,6 +15,8 @@
 
 namespace platform {
 
+using std::chrono::steady_clock;
+
 constinit const json::Record ProgramId::table = {"ProgramId", json::strict, {
     json::required("pid", &ProgramId::pid),
     json::required("started", &ProgramId::started)}};
@@ -79,7 +81,7 @@ struct Status {
     ProgramId program;
     bool has_ended = false;                                   // and nobody has taken note of it
     bool has_terminal = false;
-    std::uint32_t session = 0, parent = 0;
+    std::uint32_t session = 0, parent = 0, group = 0;
 };
 
 template <class Number> Number number_in(std::string_view text) {
@@ -95,9 +97,19 @@ std::optional<Status> status_of(const std::string& pid) {
     if (fields.size() <= 20) return std::nullopt;
     return Status{{number_in<std::uint32_t>(pid), number_in<std::uint64_t>(fields[20])},
                   fields[1] == "Z" || fields[1] == "X", fields[5] != "0", number_in<std::uint32_t>(fields[4]),
-                  number_in<std::uint32_t>(fields[2])};
+                  number_in<std::uint32_t>(fields[2]), number_in<std::uint32_t>(fields[3])};
 }
 std::optional<Status> status_of(std::uint32_t pid) { return status_of(std::to_string(pid)); }
+
+bool is_group_running(std::uint32_t group) {
+    files::Failure failure;
+    for (std::filesystem::directory_iterator process("/proc", failure), end; process != end;
+         process.increment(failure)) {
+        const auto status = status_of(process->path().filename().native());
+        if (status && !status->has_ended && status->group == group) return true;
+    }
+    return false;
+}
 
 // Read before anything else happens: of a file that was replaced, the system says "… (deleted)".
 const files::Path program_at_start = [] {
@@ -189,6 +201,7 @@ Process& Process::operator=(Process&& other) noexcept {
     std::swap(program, other.program);
     std::swap(is_child, other.is_child);
     std::swap(is_stopped, other.is_stopped);
+    std::swap(latest_end, other.latest_end);
     std::swap(code, other.code);
     return *this;
 }
@@ -201,14 +214,33 @@ Process::~Process() {
     } catch (const std::system_error&) {}
 }
 
-bool Process::has_ended() { return is_child ? exit_code().has_value() : !is_running(program); }
+bool Process::has_ended() { return is_child ? exit_code().has_value() : !may_still_save() && !is_running(program); }
 
 std::optional<int> Process::exit_code() {
     int status = 0;
     const pid_t pid = pid_t(program.pid);
-    if (is_child && !code && waitpid(pid, &status, WNOHANG) == pid)
-        code = WIFEXITED(status) ? WEXITSTATUS(status) : is_stopped ? 1 : 128 + WTERMSIG(status);
+    if (is_child && !code && !may_still_save() && waitpid(pid, &status, WNOHANG) == pid)
+        code = is_stopped ? status != 0 : WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     return code;
+}
+
+// A script ends at once when it is asked, and not the game that it started. The system gives the group's number to nobody
+// else while one of them is there.
+bool Process::may_still_save() {
+    if (!latest_end) return false;
+    const bool is_there = is_group_running(program.pid);
+    if (is_there && steady_now() < *latest_end) return true;
+    latest_end.reset();
+    if (is_there) ::kill(-pid_t(program.pid), SIGKILL);
+    return false;
+}
+
+bool Process::ask_to_end(std::chrono::milliseconds patience) {
+    if (has_ended()) return true;
+    if (::kill(-pid_t(program.pid), SIGTERM) != 0) return false;
+    is_stopped = true;
+    latest_end = std::min(latest_end.value_or(steady_clock::time_point::max()), steady_now() + patience);
+    return true;
 }
 
 bool Process::stop() {

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/clock.h"
 #include "files/files.h"
 #include "json/table.h"
 #include <map>
@@ -55,13 +56,19 @@ public:
     std::optional<int> exit_code();
     // Ends it now, with all that it started and that stayed in its group. Its exit code is 1 then.
     bool stop();
+    // Lets it save first. It has ended once all of its group has; whoever still looks after it then ends it now if that
+    // takes longer. Its exit code is 0 or 1.
+    bool ask_to_end(std::chrono::milliseconds patience);
+    bool is_ending() const { return latest_end.has_value(); }
     // How much memory it may have from now on, with what it starts. What it asks for beyond that is refused to it.
     bool limit_memory(std::uint64_t bytes);
 
 private:
+    bool may_still_save();
     ProgramId program;
     bool is_child = false;
     bool is_stopped = false;
+    std::optional<std::chrono::steady_clock::time_point> latest_end;            // when it was asked
     std::optional<int> code;
 };
 

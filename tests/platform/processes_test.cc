@@ -99,6 +99,31 @@ TEST_CASE("ending a program ends what it started, and nothing stays behind") {
     REQUIRE(soon([&] { return !exists(left); }));           // and is no zombie afterwards
 }
 
+TEST_CASE("a program that is asked to end saves first, also behind a script, and is ended when it does not") {
+    TemporaryFolder folder;
+    const auto start = [&](std::string_view answer) {         // to SIGTERM; the script itself ends at once
+        std::filesystem::remove(folder / "ready");
+        const std::string game = fmt::format("trap '{}' TERM; : > ready; while :; do sleep 0.01; done", answer);
+        auto process = Process::start({"/bin/sh", {"-c", "sh -c \"$0\" & wait", game}, folder.path}).value();
+        REQUIRE(soon([&] { return std::filesystem::exists(folder / "ready"); }));
+        return process;
+    };
+    auto saving = start("sleep 0.3; echo level 9 > save; exit");
+    auto found = Process::find(saving.id()).value();          // as a later launcher does
+    CHECK(found.ask_to_end(std::chrono::seconds(60)));
+    CHECK(saving.ask_to_end(std::chrono::seconds(60)));
+    CHECK_FALSE(saving.has_ended());
+    REQUIRE(soon([&] { return found.has_ended(); }));
+    CHECK(text_in(folder / "save") == "level 9\n");
+    CHECK(soon([&] { return saving.exit_code() == 1; }));
+
+    auto deaf = start("");
+    CHECK(deaf.ask_to_end(std::chrono::milliseconds(50)));
+    CHECK(soon([&] { return deaf.exit_code() == 1; }));
+    CHECK(deaf.ask_to_end({}));
+    CHECK(soon([&] { return !find_program_in({folder.path}); }));
+}
+
 TEST_CASE("a program is found again by whoever knows it, and no other is taken for it") {
     auto game = Process::start({"/bin/sleep", {"60"}}).value();
     const ProgramId id = game.id();

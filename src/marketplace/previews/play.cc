@@ -118,7 +118,7 @@ Result<> stop_preview(Store& store, const Target& target) {
     const auto failed = fail("Could not stop the tracked preview. Close its window instead.");
     auto core = TRY(store.lock());
     auto* tracked = TRY(own_running_preview(*core, target));
-    if (tracked && !tracked->process.stop()) return failed;
+    if (tracked && !tracked->process.ask_to_end(std::chrono::seconds(3))) return failed;
     core.release();
 
     for (const auto latest = steady_now() + std::chrono::seconds(5); steady_now() < latest;) {
