@@ -49,6 +49,7 @@ void web_gaming_benchmarks() {
             for (auto name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"})
                 command.environment[name] = home.path;
             command.environment["DISPLAY"] = std::nullopt;
+            command.environment["TMPDIR"] = home.path;        // where a browser that is killed leaves a folder
             const auto start = steady_now();
             asked = start;
             auto process = platform::Process::start(command).value();

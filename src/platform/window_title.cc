@@ -47,6 +47,10 @@ Window find_window(Display* display, Window parent, std::uint32_t pid, int depth
 }
 
 WindowTitle::WindowTitle(std::uint32_t pid) : screen(XOpenDisplay(nullptr)), pid(pid) {
+    // When the player logs out, the screen may go first. Xlib would end this program, which has more to do.
+    const auto lost = [](Display*, void* self) { static_cast<WindowTitle*>(self)->screen = nullptr; };
+    XSetIOErrorHandler([](Display*) { return 0; });
+    if (screen) XSetIOErrorExitHandler(display_of(screen), lost, this);
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });               // the window may be gone at any moment
 }
 WindowTitle::~WindowTitle() { if (screen) XCloseDisplay(display_of(screen)); }

@@ -1,4 +1,5 @@
 #include "web_gaming/browser.h"
+#include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "files/pipe.h"
@@ -13,6 +14,7 @@
 namespace web_gaming {
 
 using namespace std::string_view_literals;
+using namespace std::chrono_literals;
 
 constinit const json::Record Browser::Event::table = {"Event", json::lenient, {
     json::defaulted("id", &Event::answered),
@@ -88,6 +90,16 @@ void replace_half_pairs(std::span<char> message) {
     }
 }
 
+// A browser that was killed leaves its marks: a folder among the temporary ones, and the number of its process, which
+// another program may have by now. Nobody uses the site data, so they mean nothing.
+void remove_marks(const files::Path& site_data) {
+    files::Failure failure;
+    const files::Path folder = std::filesystem::read_symlink(site_data / "SingletonSocket", failure).parent_path();
+    if (!failure && is_temporary_name(folder.filename().native(), "org.chromium.Chromium."))
+        (void)files::remove_tree(folder);
+    for (const char* name : {"SingletonCookie", "SingletonLock", "SingletonSocket"}) (void)files::remove(site_data / name);
+}
+
 std::vector<std::string> arguments_for(const files::Path& site_data, std::string_view switches) {
     std::vector<std::string> arguments = {
         "--remote-debugging-pipe",
@@ -105,7 +117,9 @@ std::vector<std::string> arguments_for(const files::Path& site_data, std::string
 
 }
 
-Result<> Browser::start(const files::Path& site_data, bool is_private, std::string_view switches, int lock) {
+Result<> Browser::start(const files::Path& folder, bool is_private, std::string_view switches, int lock) {
+    site_data = folder;
+    remove_marks(site_data);
     TRY(write_rules(site_data, is_private));
     const std::string path = TRY(path_without_openers(site_data));
     auto down = files::make_pipe(), up = files::make_pipe();
@@ -150,7 +164,9 @@ int Browser::end() {
         orders = {};
     }
     events = {};
-    while (!process.has_ended()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (const auto latest = steady_now() + 10s; !process.has_ended(); std::this_thread::sleep_for(10ms))
+        if (steady_now() > latest) process.stop();
+    remove_marks(site_data);
     return process.exit_code().value_or(0);
 }
 

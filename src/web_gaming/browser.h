@@ -10,7 +10,7 @@ inline constexpr std::string_view browser_program = "chromium";
 
 // Chromium with one bare window, which awaits its page. It is steered over a pipe by the messages of its developer
 // tools, and ends in order, with all that its page saved, as soon as nobody holds the pipe: when this value goes, or its
-// program, however that ends.
+// program, however that ends. Any other way to end it loses what the page saved last.
 class Browser {
 public:
     struct Event {
@@ -24,8 +24,8 @@ public:
     // What its window shows until the game comes. Any other empty page opens a window with tabs.
     static constexpr std::string_view first_page = "data:text/html,<title>Tolvu</title><body bgcolor=black>";
 
-    // `switches` are further words of its command line. `lock` is a descriptor that it keeps open until it has ended.
-    Result<> start(const files::Path& site_data, bool is_private, std::string_view switches, int lock);
+    // `folder` is for its site data, and `switches` are further words of its command line. `lock` is a descriptor that it keeps open until it has ended.
+    Result<> start(const files::Path& folder, bool is_private, std::string_view switches, int lock);
     std::uint32_t pid() const { return process.id().pid; }
 
     // Asks for something, from any thread. The answer comes later, with the number that this gives.
@@ -35,10 +35,11 @@ public:
     bool listen();                                            // takes what came; false once the browser is gone
     std::optional<Event> next();                              // of what came
 
-    // Waits for the end. Answers its exit code.
+    // Asks it to end, and ends it when it does not. Answers its exit code.
     int end();
 
 private:
+    files::Path site_data;
     platform::Process process;
     files::File orders, events;
     std::mutex mutex;                                         // of those who ask

@@ -10,6 +10,7 @@
 #include "web_gaming/refusal_page.h"
 #include "web_gaming/site_data.h"
 #include "web_gaming/variables.h"
+#include <csignal>
 #include <fmt/format.h>
 #include <poll.h>
 #include <ranges>
@@ -47,6 +48,17 @@ std::optional<string> body_of(const json::Value& request) {
         body += *bytes;
     }
     return body;
+}
+
+// Rung by what asks this program to end: the launcher, or the end of the session.
+DoorBell& ending() {
+    static DoorBell bell;
+    return bell;
+}
+
+void expect_end() {
+    ending();                                                 // made here, not by a signal
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) std::signal(signal, [](int) { ending().ring(); });
 }
 
 class Player {
@@ -94,12 +106,15 @@ private:
 };
 
 Result<int> Player::show(const files::Path& site_data, int lock) {
+    expect_end();
     TRY(browser.start(site_data, is_private, variables::told(variables::switches).value_or(""), lock));
     title.emplace(browser.pid());
     meet_all("page");
     while (true) {
-        std::array<pollfd, 2> sources{{{browser.descriptor(), POLLIN, 0}, {title->descriptor(), POLLIN, 0}}};
+        std::array<pollfd, 3> sources{
+            {{browser.descriptor(), POLLIN, 0}, {title->descriptor(), POLLIN, 0}, {ending().descriptor(), POLLIN, 0}}};
         ::poll(sources.data(), sources.size(), title->awaits_window() ? 50 : -1);
+        if (sources[2].revents) return browser.end();
         title->watch();
         if (!sources[0].revents) continue;
         if (!browser.listen()) {

@@ -145,6 +145,8 @@ TEST_CASE("what films a web game has ended when its player's controls open over 
     CHECK_FALSE(platform::find_program(std::uint32_t(std::stoul(text_in(recorder)))));
     CHECK(player.outcome() == "Game focus changed before the screenshot finished.");
     player("stop_game", game);
+    // The browser still writes into its folder.
+    player.wait_for([](const json::Value& now) { return now.find<json::Array>("running")->empty(); });
 }
 
 TEST_CASE("only the archive that this build knows is installed, and a failed installation leaves the old recorder") {

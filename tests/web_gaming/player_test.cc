@@ -2,6 +2,8 @@
 #include "json/read.h"
 #include "support/player.h"
 #include "support/soon.h"
+#include <algorithm>
+#include <csignal>
 #include <curl/curl.h>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -33,6 +35,12 @@ public:
     ~WebGame() {
         stop();
         player("stop_game", R"({"gameId":"tolvu-web-browser"})");
+        soon([&] { return !is_running(); });
+        soon([&] {                                            // a browser that was killed leaves others that still write
+            std::error_code busy;
+            std::filesystem::remove_all(player.data() / "browser-games", busy);
+            return !busy;
+        }, std::chrono::seconds(10));
     }
 
     void start(bool is_private = false) {
@@ -118,6 +126,27 @@ TEST_CASE("what a web game saved is there again, however it ended, and a private
     CHECK(game.player("web_gaming_remove_game",
                       fmt::format(R"({{"gameId":"{}","clearSiteData":true}})", game.id)) == "null");
     CHECK(std::filesystem::is_empty(game.player.data() / "browser-games"));
+}
+
+TEST_CASE("a busy page keeps no browser open, and one that is killed leaves nothing") {
+    WebGame game("fetch('/told?busy').then(() => { for (;;); })");
+    const auto left = [&] {
+        const auto in_home = std::filesystem::directory_iterator(game.player.home.path);
+        return std::ranges::count_if(in_home, [](auto& entry) {
+            return entry.path().filename().native().starts_with("org.chromium.");
+        });
+    };
+    for (bool is_killed : {false, true}) {
+        game.start();
+        CHECK(game.told() == "busy");
+        CHECK(left() == 1);
+        const std::string mark = std::filesystem::read_symlink(       // "COMPUTER-PID"
+            game.player.data() / "browser-games" / game.id / "SingletonLock");
+        if (is_killed) ::kill(std::stoi(mark.substr(mark.rfind('-') + 1)), SIGKILL);
+        else game.stop();
+        game.wait_for_end();
+        CHECK(left() == 0);
+    }
 }
 
 TEST_CASE("no link, script, form, redirect, frame or new window leads out of a game's rules") {
