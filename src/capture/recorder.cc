@@ -1,4 +1,5 @@
 #include "capture/recorder.h"
+#include "archive/staging.h"
 #include "archive/zip.h"
 #include "base/digest.h"
 #include "base/text.h"
@@ -62,16 +63,12 @@ Result<> extract_program(const archive::Zip& zip, const Path& pending) {
     if (entry->size > largest_program) return fail("Recorder executable is too large.");
     auto file = files::create(pending, true, 0755);
     if (!file) return fail("Recorder staging is unavailable.");
+    constexpr const char* unreadable = "Recorder could not be extracted.";
     const auto content = zip.read(*entry);
-    std::vector<std::byte> piece(piece_size);
-    for (std::uint64_t total = 0;;) {
-        const auto count = content ? content->read(piece) : std::nullopt;
-        if (!count || file->write(std::span(piece).first(*count))) return fail("Recorder could not be extracted.");
-        if ((total += *count) > largest_program) return fail("Recorder executable is too large.");
-        if (!*count) break;
-    }
-    if (file->flush()) return fail("Recorder could not be extracted.");
-    return {};
+    if (!content) return fail(unreadable);
+    TRY(archive::write_entry(*content, std::move(*file), entry->size,
+                             {unreadable, "Recorder executable is too large.", unreadable, unreadable}, files::always));
+    return files::flush_disk(pending) ? fail(unreadable) : Result<>();
 }
 
 Result<std::string> read_licence(const archive::Zip& zip) {

@@ -60,7 +60,7 @@ void tell_followers(Core& core, const TrackedGame& tracked, bool is_last) {
     for (auto& follower : tracked.launch.followers) follower->played(core, tracked.seconds(), is_last);
 }
 
-// Previews end with the launcher, and nobody else ends a game that was asked to and does not. The player waits for that.
+// Previews end with the launcher, and so does a game that the player has just stopped: nobody would end it later.
 void end_with_launcher(Core& core) {
     std::vector<platform::Process*> ending;
     for (auto& [game, tracked] : core.launch->games)

@@ -224,8 +224,8 @@ std::optional<int> Process::exit_code() {
     return code;
 }
 
-// A script ends at once when it is asked, and not the game that it started. The system gives the group's number to nobody
-// else while one of them is there.
+// A script ends at once when it is asked, and not the game that it started. Nobody else gets the group's number while one
+// of them is there.
 bool Process::may_still_save() {
     if (!latest_end) return false;
     const bool is_there = is_group_running(program.pid);

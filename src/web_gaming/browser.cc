@@ -97,7 +97,8 @@ void remove_marks(const files::Path& site_data) {
     const files::Path folder = std::filesystem::read_symlink(site_data / "SingletonSocket", failure).parent_path();
     if (!failure && is_temporary_name(folder.filename().native(), "org.chromium.Chromium."))
         (void)files::remove_tree(folder);
-    for (const char* name : {"SingletonCookie", "SingletonLock", "SingletonSocket"}) (void)files::remove(site_data / name);
+    for (const char* mark : {"SingletonCookie", "SingletonLock", "SingletonSocket"})
+        (void)files::remove(site_data / mark);
 }
 
 std::vector<std::string> arguments_for(const files::Path& site_data, std::string_view switches) {

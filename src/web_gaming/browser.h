@@ -24,7 +24,8 @@ public:
     // What its window shows until the game comes. Any other empty page opens a window with tabs.
     static constexpr std::string_view first_page = "data:text/html,<title>Tolvu</title><body bgcolor=black>";
 
-    // `folder` is for its site data, and `switches` are further words of its command line. `lock` is a descriptor that it keeps open until it has ended.
+    // `folder` is for its site data, and `switches` are further words of its command line. `lock` is a descriptor that it
+    // keeps open until it has ended.
     Result<> start(const files::Path& folder, bool is_private, std::string_view switches, int lock);
     std::uint32_t pid() const { return process.id().pid; }
 
