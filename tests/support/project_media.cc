@@ -126,11 +126,14 @@ ProjectMedia::Answer ProjectMedia::assets() const {
 
 ProjectMedia::Answer ProjectMedia::reserve(const json::Value& data) {
     Asset* asset = find(known.assets, &Asset::request_key, given(data, "requestKey"));
+    const json::Value* size = data.find("sizeBytes");
+    const auto size_bytes = size ? size->whole() : std::nullopt;
+    if (!size_bytes) return fail("Invalid upload.", "invalid_request");
     if (!asset) {
         asset = &known.assets.emplace_back(Asset{
             .id = Uuid::random().text(), .space_id = given(data, "spaceId"), .project_id = given(data, "projectId"),
             .kind = given(data, "kind"), .mime = given(data, "mime"), .sha256 = given(data, "sha256"),
-            .request_key = given(data, "requestKey"), .size_bytes = data.find("sizeBytes")->whole().value()});
+            .request_key = given(data, "requestKey"), .size_bytes = *size_bytes});
         save();
     }
     json::Object answer{{"assetId", asset->id}, {"uploadPath", asset->pathname()}, {"spaceId", asset->space_id},
