@@ -220,7 +220,7 @@ std::optional<int> Process::exit_code() {
     int status = 0;
     const pid_t pid = pid_t(program.pid);
     if (is_child && !code && !may_still_save() && waitpid(pid, &status, WNOHANG) == pid)
-        code = is_stopped ? status != 0 : WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+        code = is_stopped ? 1 : WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     return code;
 }
 

@@ -57,7 +57,7 @@ public:
     // Ends it now, with all that it started and that stayed in its group. Its exit code is 1 then.
     bool stop();
     // Lets it save first. It has ended once all of its group has; whoever still looks after it then ends it now if that
-    // takes longer. Its exit code is 0 or 1.
+    // takes longer. Its exit code is 1.
     bool ask_to_end(std::chrono::milliseconds patience);
     bool is_ending() const { return latest_end.has_value(); }
     // How much memory it may have from now on, with what it starts. What it asks for beyond that is refused to it.
