@@ -46,7 +46,7 @@ Result<std::string> download_tester_package(const Download& download, const std:
 
 }
 
-Result<std::optional<Release>> find_release(net::Client& client) {
+Result<std::optional<Release>> find_release(net::Client& client, const files::Path& program) {
     static const net::Profile profile{.whole = net::Seconds(30), .largest_answer = 60'000};
     for (const auto feed : shell::update_feeds) {
         const auto answer = client.send(profile, {.address = client.endpoints().updates + std::string(feed),
@@ -57,7 +57,7 @@ Result<std::optional<Release>> find_release(net::Client& client) {
         auto release = manifest ? read_release(std::move(*manifest)) : std::nullopt;
         if (!release) continue;
         if (release->address.empty()) break;
-        return is_update(*release) ? std::move(release) : std::nullopt;
+        return is_update_of(program, *release) ? std::move(release) : std::nullopt;
     }
     return fail("Could not check tester releases. Your current app is unchanged. Try again when connected.");
 }

@@ -5,8 +5,8 @@
 // What the updater fetches. Nothing is followed to another address.
 namespace updates {
 
-// Asks the feeds, one after the other. Nothing when there is no newer release.
-Result<std::optional<Release>> find_release(net::Client& client);
+// Asks the feeds, one after the other. Nothing when they have none that is newer than the program.
+Result<std::optional<Release>> find_release(net::Client& client, const files::Path& program);
 
 struct Download {
     net::Client& client;

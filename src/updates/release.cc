@@ -2,8 +2,10 @@
 #include "base/base64.h"
 #include "base/signature.h"
 #include "base/text.h"
+#include "files/look.h"
 #include "json/read.h"
 #include "net/endpoints.h"
+#include "platform/program_version.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <unistd.h>
@@ -74,6 +76,13 @@ std::optional<Release> read_release(json::Value value) {
 bool is_update(const Release& release, std::string_view version) {
     const auto offered = parse_version(release.version);
     return !release.address.empty() && (!offered || offered > parse_version(version));
+}
+
+bool is_update_of(const files::Path& program, const Release& release) {
+    if (!is_update(release)) return false;
+    const auto there = files::look_of(program);
+    return !there || there == files::look_of("/proc/self/exe") ||
+           is_update(release, platform::version_of(program).value_or(""));
 }
 
 Result<Addresses> check_release_package(const net::Endpoints& endpoints, const Release& release) {

@@ -86,7 +86,7 @@ Result<std::optional<StagedUpdate>> load_staged_update(const Path& folder, const
     TRY(ensure_updater_available(endpoints, program));
     auto release = read_release(std::move(staged.manifest));
     if (!release) return fail("The saved release information is invalid.");
-    if (!is_update(*release)) {
+    if (!is_update_of(program, *release)) {
         TRY(clear_staged_update(folder));
         return std::nullopt;
     }

@@ -18,7 +18,7 @@ struct StagedUpdate {
 };
 // The package first, and then what tells of it: one without the other counts as nothing.
 Result<> stage_update(const Path& folder, const StagedUpdate& update);
-// Nothing when there is none that is newer than the program that runs.
+// Nothing when there is none that is newer than the program.
 Result<std::optional<StagedUpdate>> load_staged_update(const Path& folder, const net::Endpoints& endpoints,
                                                        const Path& program);
 Result<> clear_staged_update(const Path& folder);

@@ -2,6 +2,7 @@
 #include "base/turn.h"
 #include "base/version.h"
 #include "community/chat_window.h"
+#include "files/look.h"
 #include "json/read.h"
 #include "marketplace/publishing/builds.h"
 #include "overlay/overlay.h"
@@ -115,7 +116,10 @@ Result<> LauncherUpdates::install_staged_update(const std::function<Result<>(con
     if (is_busy.exchange(true)) return fail("Wait for the updater to finish checking or downloading.");
     const Turn turn{is_busy};
     const auto update = TRY(load_staged_update(folder, around.client.endpoints(), around.program));
-    if (!update) return fail("No downloaded update is ready. Check for updates first.");
+    if (!update) {
+        wanted = Wanted::by_choice;                           // the status may still offer one
+        return fail("No downloaded update is ready. Check for updates first.");
+    }
     change([](Status& now) { now.status = Step::installing, now.error.reset(); });
     auto installed = install(*update);
     if (!installed) {
@@ -130,10 +134,13 @@ Result<> LauncherUpdates::install_staged_update(const std::function<Result<>(con
 void LauncherUpdates::update_thread_main(std::stop_token stop) {
     auto due = steady_now();
     bool was_offline = true;
+    auto installed = files::look_of(around.program);
     do {
         const bool is_offline = ::is_offline(around.store).value_or(true);
         const Wanted wish = wanted.exchange(Wanted::nothing);
-        const bool is_due = steady_now() >= due || (was_offline && !is_offline);
+        const auto program = files::look_of(around.program);  // another when the player has installed one by hand
+        const bool is_due = program != std::exchange(installed, program) || steady_now() >= due ||
+                            (was_offline && !is_offline);
         if (is_due || wish != Wanted::nothing) {
             run_update_cycle(wish);
             if (is_due || steady_now() >= due) due = steady_now() + between_looks;
@@ -181,7 +188,7 @@ Result<> LauncherUpdates::look_and_fetch(Wanted wish) {
     });
     around.changed();
     TRY(ensure_updater_available(endpoints, around.program));
-    auto release = TRY(find_release(around.client));
+    auto release = TRY(find_release(around.client, around.program));
     TRY(check_download_pause(started));
     change([&](Status& now) {
         now.checked_at = now_unix_ms();
@@ -194,7 +201,7 @@ Result<> LauncherUpdates::look_and_fetch(Wanted wish) {
 Result<> LauncherUpdates::replace_refused(const Release& refused) {
     const std::uint64_t started = generation;
     if (!check_download_pause(started)) return {};
-    auto release = find_release(around.client);
+    auto release = find_release(around.client, around.program);
     if (!release || !*release || !is_update(**release, refused.version)) return {};
     return fetch(std::move(**release), started);
 }

@@ -305,6 +305,30 @@ TEST_CASE("an update that was refused gives way to the one that mends it, and st
     CHECK(soon([&] { return it.status().status == Step::ready; }));
 }
 
+TEST_CASE("an update that is older than what the player has installed by hand is never offered again") {
+    Updater it;
+    const auto install_by_hand = [&](std::string_view version) {
+        const auto unpacked = it.folder / "unpacked";
+        write_text(unpacked, fmt::format("#!/bin/sh\necho {}\n", version));
+        std::filesystem::permissions(unpacked, std::filesystem::perms::owner_all);
+        std::filesystem::rename(unpacked, it.program);
+    };
+    const auto install = [&] { return it.updates->install_staged_update([](auto&) { return Result<>(); }); };
+    install_by_hand("0.0.1");
+    it.offer();
+    CHECK(it.outcome() == "ready");
+    install_by_hand(after_next);
+    CHECK(soon([&] { return it.status().status == Step::current; }));
+    CHECK_FALSE(std::filesystem::exists(it.kept / "package.exe"));
+
+    install_by_hand("0.0.1");
+    REQUIRE(it.outcome() == "ready");
+    it.updates->stop();                                       // it had no time to notice
+    install_by_hand(next);
+    CHECK(install().error().text == "No downloaded update is ready. Check for updates first.");
+    CHECK_FALSE(std::filesystem::exists(it.kept / "package.exe"));
+}
+
 TEST_CASE("a kill while an update is kept leaves the old one, the new one or nothing, and nothing stands in the way") {
     Updater it;
     const updates::StagedUpdate old{*updates::read_release(it.release()), it.package};
