@@ -1,5 +1,6 @@
 #include "app/load.h"
 #include "achievements/progress.h"
+#include "base/clock.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
 #include "community/session.h"
@@ -29,6 +30,7 @@ template <class T> Result<T> from(const files::Path& file, Result<T> loaded) {
 }
 
 Result<Core> load(const files::Path& data_folder) {
+    const EarlierTimes stored;
     catalogue::read_documents();
     TRY(catalogue::validate_installer_registry());
     Core core;
