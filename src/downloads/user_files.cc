@@ -140,12 +140,24 @@ void settle_collisions(std::map<Path, Found>& files) {
     }
 }
 
-Result<std::uint64_t> sum_up(const std::map<Path, Found>& files) {
-    if (files.size() > most_files) return fail("Too many user files to migrate automatically.");
+// What may stay has no limits, as it never keeps the player from his game. But where there is more of it than the disk
+// has room for, it stays.
+void leave_too_much(Selection& selection, const Path& disk) {
     std::uint64_t bytes = 0;
+    for (auto& [target, file] : selection.files)
+        if (__builtin_add_overflow(bytes, file.bytes, &bytes)) bytes = UINT64_MAX;
+    if (bytes <= most_bytes || bytes <= files::disk_space(disk).free.value_or(bytes)) return;
+    if (std::erase_if(selection.files, [](auto& file) { return file.second.may_stay; })) selection.is_whole = false;
+}
+
+Result<std::uint64_t> sum_up(const std::map<Path, Found>& files) {
+    const auto limited = std::ranges::count_if(files, [](auto& file) { return !file.second.may_stay; });
+    if (std::uint64_t(limited) > most_files) return fail("Too many user files to migrate automatically.");
+    std::uint64_t bytes = 0, limited_bytes = 0;
     for (auto& [target, file] : files) {
         if (__builtin_add_overflow(bytes, file.bytes, &bytes)) return fail("User data is too large.");
-        if (bytes > most_bytes) return fail("User data exceeds the automatic migration limit.");
+        if (!file.may_stay) limited_bytes += file.bytes;
+        if (limited_bytes > most_bytes) return fail("User data exceeds the automatic migration limit.");
     }
     return bytes;
 }
@@ -174,6 +186,7 @@ Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles
         TRY(select(version, next, names, selection, progress));
         for (auto& [target, file] : selection.files) names.add(target);
     }
+    leave_too_much(selection, next.root);
     settle_collisions(selection.files);
     const std::uint64_t total = TRY(sum_up(selection.files));
     std::uint64_t done = 0;

@@ -164,6 +164,23 @@ TEST_CASE("a save that is written during the update is not left behind") {
     }
 }
 
+TEST_CASE("an update waits for the player where he has very much, a game that he installs anew does not") {
+    TemporaryFolder folder;
+    Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}}), next(folder / "new", "Game.exe", {{"Game.exe", "2"}});
+    old.write("1.sav", "deep");
+    old.write("movie", "");
+    GameFiles files = old.files();
+    const auto carry = [&] { return carry_user_files({files}, next.files()); };
+    std::filesystem::resize_file(old.root / "movie", *files::disk_space(folder.path).free + (1ull << 37));
+    CHECK(carry().error().text == "User data exceeds the automatic migration limit.");
+    files.may_stay = true;
+    CHECK(carry() == false);                                  // there is more to bring, once the disk has room
+    CHECK(next.read("1.sav") == "-");
+    std::filesystem::remove(old.root / "movie");
+    CHECK(carry() == true);
+    CHECK(next.read("1.sav") == "deep");
+}
+
 TEST_CASE("files beside the program stay beside it, and others where they were") {
     TemporaryFolder folder;
     Version old(folder / "old", "Game-1/Game.exe", {{"Game-1/Game.exe", "1"}});
