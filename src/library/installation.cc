@@ -5,15 +5,20 @@
 #include "library/launch_target.h"
 #include "library/relocation.h"
 #include <algorithm>
-#include <ranges>
+#include <functional>
 
 namespace library {
 namespace {
 
 constexpr std::size_t most_retained = 3;
 
-// The current version and those before it, as they stand behind the next one. Those beyond `most_retained` are
-// forgotten.
+// An uninstall that was broken off leaves versions without their program. One whose disk is away is none of them.
+bool is_broken(const InstalledVersion& version) {
+    return files::kind_of(version.executable) == files::Kind::missing &&
+           files::kind_of(version.root.parent_path()) == files::Kind::folder;
+}
+
+// The current version and those before it, as they stand behind the next one.
 std::vector<InstalledVersion> earlier_versions(const ManagedInstallation& installed, const InstalledVersion& next) {
     std::vector<InstalledVersion> earlier = {installed.current};
     earlier.insert(earlier.end(), installed.previous.begin(), installed.previous.end());
@@ -27,6 +32,16 @@ std::vector<InstalledVersion> earlier_versions(const ManagedInstallation& instal
         return is_repair ? 1 : 0;
     });
     return earlier;
+}
+
+// Keeps those to which the player can go back, and answers the others.
+std::vector<InstalledVersion> take_forgotten(std::vector<InstalledVersion>& earlier) {
+    const auto broken = std::ranges::stable_partition(earlier, std::not_fn(is_broken));
+    const auto retained = std::min<std::ptrdiff_t>(most_retained, broken.begin() - earlier.begin());
+    std::vector<InstalledVersion> forgotten(std::make_move_iterator(earlier.begin() + retained),
+                                            std::make_move_iterator(earlier.end()));
+    earlier.resize(retained);
+    return forgotten;
 }
 
 // What profiles and arguments say of one copy of a release holds for the one that is played, wherever that lies.
@@ -65,11 +80,10 @@ Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& 
 }
 
 std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next) {
-    std::vector<InstalledVersion> forgotten;
-    if (auto* installed = installation(entry))
-        for (auto& version : earlier_versions(*installed, next) | std::views::drop(most_retained))
-            forgotten.push_back(std::move(version));
-    return forgotten;
+    const auto* installed = installation(entry);
+    if (!installed) return {};
+    auto earlier = earlier_versions(*installed, next);
+    return take_forgotten(earlier);
 }
 
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
@@ -112,7 +126,7 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     entry.managed = {std::move(installed), {}};
     if (const auto left = old ? nullptr : uninstalled_game(state, game)) follow_uninstalled(entry, *left);
     point_copies_at_current(entry, retained);
-    if (retained.size() > most_retained) retained.resize(most_retained);
+    take_forgotten(retained);
     entry.managed->previous = std::move(retained);
     if (plays_built_game) TRY(swap_setup_targets(entry));
     return put_library_entry(state, std::move(entry));

@@ -110,6 +110,27 @@ TEST_CASE("a rollback starts the newest other version, if its program is as it w
           "This installed version is held. Turn off the hold in Update policy to switch versions.");
 }
 
+TEST_CASE("nobody goes back to a version that an uninstall has broken, but to one on a disk that is away") {
+    Installed library;
+    for (int release : {1, 2}) CHECK(library.install(release) == "");
+    const Path broken = library.version(1).executable;
+    std::filesystem::remove(broken);                          // the launcher was killed then
+    CHECK(versions_to_forget(library.entry(), library.version(2)).size() == 1);
+    CHECK(library.install(2) == "");
+    CHECK(library.versions() == "v2: v2");
+    CHECK(library.roll_back() == "There is no different retained version to roll back to.");
+
+    const Path games = library.path / "games", away = library.path / "away";
+    std::filesystem::rename(games, away);
+    InstalledVersion next = library.version(3);
+    const Path here = library.path / "here";
+    std::filesystem::rename(next.root, here);
+    std::filesystem::remove_all(games);
+    next.executable = here / next.executable.lexically_relative(std::exchange(next.root, here));
+    CHECK(record_managed_installation(*library.state, game, "Doom", std::move(next)));
+    CHECK(library.versions() == "v3: v2 v2");
+}
+
 TEST_CASE("what was played before a backup was restored stays within reach after the next update") {
     Installed library;
     for (int release : {1, 2}) CHECK(library.install(release) == "");
