@@ -28,14 +28,24 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
     return TRY(run.store.lock())->library->share(run.job.game_id);
 }
 
-// The game as it left the library last, when its folder is there.
-Result<std::shared_ptr<const library::Entry>> uninstalled_entry(const JobRun& run) {
+// The game as it left the library last, with those of its folders that are there.
+struct Uninstalled {
+    std::shared_ptr<const library::Entry> entry;              // nothing when none is
+    bool is_all_there = false;
+};
+Result<Uninstalled> uninstalled_game(const JobRun& run) {
     auto core = TRY(run.store.lock());
-    auto game = library::uninstalled_game(*core->library, run.job.game_id);
-    const auto* last = game ? library::version_to_replace(*game) : nullptr;
-    const bool is_there = last && storage::resolve_installation_root(core->storage->locations, run.job.game_id, *last) &&
-                          files::kind_of(last->root) == files::Kind::folder;
-    return is_there ? game : nullptr;
+    const auto game = library::uninstalled_game(*core->library, run.job.game_id);
+    if (!game) return Uninstalled();
+    const auto is_away = [&](const InstalledVersion& version) {
+        return !storage::resolve_installation_root(core->storage->locations, run.job.game_id, version) ||
+               files::kind_of(version.root) != files::Kind::folder;
+    };
+    library::Entry there = *game;
+    const bool is_last_away = is_away(*library::version_to_replace(there));
+    const bool is_all_there = std::erase_if(there.left_behind, is_away) == 0 && !is_last_away;
+    if (is_last_away && there.left_behind.empty()) return Uninstalled();
+    return Uninstalled{std::make_shared<const library::Entry>(std::move(there)), is_all_there};
 }
 
 // Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back
@@ -72,12 +82,16 @@ Result<bool> carry_over(const library::Entry* entry, const library::Entry* unins
     const bool replaces = entry && library::version_to_replace(*entry);
     std::vector<GameFiles> copies;
     if (replaces) copies = replaced_copies(*entry, next);
-    if (uninstalled)
+    if (uninstalled) {
         for (GameFiles& copy : replaced_copies(*uninstalled, next)) {
             copy.only_adds = replaces;                        // he has played since, or brought back a backup
             copy.may_stay = true;                             // nothing there keeps him from the game
             copies.push_back(copy);
         }
+        for (const InstalledVersion& left : uninstalled->left_behind)
+            copies.push_back({.root = left.root, .executable = left.executable, .files = left.files,
+                              .only_adds = true, .may_stay = true});
+    }
     return carry_user_files(copies, staged, progress);
 }
 
@@ -135,7 +149,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
                          .version_note = staged.version_note};
     const auto& adopted = run.job.adoption_source;
     const auto entry = TRY(library_entry(run));
-    const auto uninstalled = adopted ? nullptr : TRY(uninstalled_entry(run));
+    const auto [uninstalled, is_all_there] = adopted ? Uninstalled() : TRY(uninstalled_game(run));
     if (adopted) version.restored_at = now_unix_ms();
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     const InstalledVersion* last = adopted ? nullptr : last_version(entry.get(), uninstalled.get());
@@ -151,7 +165,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     if (last) saves::take_saves_along(TRY(run.store.lock())->data_folder, last->root, root);
 
     auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
-    TRY(activate(run, folder, payload, std::move(version), listed, uninstalled && has_all_from_before));
+    TRY(activate(run, folder, payload, std::move(version), listed, is_all_there && has_all_from_before));
     keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);
     return {};

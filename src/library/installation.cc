@@ -174,6 +174,10 @@ Result<> rollback_game(State& state, std::string_view game) {
 void remember_uninstalled_game(State& state, Entry entry) {
     // The game can leave without this too: then its folders keep what the player has.
     if (!state.uninstalled) return;
+    if (const auto older = uninstalled_game(state, entry.game_id)) {         // its disk or this list was away meanwhile
+        entry.left_behind = older->left_behind;
+        entry.left_behind.push_back(*version_to_replace(*older));
+    }
     (void)state.uninstalled->change([&](Document& next) {
         std::string game = entry.game_id;
         next.entries[std::move(game)] = std::make_shared<const Entry>(std::move(entry));

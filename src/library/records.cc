@@ -59,7 +59,8 @@ constinit const json::Record Entry::table = {"Entry", lenient, {
     defaulted("testing", &Entry::testing).unless_empty(),
     defaulted("updates", &Entry::updates),
     defaulted("otherSetupTarget", &Entry::other_setup_target).unless_empty(),
-    defaulted("relocatedRoots", &Entry::relocated_roots).unless_empty()}};
+    defaulted("relocatedRoots", &Entry::relocated_roots).unless_empty(),
+    defaulted("leftBehind", &Entry::left_behind).unless_empty()}};
 
 constinit const json::Record Document::table = {"Document", lenient, {
     required("version", &Document::version),
@@ -91,6 +92,7 @@ std::vector<const InstalledVersion*> recorded_versions(const Entry& entry) {
         for (auto& version : installed->previous) versions.push_back(&version);
     }
     if (entry.testing) versions.push_back(&entry.testing->version);
+    for (auto& version : entry.left_behind) versions.push_back(&version);
     return versions;
 }
 

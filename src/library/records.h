@@ -85,6 +85,7 @@ struct Entry {
     UpdatePolicy updates;
     std::optional<SetupTarget> other_setup_target;
     files::RelocatedRoots relocated_roots;
+    std::vector<InstalledVersion> left_behind;                // by earlier uninstalls, when nothing came back from there
     static const json::Record table;
 };
 
@@ -95,7 +96,7 @@ bool plays_testing(const Entry& entry);                       // Play starts tha
 const InstalledVersion* version_to_replace(const Entry& entry);
 // Whether two copies came from the same package.
 bool is_same_version(const InstalledVersion& a, const InstalledVersion& b);
-// All versions on disk: the current one, the retained ones, the one for testing.
+// All versions on disk: the current one, the retained ones, the one for testing, those left behind.
 std::vector<const InstalledVersion*> recorded_versions(const Entry& entry);
 
 struct Document {

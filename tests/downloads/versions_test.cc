@@ -196,6 +196,25 @@ TEST_CASE("a game comes back from another disk, and without its files while that
     CHECK(text_in(root / "1.sav") == "deep");
 }
 
+TEST_CASE("a game that was uninstalled twice comes back with what it had both times") {
+    Updating player;
+    const Path first = player.install("v1");
+    write_text(first / "1.sav", "deep"), write_text(first / "2.sav", "older");
+    player.uninstall();
+    auto list = std::exchange((*player.store.lock())->library->uninstalled, std::nullopt);      // it is out of reach
+    const Path second = player.install("v1");
+    CHECK_FALSE(std::filesystem::exists(second / "1.sav"));
+    SUBCASE("played meanwhile") { write_text(second / "2.sav", "newer"); }
+    SUBCASE("not played") {}
+    const bool was_played = std::filesystem::exists(second / "2.sav");
+    (*player.store.lock())->library->uninstalled = std::move(list);
+    player.uninstall();
+
+    const Path third = player.install("v1");
+    CHECK(text_in(third / "1.sav") == "deep");
+    CHECK(text_in(third / "2.sav") == (was_played ? "newer" : "older"));
+}
+
 TEST_CASE("a game that left the library with all its files comes back with the player's, and one copy stays") {
     Updating player;
     const Path root = player.install("v1");
