@@ -127,6 +127,8 @@ Result<> install_recorder(const Path& root, net::Client& client, std::stop_token
     if (!stream && stream.error() == net::Failure::too_large) return fail("Recorder download exceeded its limit.");
     if (!stream || (stream->head().status >= 400 && stream->head().status <= 599))
         return fail("Recorder download failed. Try again later.");
+    const auto bytes = whole_number(stream->head().header("content-length").value_or(""));
+    TRY(files::ensure_free_space(root, bytes.value_or(0), "the recorder"));
 
     auto file = files::create(archive, true);
     if (!file) return fail("A previous recorder download needs cleanup. Reopen Tolvu before retrying.");

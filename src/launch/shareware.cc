@@ -36,6 +36,7 @@ constinit const json::Record Shareware::table = {"Shareware", json::strict, {
 namespace {
 
 constexpr std::uint64_t largest_unknown = 64 << 20;
+constexpr const char* the_episode = "the shareware episode";
 
 struct Wanted {
     const std::string& url;
@@ -111,6 +112,12 @@ Result<Path> duke_folder(const Core& core) {
 
 // The archive's folders are left away.
 Path place_of(const files::OwnedFile& file, const Path& folder) { return folder / Path(file.path).filename(); }
+
+std::uint64_t size_of(const DukeEpisode& episode) {
+    std::uint64_t bytes = 0;
+    for (auto& file : episode.files) bytes += file.bytes;
+    return bytes;
+}
 
 Result<bool> has_episode(const Path& folder, const DukeEpisode& episode) {
     const Kind kind = files::kind_of(folder);
@@ -207,6 +214,7 @@ Result<std::string> install_diablo_episode(Store& store, net::Client& client, co
     core.release();
     if (TRY(has_episode(target, episode))) return there_already;
     if (is_offline) return fail("Enable online features to download the shareware episode.");
+    TRY(files::ensure_free_space(target.parent_path(), episode.bytes, the_episode));
 
     net::Profile profile = catalogue::github_download_profile(client.endpoints().site);
     profile.whole = net::Seconds(120);
@@ -229,11 +237,12 @@ Result<std::string> install_diablo_episode(Store& store, net::Client& client, co
 Result<std::string> install_duke_episode(Store& store, net::Client& client, const DukeEpisode& episode,
                                          std::stop_token stop) {
     auto core = TRY(store.lock());
-    const Path folder = TRY(duke_folder(*core));
+    const Path folder = TRY(duke_folder(*core)), disk = core->data_folder;
     const bool is_offline = core->preferences->is_offline();
     core.release();
     if (!TRY(has_episode(folder, episode))) {
         if (is_offline) return fail("Enable online features to download shareware.");
+        TRY(files::ensure_free_space(disk, size_of(episode), the_episode));
         TRY(download_episode(store, client, episode, std::move(stop)));
     }
     auto core_again = TRY(store.lock());

@@ -126,6 +126,19 @@ TEST_CASE("what the player has in an episode's place stays as it is") {
     CHECK(player.get_duke(mirrors) == "! Install RigelEngine in Tolvu first.");
 }
 
+TEST_CASE("no episode is fetched for a disk that has no room for it") {
+    Mirrors mirrors;
+    Engines player;
+    net::Client client(mirrors.service.endpoints());
+    DiabloEpisode diablo_episode = diablo_pin;
+    DukeEpisode duke_episode = duke_pin;
+    diablo_episode.bytes = duke_episode.files[0].bytes = UINT64_MAX / 2;
+    for (auto& told : {install_diablo_episode(player.store, client, diablo_episode, {}),
+                       install_duke_episode(player.store, client, duke_episode, {})})
+        CHECK(told.error().text.ends_with(" MiB on the drive for the shareware episode and try again."));
+    CHECK(mirrors.service.asked().empty());
+}
+
 TEST_CASE("a mirror that lies, redirects or breaks off leaves nothing") {
     Mirrors mirrors;
     Engines player;

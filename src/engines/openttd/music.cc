@@ -97,6 +97,7 @@ Result<MusicState> install_music(Store& store, net::Client& client, std::stop_to
     if (state == installed) return installed;
     if (state == modified) return fail(not_ours);
     if (before.is_offline) return fail("Enable online features to download OpenMSX.");
+    TRY(files::ensure_free_space(installation_of(before.folder), release.tar_bytes, "OpenMSX"));
     const std::string tar = TRY(download_music(client, release, std::move(stop)));
 
     auto core = TRY(store.lock());

@@ -74,6 +74,13 @@ TEST_CASE("OpenMSX comes and goes as a whole") {
     CHECK(game.remove() == not_ours);
 }
 
+TEST_CASE("OpenMSX is not fetched for a disk that has no room for it") {
+    Game game;
+    game.release.tar_bytes = UINT64_MAX / 2;
+    CHECK(game.install().starts_with("! Free up at least "));
+    CHECK(game.service.asked("GET https://cdn.openttd.org/music.zip").empty());
+}
+
 TEST_CASE("killed while OpenMSX goes, the next start has all of it or nothing; what the player changed stays") {
     Game game;
     REQUIRE(game.install() == "installed");
