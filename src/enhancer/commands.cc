@@ -16,7 +16,6 @@ using std::optional, std::string;
 using storage::Operation;
 
 constexpr const char* add_first = "Add this game executable first.";
-constexpr const char* add_or_install_first = "Add or install this game first.";
 
 Result<Subject> find_subject(const Core& core, const Sdk& sdk, const string& game, const char* otherwise = add_first) {
     const auto* entry = core.library->find(game);
@@ -31,7 +30,7 @@ Result<ScanReport> report_on(Store& store, const Subject& game, std::stop_token 
 }
 
 Result<ScanReport> inspect(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, string game) {
-    const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game, add_or_install_first));
+    const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game, library::add_or_install_first));
     const auto working = TRY(work.lock());
     return report_on(store, subject, std::move(stop));
 }
@@ -39,7 +38,7 @@ Result<ScanReport> inspect(Store& store, WorkLock& work, Sdk& sdk, std::stop_tok
 Result<ScanReport> save_auto_upscale(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, string game,
                                      bool enabled, optional<QualityPreset> preset, optional<std::uint8_t> sharpness) {
     auto core = TRY(store.lock());
-    const Subject subject = TRY(find_subject(*core, sdk, game, add_or_install_first));
+    const Subject subject = TRY(find_subject(*core, sdk, game, library::add_or_install_first));
     TRY(set_auto_upscale(*core, game, enabled, preset, sharpness));
     core.release();
     const auto working = TRY(work.lock());

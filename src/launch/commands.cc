@@ -79,7 +79,7 @@ Result<Text> install_rigel_shareware(Store& store, net::Client& client, std::sto
 
 Result<library::Entry> entry_of(const Core& core, std::string_view game) {
     const auto* entry = core.library->find(game);
-    if (!entry) return fail("Add or install this game first.");
+    if (!entry) return fail(library::add_or_install_first);
     return *entry;
 }
 

@@ -191,7 +191,7 @@ Result<> change_library_shortcut(Core& core, string game, ShortcutLocation locat
     if (action != ShortcutAction::create)
         return remove_shortcut(core.data_folder, game, location, action == ShortcutAction::remove);
     const Entry* entry = core.library->find(game);
-    if (!entry) return fail("Add or install this game first.");
+    if (!entry) return fail(add_or_install_first);
     const auto artwork = game_preferences(core.preferences->document(), game).artwork;
     return create_shortcut(core.data_folder, game, artwork && artwork->title ? *artwork->title : entry->title, location);
 }

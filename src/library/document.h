@@ -5,6 +5,8 @@
 
 namespace library {
 
+inline constexpr const char* add_or_install_first = "Add or install this game first.";
+
 // What the library lock guards of the player's games. An entry never changes: a new one takes its place.
 struct State {
     store::Document<Document> stored;

@@ -42,11 +42,8 @@ Result<State::MediaAccount> Uploads::ask_account(std::uint64_t identity) {
     const auto answer = TRY(send_service_request(store, client, identity, "account", json::Object()));
     const auto* key = answer.find<std::string>("accountKey");
     if (!key || !is_visible(*key, 1, 128)) return fail("Confirm the connected uploading account.");
-    const auto says = [&](const char* pointer, const json::Value& expected) {
-        const auto* member = answer.at(pointer);
-        return member && *member == expected;
-    };
-    if (!says("/connected", true) || says("/needsCommunityGrant", true) || !says("/profile/status", "active"))
+    if (!answer.has("connected", true) || answer.has("needsCommunityGrant", true) ||
+        !answer.has_at("/profile/status", "active"))
         return fail("Reconnect with Project media access and an active profile before uploading.");
     return State::MediaAccount{identity, *key};
 }

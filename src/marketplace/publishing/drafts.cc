@@ -98,12 +98,8 @@ bool has_room(const Journal& journal) {
 }
 
 bool is_usable(const json::Value& space) {
-    const auto is = [&](const char* pointer, const json::Value& expected) {
-        const auto* member = space.at(pointer);
-        return member && *member == expected;
-    };
-    return is("/profile/status", "active") && is("/workspace/ownerStatus", "active") &&
-           is("/workspace/state", "active") && is("/workspace/moderationHold", false);
+    return space.has_at("/profile/status", "active") && space.has_at("/workspace/ownerStatus", "active") &&
+           space.has_at("/workspace/state", "active") && space.has_at("/workspace/moderationHold", false);
 }
 
 // The space of listings, when it is the caller's own.
@@ -153,8 +149,7 @@ Result<Access> check_access(JournalsLock& journals, PageCall& call, const std::s
     json::Value item = nullptr;
     if (target.listing_id) item = TRY(ask_for_listing(call, *target.listing_id, target.space_id, account_key));
     Access access{.answer = {{"space", space}, {"item", item}}, .lease = {}};
-    const auto* archived = item.at("/listing/archived");
-    if (!is_usable(space) || (archived && *archived == json::Value(true))) return access;
+    if (!is_usable(space) || item.has_at("/listing/archived", true)) return access;
 
     const auto revision = TRY(ownership_revision(space));
     Lease lease{Uuid::random().text(), target, account_key, call.caller.identity, revision};
