@@ -301,7 +301,7 @@ TEST_CASE("what is here shows while the service owes the rest, and what is refus
     }
     CHECK(answered == std::set{'1', '2', '3'});
     end.set_value();
-    shell->quit();
+    ::dprintf(script[1], R"({"quit":true})" "\n");            // `quit` would not wake the thread of a window
 }
 
 TEST_CASE("a copy that finds the disk full ends there, and says so") {
