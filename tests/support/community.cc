@@ -73,7 +73,8 @@ Answer hub(World& world, std::string_view action, const json::Value& data, const
             self.name = given(data, "name");
             self.about = given(data, "about");
         } else {
-            auto games = json::read_free<std::vector<std::string>>(*data.find("games"));
+            const auto* chosen = data.find("games");
+            auto games = json::read_free<std::vector<std::string>>(chosen ? *chosen : json::Value());
             if (!games || games->size() > 6) return fail("Choose up to six games.", "games_invalid");
             page.games = std::move(*games);
         }

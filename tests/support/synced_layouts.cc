@@ -35,7 +35,9 @@ Result<json::Value> SyncedLayouts::answer(const json::Value& data, const std::st
     if (!is_same(kept, data, "revision") || !is_same(kept, data, "generation"))
         return fail("Another computer changed your library.", "library_sync_conflict");
 
-    json::Value layout = *data.find("layout");
+    const auto* given = data.find("layout");
+    if (!given) return fail("There is no layout in this request.", "invalid_request");
+    json::Value layout = *given;
     if (auto* games = data.find<json::Array>("gameIds")) name_games(layout, *games);
     json::Object& next = std::get<json::Object>(kept);
     next["layout"] = std::move(layout);
