@@ -149,7 +149,8 @@ TEST_CASE("a service that lost the newest save does not put the one before in it
         player.service.unscript(uploads);
         support::Reply reply = player.service.answer(asked);
         player.service.script(uploads, answer);
-        if (asked.body.contains(R"("slot":1)")) reply.body.replace(reply.body.find("updatedAt"), 9, "otherwise");
+        const auto time = reply.body.find("updatedAt");       // a refusal has none
+        if (asked.body.contains(R"("slot":1)") && time != reply.body.npos) reply.body.replace(time, 9, "otherwise");
         return reply;
     };
     const auto save = [&](const std::string& content) {
