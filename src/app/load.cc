@@ -6,6 +6,7 @@
 #include "community/session.h"
 #include "downloads/queue.h"
 #include "enhancer/settings.h"
+#include "files/look.h"
 #include "launch/left_running.h"
 #include "launch/state.h"
 #include "library/document.h"
@@ -21,16 +22,20 @@
 namespace app {
 namespace {
 
-// A file that cannot be used is named to the player, who may want to look after it.
+// A file that cannot be used is named to the player, who may want to look after it. One whose times are refused may be
+// whole: an empty battery sets the clock back.
 template <class T> Result<T> from(const files::Path& file, Result<T> loaded) {
-    if (!loaded) loaded.error().text += fmt::format(" ({})", file.native());
+    if (loaded) return loaded;
+    std::string& text = loaded.error().text;
+    text += fmt::format(" ({})", file.native());
+    if (!is_credible_time(files::written_at(file).value_or(0)))
+        text += " This file was written later than today: set the date of this computer right, then start again.";
     return loaded;
 }
 
 }
 
 Result<Core> load(const files::Path& data_folder) {
-    const EarlierTimes stored;
     catalogue::read_documents();
     TRY(catalogue::validate_installer_registry());
     Core core;

@@ -6,8 +6,6 @@
 
 namespace {
 std::atomic<std::int64_t> ahead_ms = 0, asleep_ms = 0;
-std::atomic<std::uint64_t> latest_stored = 0;
-thread_local bool reads_earlier_times = false;
 }
 
 std::uint64_t now_unix_ms() {
@@ -34,17 +32,7 @@ std::tm local_time() {
     return local;
 }
 
-bool is_credible_time(std::uint64_t unix_ms) {
-    constexpr std::uint64_t day = 86'400'000, year_10000 = 253'402'300'800'000;          // which no clock shows
-    if (reads_earlier_times && unix_ms < year_10000) latest_stored = std::max(latest_stored.load(), unix_ms);
-    return unix_ms <= std::max(now_unix_ms(), latest_stored.load()) + day;
-}
-
-EarlierTimes::EarlierTimes() {
-    latest_stored = 0;
-    reads_earlier_times = true;
-}
-EarlierTimes::~EarlierTimes() { reads_earlier_times = false; }
+bool is_credible_time(std::uint64_t unix_ms) { return unix_ms <= now_unix_ms() + 86'400'000; }
 
 std::optional<std::uint64_t> parse_date_time(std::string_view text) {
     using namespace std::chrono;

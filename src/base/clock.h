@@ -22,14 +22,6 @@ struct SleeplessClock {
 
 // Stored times, in milliseconds since 1970, may be a day ahead of this computer's clock, but not more.
 bool is_credible_time(std::uint64_t unix_ms);
-// While this lives, its thread reads what earlier runs have stored. The clock may have been set back since, by an empty
-// battery too: that must not keep the player out. So such times are credible, and from then on all that are no later.
-class EarlierTimes {
-public:
-    EarlierTimes();
-    EarlierTimes(const EarlierTimes&) = delete;
-    ~EarlierTimes();
-};
 
 // Unix ms of a date like "2026-01-31T12:00:00.5+01:00"; nothing for other texts and times before 1970.
 std::optional<std::uint64_t> parse_date_time(std::string_view text);

@@ -1,37 +1,19 @@
-#include "notifications/history.h"
+#include "base/clock.h"
 #include "preferences/activity.h"
 #include "preferences/document.h"
 #include "store/state_files.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
 
-TEST_CASE("a clock that was set back keeps nobody out, and nothing is lost") {
+TEST_CASE("whoever cannot start because the clock was set back is told so, and has everything once it is right") {
     Profile player;
-    const auto now = now_unix_ms();
+    REQUIRE(record_launch(*(*player.store.lock())->preferences, "zelda64", now_unix_ms()));
+    const auto load = [&] { return app::load(player.folder.path); };
     {
-        const auto core = player.store.lock();
-        REQUIRE(record_launch(*(*core)->preferences, "zelda64", now));
-        const notifications::Notice notice{.id = std::string(64, 'a'), .category = "updates", .game_id = "zelda64",
-                                           .title = "Zelda", .message = "There is news.", .created_at = now};
-        REQUIRE(save_notification_history(*(*core)->notifications, {.initialized = true, .items = {notice}}));
+        const ClocksAhead empty_battery(-std::chrono::hours(24 * 365 * 10));
+        CHECK(load().error().text ==
+              "Invalid play history. (" + (player.folder / store::preferences_file.name).string() + ") This file was "
+              "written later than today: set the date of this computer right, then start again.");
     }
-
-    const ClocksAhead empty_battery(-std::chrono::hours(24 * 365 * 10));
-    for (int start = 0; start < 2; ++start) {
-        Core core = app::load(player.folder.path).value();
-        CHECK(core.preferences->document().activity.at("zelda64").last_played == now);
-        CHECK(core.notifications->stored->items.size() == 1);
-        CHECK(core.preferences->change([](auto& next) { next.settings.offline = true; }));
-    }
-}
-
-TEST_CASE("a time that no clock shows is a damaged file") {
-    Profile player;
-    const auto file = player.folder / store::preferences_file.name;
-    REQUIRE(record_launch(*(*player.store.lock())->preferences, "zelda64", 7));
-    std::string text = text_in(file);
-    const std::string seven = R"("lastPlayed": 7)";
-    REQUIRE(text.contains(seven));
-    write_text(file, text.replace(text.find(seven), seven.size(), R"("lastPlayed": 253402300800000)"));
-    CHECK(app::load(player.folder.path).error().text == "Invalid play history. (" + file.string() + ")");
+    CHECK(load().value().preferences->document().activity.at("zelda64").launches == 1);
 }
