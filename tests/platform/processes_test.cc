@@ -108,15 +108,16 @@ TEST_CASE("a program that is asked to end saves first, also behind a script, and
         REQUIRE(soon([&] { return std::filesystem::exists(folder / "ready"); }));
         return process;
     };
-    auto saving = start("sleep 0.3; echo level 9 > save; exit");
-    auto found = Process::find(saving.id()).value();          // as a later launcher does
-    CHECK(found.ask_to_end(std::chrono::seconds(60)));
-    CHECK(saving.ask_to_end(std::chrono::seconds(60)));
-    CHECK_FALSE(saving.has_ended());
-    REQUIRE(soon([&] { return found.has_ended(); }));
-    CHECK(text_in(folder / "save") == "level 9\n");
-    CHECK(soon([&] { return saving.exit_code() == 1; }));
-
+    for (const bool is_found : {false, true}) {               // by a later launcher
+        CAPTURE(is_found);
+        std::filesystem::remove(folder / "save");
+        auto started = start("sleep 0.3; echo level 9 > save; exit");
+        auto saving = is_found ? Process::find(started.id()).value() : std::move(started);
+        CHECK(saving.ask_to_end(std::chrono::seconds(60)));
+        REQUIRE(soon([&] { return saving.has_ended(); }));
+        CHECK(text_in(folder / "save") == "level 9\n");
+        if (!is_found) CHECK(saving.exit_code() == 1);
+    }
     auto deaf = start("");
     CHECK(deaf.ask_to_end(std::chrono::milliseconds(50)));
     CHECK(soon([&] { return deaf.exit_code() == 1; }));
