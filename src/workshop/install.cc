@@ -87,7 +87,7 @@ Result<std::optional<std::string>> download_pack(const PackSlot& slot, const Pac
         report = download.receipt();
     }
     if (!is_whole || !TRY(file_matches_pack(slot.incoming(), pack))) {
-        if (receipt.pending) TRY(slot.settle_change());       // the next download starts anew
+        TRY(slot.settle_change());                            // the next download starts anew
         return not_as_reviewed();
     }
     const auto guard = TRY(acquire_workshop_download_guard(request.store, game));

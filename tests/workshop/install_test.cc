@@ -141,7 +141,6 @@ TEST_CASE("what the store sends in place of the reviewed archive never goes live
         home.store_answers(pack, reply);
         CHECK(home.install(pack) == refusal);
         CHECK(pack_in(home.mods).empty());
-        std::filesystem::remove_all(home.mods);
     }
     home.service.unscript("GET " + home.address(pack));
     CHECK(home.install(pack) == json::compact(pack));
