@@ -1,5 +1,6 @@
 #include "launch/launch_command.h"
 #include "base/text.h"
+#include "catalogue/cartridges.h"
 #include "catalogue/recipes.h"
 #include "files/guards.h"
 #include "launch/application_profile.h"
@@ -54,6 +55,15 @@ void add_cave_story(platform::Command& command, const platform::Runner& runner) 
     command.environment["CAVESTORY_DATA_DIR"] = runner.spell(command.folder / "data");
 }
 
+// Those of the entry. The cartridge's image that the player chose is one of our paths.
+void add_arguments(platform::Command& command, const library::Entry& entry, const platform::Runner& runner) {
+    const auto port = catalogue::cartridge_port(entry.game_id);
+    for (auto& argument : entry.arguments) {
+        const bool is_image = port && catalogue::has_cartridge_extension(*port, argument);
+        command.arguments.push_back(is_image ? runner.spell(argument) : argument);
+    }
+}
+
 // A setup wizard in Python works in its package's folder, above that of its interpreter.
 Result<Path> setup_package_folder(const Path& interpreter_folder) {
     if (!same_ignoring_ascii_case(interpreter_folder.filename().native(), "python"))
@@ -90,7 +100,7 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
 
     const auto& cartridge_build = entry.cartridge_arguments_asset;            // the arguments may be for another one
     if (!cartridge_build || (entry.managed && entry.managed->current.asset_id == *cartridge_build))
-        command.arguments.insert(command.arguments.end(), entry.arguments.begin(), entry.arguments.end());
+        add_arguments(command, entry, runner);
     return command;
 }
 

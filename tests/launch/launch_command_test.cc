@@ -151,6 +151,16 @@ TEST_CASE("arguments for a cartridge belong to one build") {
     CHECK(library.arguments(entry) == "<--rom><x>");
 }
 
+TEST_CASE("a cartridge's image is named as the game's runner reads it, and the player's own arguments as they are") {
+    const Installed library;
+    const std::string image = "/cartridges/lamborghini.z64";
+    const auto entry = library.entry("pc-tesmarik-automobililamborghini-raradu", {"--rom", image, "/cartridges"});
+    CHECK(library.arguments(entry) == "<--rom><" + image + "></cartridges>");
+    const auto command = build_launch_command(library.path, entry, {{"wine"}}).value();
+    CHECK(command.arguments == std::vector<std::string>{"--rom", platform::Runner().spell(image), "/cartridges"});
+    CHECK(command.arguments[1] != image);
+}
+
 TEST_CASE("switches of a game yield to the player's environment") {
     const Installed library;
     const std::string snow = "pc-quarnetwill-ssx3-raradu";
