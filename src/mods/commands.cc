@@ -61,7 +61,7 @@ Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, 
     Registry registry = TRY(load_present_registry(store, reviewed, lock.subscriptions));
     ModChange change{store, client, reviewed, lock.subscriptions, std::move(stop), folder, std::move(registry)};
     const auto done = run_source_mod_action(change, mod, action);
-    if (!done) return fail(workshop::held_message(done.error()));
+    if (!done) return fail(workshop::held_message(done.error()), done.error().code);
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include "mod_formats/version.h"
 #include "platform/runner.h"
 #include "storage/busy.h"
+#include "storage/state.h"
 #include "workshop/mods_folder.h"
 
 namespace mods {
@@ -20,6 +21,7 @@ Result<VerifiedInstall> find_managed_install(const Core& core, std::string_view 
                     "manual instructions.");
     const auto& [version, program] = std::tie(entry->managed->current.version, entry->managed->current.executable);
     if (!parse_version_triple(version)) return fail("The installed game version could not be verified.");
+    TRY(storage::ensure_connected(core.storage->locations, game, entry->managed->current));
     std::error_code missing;
     const Path executable = std::filesystem::canonical(entry->executable, missing);
     if (missing) return fail("The installed game is unavailable.");

@@ -141,6 +141,12 @@ Result<Path> resolve_installation_root(const Locations& locations, std::string_v
     return version.root.parent_path().parent_path();
 }
 
+Result<> ensure_connected(const Locations& locations, std::string_view game, const library::InstalledVersion& version) {
+    auto root = resolve_installation_root(locations, game, version);
+    if (root || root.error().code != away().error().code) return {};
+    return std::unexpected(std::move(root.error()));
+}
+
 Result<Path> resolve_install_root(const Core& core, std::string_view game) {
     const Locations& locations = core.storage->locations;
     if (const auto* installed = core.library->installation(game))

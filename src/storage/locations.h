@@ -33,6 +33,8 @@ Result<std::string> location_of_installation(const Locations& locations, std::st
 // The folder of that library, when it can be used now.
 Result<Path> resolve_installation_root(const Locations& locations, std::string_view game,
                                        const library::InstalledVersion& version);
+// Refuses only while that library's disk is away.
+Result<> ensure_connected(const Locations& locations, std::string_view game, const library::InstalledVersion& version);
 // Where the game's next version goes: the library that has the game, or else the default one.
 Result<Path> resolve_install_root(const Core& core, std::string_view game);
 

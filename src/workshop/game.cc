@@ -3,6 +3,7 @@
 #include "files/guards.h"
 #include "library/document.h"
 #include "storage/busy.h"
+#include "storage/state.h"
 #include "workshop/mods_folder.h"
 #include "platform/runner.h"
 #include <tuple>
@@ -31,6 +32,7 @@ bool same_installation(const WorkshopGame& a, const WorkshopGame& b) {
 Result<WorkshopGame> find_workshop_game(const Core& core, bool create) {
     const auto* entry = core.library->find(game_id);
     if (!entry) return fail("Install Zelda 64: Raraduiled in your Tolvu library first.");
+    if (entry->managed) TRY(storage::ensure_connected(core.storage->locations, game_id, entry->managed->current));
     const auto* adapter = TRY(catalogue::adapter_for_game(game_id));
     const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
     Path mods = TRY(resolve_mods_folder(entry->executable, entry->working_directory, local_data, *adapter, create));

@@ -4,12 +4,14 @@
 #include "mods/install.h"
 #include "mods/schedule.h"
 #include "preferences/document.h"
+#include "storage/state.h"
 #include "support/installation.h"
 #include "support/local_service.h"
 #include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/soon.h"
+#include "workshop/download.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -394,4 +396,34 @@ TEST_CASE("what a full disk does not take is remembered: a mod that failed rests
     player.service.unscript(address);
     CHECK(player.act(sky, "update") == "null");
     CHECK(player.entry(sky).status == Status::installed);
+}
+
+TEST_CASE("a page can tell that a mod was refused for want of room on the disk") {
+    if (!has_samples()) return;
+    Player player;
+    files::interfere([](files::Step step, const files::Path&) {
+        return step == files::Step::write ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+    });
+    const auto refused = answer_to(player.states, "source_mod_action",
+                                   fmt::format(R"({{"modId": "{}", "action": "subscribe"}})", sky));
+    files::interfere({});
+    REQUIRE_FALSE(refused);
+    CHECK(refused.error().code == "not_written");
+}
+
+TEST_CASE("while the game's disk is away, who wants a mod or a pack reads that it is to be connected") {
+    if (!has_samples()) return;
+    Player player;
+    const TemporaryFolder disk;
+    REQUIRE(storage::add_location((*player.store.lock())->storage->locations, disk.path));
+    const files::Path library = disk / "Tolvu Library";
+    player.play_copy((library / "zelda64/release-1").c_str());
+    std::filesystem::rename(library, disk / "elsewhere");
+    constexpr char away[] = "! This Tolvu library folder is unavailable. Reconnect the drive and try again.";
+    CHECK(player.act(sky, "subscribe") == away);
+    workshop::Reports reports;
+    player.states.add(reports);
+    const std::string pack = fmt::format(R"({{"listingId": "{0}", "publicationId": "{0}"}})",
+                                         "00000000-0000-4000-8000-000000000001");
+    CHECK(player("install_workshop_pack", pack) == away);
 }
