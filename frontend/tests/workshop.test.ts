@@ -40,3 +40,15 @@ test('changes wait for each other, and a refusal stops none that follow', async 
     await next;
     deepEqual([done, changes.value], [['removed'], {}]);
 });
+
+test('who wants a pack while playing is told to come back: it is not followed yet, as a mod is', async () => {
+    const {refresh} = await import('../src/core/state'), {withAdvice} = await import('../src/library/mods');
+    answers.snapshot = {
+        running: [{gameId: 'boats'}], notifications: {},
+        preferences: {settings: {pauseDownloadsWhilePlaying: true}},
+    };
+    await refresh();
+    const why = 'downloads are paused by your launcher settings.';
+    equal(withAdvice(`Workshop ${why}`), `Workshop ${why} Try again when you have stopped playing.`);
+    equal(withAdvice(`Mod ${why}`), `Mod ${why} They go on when you have stopped playing.`);
+});

@@ -54,8 +54,10 @@ export function withAdvice(sentence: string): string {
         return `${sentence} Start the game once, or reset its working folder in its launch options.`;
     if (/ tolvu-[\da-f-]{36}\.\w+\./.test(sentence))
         return `${sentence} While you subscribe to it, its menu has “Repair its file”.`;
-    const isPaused = sentence.endsWith(reasons.paused);
-    return isPaused && comesAfterPlay('') ? `${sentence} They go on when you have stopped playing.` : sentence;
+    if (!sentence.endsWith(reasons.paused) || !comesAfterPlay('')) return sentence;
+    // A mod that waits has its subscription already, a pack has none yet.
+    const then = sentence.startsWith('Workshop') ? 'Try again' : 'They go on';
+    return `${sentence} ${then} when you have stopped playing.`;
 }
 
 /// The same with mods called by their titles.
