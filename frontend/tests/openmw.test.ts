@@ -12,7 +12,7 @@ const refuse = (text: string, code = '') =>
     new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code}});
 
 const asked: string[] = [];
-let plan: ImportPlan | null = null;
+let plan: ImportPlan | null = null, damage = 'local-1 has changed or is damaged.';
 
 async function answer(command: string, {profiles, revision}: {profiles: ModProfile[]; revision: number}) {
     asked.push(command);
@@ -20,7 +20,7 @@ async function answer(command: string, {profiles, revision}: {profiles: ModProfi
         return refuse('The profile changed during import. Cancel this plan and choose the archive again.',
             'outdated_plan');
     if (command === 'mod_profile_prepare_import') return Response.json(plan);
-    if (command === 'mod_profile_verify_files') return refuse('local-1 has changed or is damaged.', 'local-1');
+    if (command === 'mod_profile_verify_files') return refuse(damage, 'local-1');
     if (command === 'mod_profiles_save') {
         if (revision !== core.revision) return refuse('Profiles changed. Reload them before saving.');
         core.profiles = profiles;
@@ -63,6 +63,16 @@ test('a mod that was switched off and moved stays off, and one that was removed 
         [['local-1', false], ['stones', true]]);
 });
 
+test('a mod that another one needs is switched on in its place, or comes last', async () => {
+    const {changeMods, enableMod, modProfiles} = await profiles;
+    const [{id, mods: before}] = modProfiles.value!.profiles;
+    await enableMod(id, 'local-1');
+    await enableMod(id, 'maps');
+    deepEqual(modProfiles.value!.profiles[0].mods.map(mod => [mod.id, mod.enabled]),
+        [['local-1', true], ['stones', true], ['maps', true]]);
+    await changeMods(id, () => before);
+});
+
 test('what the player changes during an import is saved after it', async () => {
     const {changeMod, importArchive, isImporting, modProfiles, planToChoose} = await profiles;
     const [{id}] = modProfiles.value!.profiles;
@@ -92,6 +102,20 @@ test('an import that was overtaken by a change offers to begin again', async () 
         ['mod_profile_finish_import', 'mod_profile_cancel_import', 'mod_profile_prepare_import']);
 });
 
+test('a profile that is to be played while an archive is imported starts when that is in place', async () => {
+    const {importArchive, modProfiles, playProfile} = await profiles;
+    const [{id}] = modProfiles.value!.profiles;
+    plan = {
+        token: 't', title: 'Lanterns', components: [{id: 'component-0', label: '', files: [], plugins: []}],
+        warnings: ['Choose.'], profileId: id, modId: null,
+    };
+    asked.length = 0;
+    const isImported = importArchive(id).catch(() => {});
+    await playProfile(id);
+    await isImported;
+    deepEqual(asked.filter(one => /finish|launch/.test(one)), ['mod_profile_finish_import', 'mod_profile_launch']);
+});
+
 test('a refusal about a mod calls it by its title and offers to import it again', async () => {
     const {checkFiles, modProfiles} = await profiles;
     await rejects(() => checkFiles(modProfiles.value!.profiles[0].id), (refusal: Refusal) => {
@@ -99,6 +123,8 @@ test('a refusal about a mod calls it by its title and offers to import it again'
         equal(refusal.remedy?.label, 'Import Lanterns…');
         return true;
     });
+    damage = 'The selected file is unavailable.';
+    await rejects(() => checkFiles(modProfiles.value!.profiles[0].id), /^Error: Lanterns: The selected file/);
 });
 
 test('what keeps a profile from being played comes with what would put it right', async () => {
@@ -107,10 +133,10 @@ test('what keeps a profile from being played comes with what would put it right'
     const packages = [{
         ...core.packages[0], id: 'lights', dependencies: ['maps', 'stones'],
         versions: [{version: 'a', title: '', importedAt: 0, plugins: []}],
-    }];
-    const helps = (mod: string | null, mods = [lights, stones]) => {
+    }, {...core.packages[0], id: 'walls', plugins: ['Walls.esp']}];
+    const helps = (mod: string | null, mods = [lights, stones], issue = 'No.') => {
         const profile: ModProfile = {id: 'p', name: '', gameId: 'openmw', mods};
-        modProfiles.value = {...core, packages, reviews: {p: {issues: ['No.'], mod, overrides: []}}};
+        modProfiles.value = {...core, packages, reviews: {p: {issues: [issue], mod, overrides: []}}};
         const {text, ...help} = issueOf(profile)!;
         return help;
     };
@@ -118,5 +144,8 @@ test('what keeps a profile from being played comes with what would put it right'
     deepEqual(helps('stones'), {unfetched: 'stones'});
     deepEqual(helps('lights', [{...lights, version: 'b'}]), {unfetched: 'lights'});
     deepEqual(helps('lights', [lights, stones, {...stones, id: 'maps', enabled: true}]), {needed: 'stones'});
-    deepEqual(helps('lights', [lights, ...['maps', 'stones'].map(id => ({...lights, id}))]), {needed: undefined});
+    const all = ['lights', 'maps', 'stones'].map(id => ({...lights, id}));
+    deepEqual(helps('lights', all), {lacking: 'lights'});
+    deepEqual(helps('lights', all, 'Missing required plugin: walls.esp'), {needed: 'walls'});
+    deepEqual(helps('lights', all, 'Missing required plugin: Old Walls.esp'), {lacking: 'lights'});
 });

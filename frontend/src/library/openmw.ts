@@ -3,7 +3,7 @@ import {computed, signal} from '@preact/signals';
 import {invoke, listen, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
-import type {ImportPlan, ModChoice, ModProfile, ModProfiles, StorageProgress} from '../core/records';
+import type {ImportPlan, ModChoice, ModPackage, ModProfile, ModProfiles, StorageProgress} from '../core/records';
 import {reviewedMods, withModTitles} from './mods';
 import {started} from './play';
 import {closeDialog} from '../parts/dialog';
@@ -67,6 +67,8 @@ export interface Issue {
     unfetched?: string;
     /// A mod that another one needs.
     needed?: string;
+    /// One that lacks what nobody here has.
+    lacking?: string;
 }
 
 export function issueOf({id, mods}: ModProfile): Issue | undefined {
@@ -76,7 +78,12 @@ export function issueOf({id, mods}: ModProfile): Issue | undefined {
     const version = mods.find(mod => mod.id === about)?.version;
     const known = modProfiles.value!.packages.find(one => one.id === about);
     if (!known?.versions.some(one => one.version === version)) return {text, unfetched: about};
-    return {text, needed: known.dependencies.find(other => !mods.some(mod => mod.id === other && mod.enabled))};
+    const isOff = (id: string) => !mods.some(mod => mod.id === id && mod.enabled);
+    // Where nobody reviewed the mod, the core names the plugin that it needs.
+    const bringsIt = ({id, plugins}: ModPackage) => isOff(id)
+        && plugins.some(one => text.toLowerCase().endsWith(`: ${one.toLowerCase()}`));
+    const needed = known.dependencies.find(isOff) ?? modProfiles.value!.packages.find(bringsIt)?.id;
+    return needed ? {text, needed} : {text, lacking: about};
 }
 
 /// The same for files that the last check found damaged. Nobody knows whether they still are until the next one.
@@ -113,8 +120,10 @@ async function inTurn<Answer>(profileId: string, what: string, act: () => Promis
         refusal.message = named(refusal.message);
         const mod = profileOf(profileId)?.mods.find(mod => mod.id === code);
         if (mod) {
+            const title = titleOf(mod.id);
+            if (!refusal.message.includes(title)) refusal.message = `${title}: ${refusal.message}`;
             damages.value = {...damages.value, [code]: {version: mod.version, text: refusal.message}};
-            refusal.remedy = {label: `Import ${titleOf(code)}…`, act: () => importArchive(profileId, code)};
+            refusal.remedy = {label: `Import ${title}…`, act: () => importArchive(profileId, code)};
         }
         throw refusal;
     }
@@ -141,6 +150,11 @@ export const changeMods = (profileId: string, change: (mods: ModChoice[]) => Mod
 export const changeMod = (profileId: string, modId: string, change: (mod: ModChoice) => Partial<ModChoice>) =>
     changeMods(profileId, mods => mods.map(mod => (mod.id === modId ? {...mod, ...change(mod)} : mod)));
 
+/// Where it stands, which says whose files it replaces, or else at the end.
+export const enableMod = (profileId: string, modId: string) => changeMods(profileId, mods =>
+    (mods.some(mod => mod.id === modId) ? mods.map(mod => (mod.id === modId ? {...mod, enabled: true} : mod))
+        : [...mods, newChoice(modId)]));
+
 /// One that has gone meanwhile stays away.
 export const moveMod = (profileId: string, modId: string, to: number) => changeMods(profileId, mods => {
     const others = mods.filter(mod => mod.id !== modId), moved = mods.filter(mod => mod.id === modId);
@@ -161,8 +175,10 @@ export const checkFiles = (profileId: string) => inTurn(profileId, 'Checking eve
     setRight(...profileOf(profileId)!.mods.map(({id}) => id));
 });
 
-export const playProfile = (profileId: string) => inTurn(profileId, 'Checking every file, then starting OpenMW', () =>
-    started(openmw, invoke('mod_profile_launch', {profileId})));
+/// Once an import is whole: no mod can be added while the game runs.
+export const playProfile = (profileId: string) => changes(() =>
+    inTurn(profileId, 'Checking every file, then starting OpenMW', () =>
+        started(openmw, invoke('mod_profile_launch', {profileId}))));
 
 /// The archive of which the player chooses parts now.
 export const planToChoose = signal<ImportPlan | null>(null);

@@ -5,9 +5,9 @@ import {runningOf} from '../core/state';
 import {count} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    changeMods, changeProfile, checkFiles, chooseGameData, damageIn, importArchive, isImporting, issueOf,
-    lookAtProfiles, modProfiles, modProgress, modShare, modWork, named, newChoice, newProfile, openmw, playProfile,
-    saveProfiles, stopModWork, titleOf, versionHint, type Issue,
+    changeMod, changeProfile, checkFiles, chooseGameData, damageIn, enableMod, importArchive, isImporting, issueOf,
+    lookAtProfiles, modProfiles, modProgress, modShare, modWork, named, newProfile, openmw, playProfile, saveProfiles,
+    stopModWork, titleOf, versionHint, type Issue,
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
@@ -67,11 +67,7 @@ function ProfileMenu({profile: {id, name, mods}}: {profile: ModProfile}) {
 }
 
 /// What keeps a profile from being played, with the way out of it.
-function WayOut({id, issue: {text, lacksGame, unfetched, needed}}: {id: string; issue: Issue}) {
-    const enable = (needed: string) => () => changeMods(id, mods => [
-        ...mods.filter(mod => mod.id !== needed),
-        {...mods.find(mod => mod.id === needed) ?? newChoice(needed), enabled: true},
-    ]);
+function WayOut({id, issue: {text, lacksGame, unfetched, needed, lacking}}: {id: string; issue: Issue}) {
     return (
         <p class="issue" role="alert">
             <span>{named(text)}</span>
@@ -79,7 +75,12 @@ function WayOut({id, issue: {text, lacksGame, unfetched, needed}}: {id: string; 
             {unfetched && (
                 <Button icon="folder" act={() => importArchive(id, unfetched)}>Import its archive…</Button>
             )}
-            {needed && <Button act={enable(needed)}>Enable {titleOf(needed)}</Button>}
+            {needed && <Button act={() => enableMod(id, needed)}>Enable {titleOf(needed)}</Button>}
+            {lacking && (
+                <Button act={() => changeMod(id, lacking, () => ({enabled: false}))}>
+                    Switch off {titleOf(lacking)}
+                </Button>
+            )}
         </p>
     );
 }
