@@ -131,6 +131,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     if (!shared.empty()) (void)storage::Unfinished::list(store, shared);
     Entry left = with_kept_files(*entry);
     auto again = TRY(store.lock());
+    TRY(installed_versions(*again, *entry));                  // on a disk that has gone meanwhile, all seems removed
     remember_uninstalled_game(*again->library, std::move(left));
     TRY(release_managed_installation(*again->library, game));
     drop_shortcuts(again->data_folder, game);
