@@ -65,6 +65,22 @@ void follow_uninstalled(Entry& entry, const Entry& left) {
     }
 }
 
+bool has_version_at(const Entry& entry, const Path& root) {
+    return std::ranges::any_of(recorded_versions(entry), [&](auto* version) { return version->root == root; });
+}
+
+// Where the player may have files since earlier uninstalls, newest first: the disk or the list of these games was away
+// when the game came back. After a kill the last one may be the very copy that leaves now.
+std::vector<InstalledVersion> still_left_behind(const Entry& older, const Entry& leaving) {
+    std::vector<InstalledVersion> left;
+    for (auto* version : left_by_uninstalls(older)) {
+        const bool has_library = files::kind_of(version->root.parent_path().parent_path()) == files::Kind::folder;
+        const bool is_gone = has_library && files::kind_of(version->root) == files::Kind::missing;
+        if (!is_gone && !has_version_at(leaving, version->root)) left.push_back(*version);
+    }
+    return left;
+}
+
 }
 
 Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root,
@@ -174,10 +190,9 @@ Result<> rollback_game(State& state, std::string_view game) {
 void remember_uninstalled_game(State& state, Entry entry) {
     // The game can leave without this too: then its folders keep what the player has.
     if (!state.uninstalled) return;
-    if (const auto older = uninstalled_game(state, entry.game_id)) {         // its disk or this list was away meanwhile
-        entry.left_behind = older->left_behind;
-        entry.left_behind.push_back(*version_to_replace(*older));
-    }
+    const auto& entries = (*state.uninstalled)->entries;
+    if (const auto older = entries.find(entry.game_id); older != entries.end())
+        entry.left_behind = still_left_behind(*older->second, entry);
     (void)state.uninstalled->change([&](Document& next) {
         std::string game = entry.game_id;
         next.entries[std::move(game)] = std::make_shared<const Entry>(std::move(entry));
@@ -195,9 +210,7 @@ std::shared_ptr<const Entry> uninstalled_game(const State& state, std::string_vi
     const auto found = entries.find(game);
     const auto* last = found == entries.end() ? nullptr : version_to_replace(*found->second);
     const Entry* present = state.find(game);                  // after a kill the game may be in both lists
-    const bool is_there = present && last && std::ranges::any_of(recorded_versions(*present), [&](auto* version) {
-        return version->root == last->root;
-    });
+    const bool is_there = present && last && has_version_at(*present, last->root);
     return last && !is_there ? found->second : nullptr;
 }
 

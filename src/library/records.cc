@@ -96,4 +96,11 @@ std::vector<const InstalledVersion*> recorded_versions(const Entry& entry) {
     return versions;
 }
 
+std::vector<const InstalledVersion*> left_by_uninstalls(const Entry& uninstalled) {
+    std::vector<const InstalledVersion*> versions;
+    if (auto* last = version_to_replace(uninstalled)) versions.push_back(last);
+    for (auto& version : uninstalled.left_behind) versions.push_back(&version);
+    return versions;
+}
+
 }

@@ -85,7 +85,7 @@ struct Entry {
     UpdatePolicy updates;
     std::optional<SetupTarget> other_setup_target;
     files::RelocatedRoots relocated_roots;
-    std::vector<InstalledVersion> left_behind;                // by earlier uninstalls, when nothing came back from there
+    std::vector<InstalledVersion> left_behind;                // by earlier uninstalls, newest first, until all came back
     static const json::Record table;
 };
 
@@ -98,6 +98,8 @@ const InstalledVersion* version_to_replace(const Entry& entry);
 bool is_same_version(const InstalledVersion& a, const InstalledVersion& b);
 // All versions on disk: the current one, the retained ones, the one for testing, those left behind.
 std::vector<const InstalledVersion*> recorded_versions(const Entry& entry);
+// Of a game that was uninstalled: those that the player had last, newest first.
+std::vector<const InstalledVersion*> left_by_uninstalls(const Entry& uninstalled);
 
 struct Document {
     std::uint32_t version = 1;

@@ -82,10 +82,12 @@ std::optional<Movement> last_move(const Core& core, std::string_view game) {
 void add_earlier_files(const Core& core, const string& game, GameStorage& storage) {
     const auto left = library::uninstalled_game(*core.library, game);
     if (!left) return;
-    const auto& last = *library::version_to_replace(*left);
-    storage.are_earlier_files_away = !resolve_installation_root(core.storage->locations, game, last);
-    if (storage.are_earlier_files_away || files::kind_of(last.root) == files::Kind::folder)
-        storage.earlier_files = last.root.native();
+    for (auto* version : library::left_by_uninstalls(*left)) {
+        storage.are_earlier_files_away = !resolve_installation_root(core.storage->locations, game, *version);
+        if (!storage.are_earlier_files_away && files::kind_of(version->root) != files::Kind::folder) continue;
+        storage.earlier_files = version->root.native();
+        return;
+    }
 }
 
 // Where the game may have saves outside its installation.

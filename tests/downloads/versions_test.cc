@@ -215,6 +215,44 @@ TEST_CASE("a game that was uninstalled twice comes back with what it had both ti
     CHECK(text_in(third / "2.sav") == (was_played ? "newer" : "older"));
 }
 
+TEST_CASE("of what several uninstalls left behind, the newest comes back") {
+    Updating player;
+    library::State& library = *(*player.store.lock())->library;
+    Path newest;
+    for (const std::string save : {"older", "newer", ""}) {
+        auto list = std::exchange(library.uninstalled, std::nullopt);        // it is out of reach
+        const Path root = player.install("v1");
+        if (!save.empty()) write_text((newest = root) / "1.sav", save);
+        if (list) library.uninstalled = std::move(list);
+        else library.uninstalled = std::move(library::load_local_library(player.folder.path).value()->uninstalled);
+        if (save.empty()) remember_uninstalled_game(library, *library.find(player.game));    // a try that was killed
+        player.uninstall();
+    }
+    CHECK(text_in(player.install("v1") / "1.sav") == "newer");
+    CHECK(player("game_library_storage", R"({"gameId":")" + player.game + R"("})")
+              .contains(R"("earlierFiles":")" + newest.parent_path().native()));             // of the older one
+}
+
+TEST_CASE("a game whose disk goes away while it is uninstalled stays in the library") {
+    Updating player;
+    TemporaryFolder disk;
+    storage::Locations& locations = (*player.store.lock())->storage->locations;
+    REQUIRE(storage::add_location(locations, disk.path));
+    REQUIRE(storage::set_default_location(locations, (*locations.stored)->folders.begin()->first));
+    const Path root = player.install("v1"), library = disk / "Tolvu Library", away = disk / "away";
+    write_text(root / "ares.ini", "mine");
+    files::interfere([&](files::Step step, const Path& path) {
+        if (step == files::Step::remove && files::path_inside(root, path)) std::rename(library.c_str(), away.c_str());
+        return files::Failure();
+    });
+    const std::string named = R"({"gameId":")" + player.game + R"("})";
+    CHECK(player("uninstall_game", named).starts_with("! "));  // for its folder, or for a file that was being read
+    files::interfere({});
+    std::filesystem::rename(away, library);
+    player.uninstall();
+    CHECK(text_in(player.install("v2") / "ares.ini") == "mine");
+}
+
 TEST_CASE("a game that left the library with all its files comes back with the player's, and one copy stays") {
     Updating player;
     const Path root = player.install("v1");
