@@ -17,8 +17,11 @@ import './game-saves.css';
 const change = (action: string, data: object) => () => changeSaves(action, data);
 
 /// Where the slot's save lies, and whether that is one save or two.
-function standing({here, cloud, next, problem}: Slot): string {
-    if (problem) return `${problem} Save over it in the game, or delete the file.`;
+function standing({slot, here, cloud, next, problem, older}: Slot): string {
+    if (problem) {
+        const others = cloud ? ': then the cloud’s can come here' : older.length ? ': then an older copy can come back' : '';
+        return `${problem} Save over it in the game, or delete doomsav${slot}.dsg in its folder${others}.`;
+    }
     if (next === 'upload') return 'Goes to the cloud when you next quit in the game’s own menu';
     if (next === 'download') return 'The cloud has a newer one, which comes when you play';
     const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
