@@ -18,11 +18,23 @@ bool is_broken(const InstalledVersion& version) {
            files::kind_of(version.root.parent_path()) == files::Kind::folder;
 }
 
+// Who tries one backup after another goes back to what he had before them, and that outlasts them.
+void put_tried_behind(std::vector<InstalledVersion>& earlier, const InstalledVersion& next) {
+    constexpr std::uint64_t a_try = 10 * 60 * 1000;           // in ms; longer than that, he played on from it
+    std::set<std::uint64_t> dates = {next.restored_at};
+    for (auto& version : earlier) dates.insert(version.restored_at);
+    const auto before = std::ranges::find_if(earlier, [&](const InstalledVersion& version) {
+        const auto replaced = dates.upper_bound(version.restored_at);
+        return !version.restored_at || replaced == dates.end() || *replaced - version.restored_at > a_try;
+    });
+    if (before != earlier.end()) std::rotate(earlier.begin(), before, before + 1);
+}
+
 // The current version and those before it, as they stand behind the next one.
 std::vector<InstalledVersion> earlier_versions(const ManagedInstallation& installed, const InstalledVersion& next) {
     std::vector<InstalledVersion> earlier = {installed.current};
     earlier.insert(earlier.end(), installed.previous.begin(), installed.previous.end());
-    if (next.restored_at) return earlier;
+    if (next.restored_at) return put_tried_behind(earlier, next), earlier;
     // The next one takes over what the player has in copies of it, so they come last. Those from before a backup was
     // restored keep theirs. After the first update they come first, or else nobody could go back to them.
     const bool is_repair = is_same_version(installed.current, next);

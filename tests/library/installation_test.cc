@@ -27,9 +27,9 @@ struct Installed : TemporaryFolder {
         version.files = {{"BIN/game.exe", files::sha256_file(version.executable).value(), 1}};
         return version;
     }
-    std::string install(std::uint64_t release, bool from_backup = false) {
+    std::string install(std::uint64_t release, std::uint64_t restored_at = 0) {
         InstalledVersion next = version(release);
-        next.restored_at = from_backup;
+        next.restored_at = restored_at;
         return told(record_managed_installation(*state, game, "Doom", std::move(next)));
     }
     std::string roll_back() { return told(rollback_game(*state, game)); }
@@ -134,7 +134,7 @@ TEST_CASE("nobody goes back to a version that an uninstall has broken, but to on
 TEST_CASE("what was played before a backup was restored stays within reach after the next update") {
     Installed library;
     for (int release : {1, 2}) CHECK(library.install(release) == "");
-    CHECK(library.install(1, true) == "");
+    CHECK(library.install(1, 1) == "");
     CHECK(library.versions() == "v1: v2 v1");
     CHECK(library.install(2) == "");
     for (int i = 0; i < 2; ++i) {                             // there and back
@@ -143,9 +143,21 @@ TEST_CASE("what was played before a backup was restored stays within reach after
     }
 }
 
+TEST_CASE("who tries one backup after another goes back to what he had before them") {
+    Installed library;
+    constexpr std::uint64_t minute = 60'000;
+    CHECK(library.install(1) == "");
+    for (std::uint64_t backup : {2, 3, 4, 5}) CHECK(library.install(backup, (1000 + backup) * minute) == "");
+    CHECK(library.versions() == "v5: v1 v4 v3");
+    CHECK(library.install(6, 1100 * minute) == "");           // after an evening with the last one
+    CHECK(library.versions() == "v6: v5 v1 v4");
+    CHECK(library.install(7, 1101 * minute) == "");
+    CHECK(library.versions() == "v7: v5 v6 v1");              // what was just left is never the one that goes
+}
+
 TEST_CASE("a repair of what a backup brought back leaves no copy to go back to") {
     Installed library;
-    CHECK(library.install(1, true) == "");
+    CHECK(library.install(1, 1) == "");
     CHECK(library.install(1) == "");
     CHECK(library.roll_back() == "There is no different retained version to roll back to.");
 }
