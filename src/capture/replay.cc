@@ -140,7 +140,12 @@ Result<Path> make_replay_folder(const Path& root, const std::string& id) {
     return folder;
 }
 
-Path replay_pieces(const Path& folder) { return folder / "part-%08d.ts"; }
+// In the folder's own name it would take a "%" for the place of a number.
+std::string replay_pieces(const Path& folder) {
+    std::string pattern;
+    for (char c : folder.native()) pattern.append(c == '%' ? 2 : 1, c);
+    return pattern + "/part-%08d.ts";
+}
 
 Result<std::vector<Path>> list_replay_pieces(const Path& folder) {
     auto pieces = entries_of(folder, most_entries);

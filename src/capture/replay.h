@@ -13,7 +13,7 @@ inline constexpr std::uint32_t piece_seconds = 2;
 inline constexpr std::uint64_t room_for_buffer = 33'554'432;  // that the disk must have left for it to go on
 
 Result<Path> make_replay_folder(const Path& root, const std::string& id);
-Path replay_pieces(const Path& folder);                       // their name, as the recorder wants it
+std::string replay_pieces(const Path& folder);                // their name, as the recorder wants it
 
 // The oldest first. While the recorder runs, the last one is still being written.
 Result<std::vector<Path>> list_replay_pieces(const Path& folder);

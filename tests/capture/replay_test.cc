@@ -31,6 +31,10 @@ std::string sentence(const auto& result) { return result ? "" : result.error().t
 
 }
 
+TEST_CASE("a recorder finds the replay buffer on a disk with a percent sign in its name") {
+    CHECK(replay_pieces("/media/100% Games") == "/media/100%% Games/part-%08d.ts");
+}
+
 TEST_CASE("a replay buffer keeps its length and three pieces, the newest") {
     Buffer buffer;
     CHECK(list_replay_pieces(buffer.folder)->empty());
