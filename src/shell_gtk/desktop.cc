@@ -10,6 +10,13 @@ extern "C" {                                                  // which the heade
 
 namespace shell {
 
+// The web view draws a whole page larger where the player has larger text, or a sharp screen that GTK does not know of.
+double page_zoom() {
+    constexpr double usual = 96;
+    const double dots_per_inch = gdk_screen_get_resolution(gdk_screen_get_default());
+    return dots_per_inch > 0 ? dots_per_inch / usual : 1;
+}
+
 std::vector<Monitor> list_monitors() {
     GdkDisplay* display = gdk_display_get_default();
     std::vector<Monitor> monitors;
@@ -20,7 +27,7 @@ std::vector<Monitor> list_monitors() {
         GdkRectangle area, work;
         gdk_monitor_get_geometry(monitor, &area);
         gdk_monitor_get_workarea(monitor, &work);
-        monitors.push_back({physical(area), physical(work), static_cast<double>(scale), gdk_monitor_is_primary(monitor) != 0});
+        monitors.push_back({physical(area), physical(work), scale * page_zoom(), gdk_monitor_is_primary(monitor) != 0});
     }
     return monitors;
 }

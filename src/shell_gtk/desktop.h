@@ -6,6 +6,7 @@
 namespace shell {
 
 std::vector<Monitor> list_monitors();
+double page_zoom();                                           // the desktop's pixels in one of a page
 GdkDevice* find_pointer();
 std::optional<std::pair<int, int>> find_cursor();             // where the pointer is
 

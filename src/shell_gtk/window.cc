@@ -2,6 +2,7 @@
 #include "base/freed_by.h"
 #include "shell_gtk/desktop.h"
 #include <algorithm>
+#include <cmath>
 #include <span>
 #include <fmt/format.h>
 #include <X11/Xatom.h>
@@ -73,6 +74,20 @@ void paint_background(const WindowOptions& options, GtkWindow* frame, WebKitWebV
     g_object_unref(style);
 }
 
+// Large enough for its page, but no larger than the screen on which it is about to open.
+WindowOptions fit_to_screen(WindowOptions options) {
+    int x, y;
+    gdk_device_get_position(find_pointer(), nullptr, &x, &y);
+    GdkRectangle work;
+    gdk_monitor_get_workarea(gdk_display_get_monitor_at_point(gdk_display_get_default(), x, y), &work);
+    const auto fit = [zoom = page_zoom()](int& length, int room) { length = std::min(int(std::lround(length * zoom)), room); };
+    fit(options.width, work.width);
+    fit(options.height, work.height);
+    fit(options.least_width, work.width);
+    fit(options.least_height, work.height);
+    return options;
+}
+
 }
 
 std::optional<GdkWindowEdge> find_edge(std::string_view name) {
@@ -80,8 +95,8 @@ std::optional<GdkWindowEdge> find_edge(std::string_view name) {
     return std::nullopt;
 }
 
-Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& listener, std::function<void()> close)
-    : options(options), view(view), frame(GTK_WINDOW(gtk_window_new(options.floating ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))), listener(listener), close(std::move(close)) {
+Window::Window(const WindowOptions& wanted, WebKitWebView* view, Listener& listener, std::function<void()> close)
+    : options(fit_to_screen(wanted)), view(view), frame(GTK_WINDOW(gtk_window_new(options.floating ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))), listener(listener), close(std::move(close)) {
     gtk_window_set_title(frame, options.title.c_str());
     gtk_window_set_decorated(frame, options.decorated);
     gtk_window_set_keep_above(frame, options.above_others);
@@ -103,9 +118,7 @@ Window::Window(const WindowOptions& options, WebKitWebView* view, Listener& list
     if (options.resizable && !options.decorated) add_edges(frame, GTK_OVERLAY(content));
     connect_signals();
 
-    GdkRectangle work;                                        // a small screen shows the whole window nevertheless
-    gdk_monitor_get_workarea(gdk_display_get_monitor(gtk_widget_get_display(GTK_WIDGET(frame)), 0), &work);
-    resize(std::min(options.width, work.width), std::min(options.height, work.height));
+    resize(options.width, options.height);
     gtk_window_set_position(frame, GTK_WIN_POS_CENTER);
     gtk_widget_show_all(content);
     if (options.visible) gtk_widget_show(GTK_WIDGET(frame));

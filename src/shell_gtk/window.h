@@ -9,7 +9,7 @@ namespace shell {
 class Window {
 public:
     // `close` is what the player's wish to close it calls.
-    Window(const WindowOptions& options, WebKitWebView* view, Listener& listener, std::function<void()> close);
+    Window(const WindowOptions& wanted, WebKitWebView* view, Listener& listener, std::function<void()> close);
     ~Window();
     Window(const Window&) = delete;
 

@@ -283,6 +283,22 @@ TEST_CASE("windows are opened, placed, hidden and closed from any thread") {
     CHECK(comes([] { return run("return window.isAsked") == "true"; }));
 }
 
+TEST_CASE("for larger text a window grows with its page, as far as the screen has room") {
+    auto& [home, bus, core, shell] = desktop();
+    REQUIRE(loads());
+    const auto set_text_size = [](double times) {
+        g_object_set(gtk_settings_get_default(), "gtk-xft-dpi", int(times * 96 * 1024), nullptr);
+    };
+    set_text_size(1.5);
+    CHECK(shell->monitors().at(0).scale == 1.5);
+    REQUIRE(shell->open_window({.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html", .width = 500,
+                                .height = 900, .least_height = 800, .decorated = false}));
+    CHECK(comes([] { return run_script(find_view("Chat"), "return innerWidth") == "500"; }));
+    CHECK(shell->window("friends-chat")->place.height == 1024);
+    shell->destroy("friends-chat");
+    set_text_size(1);
+}
+
 TEST_CASE("what a page holds with a lock is known in the other windows until its own is gone") {
     auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
