@@ -25,6 +25,13 @@ constexpr Place places[] = {
     {"XDG_VIDEOS_DIR", "Videos"},
 };
 
+// As in double quotes of a shell: a backslash stands before a sign that would mean something.
+std::string without_escapes(std::string_view text) {
+    std::string plain;
+    for (std::size_t i = 0; i < text.size(); ++i) plain += text[i] == '\\' && i + 1 < text.size() ? text[++i] : text[i];
+    return plain;
+}
+
 // Lines like  XDG_MUSIC_DIR="$HOME/Music"
 std::optional<Path> listed(std::string_view name) {
     auto file = files::open_following(folder(Folder::configuration) / "user-dirs.dirs");
@@ -35,8 +42,8 @@ std::optional<Path> listed(std::string_view name) {
         if (!line.starts_with(name) || !line.substr(name.size()).starts_with("=\"") || !line.ends_with('"')) continue;
         line.remove_prefix(name.size() + 2);
         line.remove_suffix(1);
-        if (line.starts_with("$HOME")) return folder(Folder::home) / Path(line.substr(5)).relative_path();
-        if (line.starts_with('/')) return Path(line);
+        if (line.starts_with("$HOME")) return folder(Folder::home) / Path(without_escapes(line.substr(5))).relative_path();
+        if (line.starts_with('/')) return without_escapes(line);
     }
     return std::nullopt;
 }

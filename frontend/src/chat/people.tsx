@@ -115,7 +115,7 @@ function steer(event: KeyboardEvent) {
 export function People({children}: {children?: ComponentChildren}) {
     useLayoutEffect(() => void (chosen.value || rows()[0]?.focus()), [!people.value]);
     const text = query.value.trim().toLowerCase();
-    const shown = [...personOf.value.values()].sort((a, b) => a.name.localeCompare(b.name))
+    const shown = [...personOf.value.values()].sort((a, b) => a.name.localeCompare(b.name, 'en'))
         .filter(({handle, name}) => name.toLowerCase().includes(text) || handle.includes(text));
     return (
         <nav class="people" aria-label="People" onKeyDown={steer}>

@@ -135,5 +135,5 @@ export function valuesOf(list: Project[], read: (project: Project) => string | u
         const value = read(project);
         if (value) counts.set(value, (counts.get(value) ?? 0) + 1);
     }
-    return [...counts].sort(([a, left], [b, right]) => right - left || a.localeCompare(b)).map(([value]) => value);
+    return [...counts].sort(([a, left], [b, right]) => right - left || a.localeCompare(b, 'en')).map(([value]) => value);
 }
