@@ -5,6 +5,7 @@
 #include "downloads/openttd_delta.h"
 #include "downloads/queue.h"
 #include "downloads/user_files.h"
+#include "files/installed_files.h"
 #include "library/document.h"
 #include "library/installation.h"
 #include "saves/slot_owner.h"
@@ -33,10 +34,35 @@ struct Uninstalled {
     std::shared_ptr<const library::Entry> entry;              // nothing when none is
     bool is_all_there = false;
 };
-Result<Uninstalled> uninstalled_game(const JobRun& run) {
+
+// Earlier launchers remembered no game that left the library. What the player had in it is in the version that was
+// written to last.
+Uninstalled find_left_version(Store& store, const Path& folder) {
+    InstalledVersion last;
+    auto newest = std::filesystem::file_time_type::min();
+    files::Failure failure;
+    for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        const Path& root = entry->path();
+        if (!root.filename().native().starts_with("release-") || files::kind_of(root) != files::Kind::folder ||
+            storage::is_unfinished_version(store, root))
+            continue;
+        if (const auto found = files::scan_installed_files(root, files::always, files::Names::any))
+            for (auto& file : found->files)
+                if (file.modified >= newest) newest = file.modified, last.root = root;
+    }
+    if (last.root.empty()) return {};
+    return {std::make_shared<const library::Entry>(library::Entry{.managed = {{.current = std::move(last)}}})};
+}
+
+Result<Uninstalled> uninstalled_game(const JobRun& run, const Path& folder) {
     auto core = TRY(run.store.lock());
     const auto game = library::uninstalled_game(*core->library, run.job.game_id);
-    if (!game) return Uninstalled();
+    if (!game) {
+        const bool is_unknown = core->library->uninstalled && !core->library->find(run.job.game_id);
+        core.release();
+        return is_unknown ? find_left_version(run.store, folder) : Uninstalled();
+    }
     const auto is_away = [&](const InstalledVersion& version) {
         return !storage::resolve_installation_root(core->storage->locations, run.job.game_id, version) ||
                files::kind_of(version.root) != files::Kind::folder;
@@ -149,7 +175,7 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
                          .version_note = staged.version_note};
     const auto& adopted = run.job.adoption_source;
     const auto entry = TRY(library_entry(run));
-    const auto [uninstalled, is_all_there] = adopted ? Uninstalled() : TRY(uninstalled_game(run));
+    const auto [uninstalled, is_all_there] = adopted ? Uninstalled() : TRY(uninstalled_game(run, folder));
     if (adopted) version.restored_at = now_unix_ms();
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     const InstalledVersion* last = adopted ? nullptr : last_version(entry.get(), uninstalled.get());

@@ -238,6 +238,16 @@ std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
                                                    LeftoverList{std::move(stored), std::move(earlier)});
 }
 
+bool is_unfinished_version(Store& store, const Path& folder) {
+    const auto list = list_of(store);
+    if (!list) return false;
+    const auto listed = list->lock();
+    if (!listed) return false;
+    const Leftovers& items = (*listed)->stored->items;
+    const auto found = items.find(folder);
+    return found != items.end() && found->second.kind == Kind::version;
+}
+
 Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next) {
     Leftovers folders = {{next.root, {Kind::version}}};
     if (entry)

@@ -55,6 +55,9 @@ struct LeftoverList {
 // nothing is cleared then, and the work goes on without it.
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder);
 
+// Whether it is a whole copy of a game that never came to count. It goes sooner or later.
+bool is_unfinished_version(Store& store, const Path& folder);
+
 // What must not stay when the next version's activation is broken off: its folder until the library has it, and what
 // the package brought of those that the library forgets for it.
 Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next);

@@ -154,6 +154,25 @@ TEST_CASE("a game that was uninstalled comes back with what the player had in it
     }
 }
 
+TEST_CASE("a game that left the library before such games were remembered comes back with what the player had last") {
+    Updating player;
+    const std::string named = R"({"gameId":")" + player.game + R"("})";
+    const Path first = player.install("v1"), second = player.install("v2");
+    write_text(first / "1.sav", "older");
+    write_text(second / "1.sav", "deep");
+    const auto written = std::filesystem::last_write_time(second / "1.sav");
+    std::filesystem::last_write_time(second / "1.sav", written + std::chrono::hours(1));   // disks round times
+    SUBCASE("uninstalled") { player.uninstall(); }
+    SUBCASE("taken out, with all its files") { CHECK(player("remove_game", named) == "null"); }
+    library::forget_uninstalled_game(*(*player.store.lock())->library, player.game);
+
+    const Path third = player.install("v3");
+    CHECK(text_in(third / "1.sav") == "deep");
+    CHECK(text_in(third / "data") == "v3");
+    std::filesystem::remove(third / "1.sav");                 // what he gave up does not come back
+    CHECK_FALSE(std::filesystem::exists(player.install("v4") / "1.sav"));
+}
+
 TEST_CASE("a game comes back from another disk, and without its files while that is away") {
     Updating player;
     TemporaryFolder disk;
