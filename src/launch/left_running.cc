@@ -15,7 +15,7 @@ constinit const json::Record LeftRunning::table = {"LeftRunning", json::strict, 
     json::required("program", &LeftRunning::program),
     json::required("countsTime", &LeftRunning::counts_time),
     json::required("browserGame", &LeftRunning::is_browser_game),
-    json::defaulted("preparation", &LeftRunning::is_preparation),
+    json::defaulted("preparation", &LeftRunning::is_preparation).unless_empty(),
     json::required("previewOwner", &LeftRunning::preview_owner).unless_empty()}};
 
 using Document = std::map<std::string, LeftRunning>;          // by game id
