@@ -47,11 +47,11 @@ void be_patient(const files::File& socket, int seconds) {
 // False when nobody took the arguments: the other launcher is about to end, or has not come far enough yet.
 bool hand_over(const Name& name, const Arguments& arguments) {
     auto socket = new_socket();
+    be_patient(socket, 10);
     if (::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&name.address), name.size) != 0 || !is_ours(socket)) return false;
     std::string message;
     for (auto& argument : arguments) message += argument + '\0';
     if (message.size() > largest_message) message.clear();
-    be_patient(socket, 10);
     char taken;
     return ::send(socket.fd(), message.data(), message.size(), MSG_NOSIGNAL) == ssize_t(message.size()) &&
            ::recv(socket.fd(), &taken, 1, 0) == 1;
@@ -67,7 +67,9 @@ Result<Instance::Role> Instance::claim(const files::Path& folder, const Argument
     ::fchmod(lock.fd(), 0600);
     for (auto patience = steady_now() + std::chrono::seconds(15); ::flock(lock.fd(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;) {
         const std::string secret = files::read_whole(file, secret_size).value_or("");
-        if (hand_over(name_of(secret), arguments)) return Role::handed_over;
+        // An earlier version, which the player left in the tray, has the folder's name.
+        if (hand_over(name_of(secret), arguments) || hand_over(name_of(sha256_hex(folder.native())), arguments))
+            return Role::handed_over;
         if (steady_now() > patience) return fail("Tolvu is running already, but does not answer.");
         ::usleep(50'000);
     }

@@ -1,10 +1,15 @@
 #include "app/commands.h"
+#include "base/digest.h"
 #include "base/version.h"
+#include "files/files.h"
 #include "support/player.h"
 #include "support/soon.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <list>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 TEST_CASE("the launcher opens its window, refuses strangers and ends quietly") {
     TemporaryFolder home;
@@ -75,6 +80,31 @@ TEST_CASE("a second start brings the first one's window forward") {
     CHECK(first.finish() == 0);
     Launcher third(home);                                     // the folder is free again
     CHECK(third.finish() == 0);
+}
+
+TEST_CASE("a start beside an earlier version that still runs brings that one forward") {
+    TemporaryFolder home;
+    const auto folder = Launcher::data(home);
+    std::filesystem::create_directories(folder);
+    const files::File lock = files::create(folder / "launcher.lock", false, 0600).value();
+    REQUIRE(::flock(lock.fd(), LOCK_EX) == 0);
+    const files::File listening(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
+    const std::string name = "tolvu-launcher-" + sha256_hex(folder.native());
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    name.copy(address.sun_path + 1, name.size());
+    const socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + name.size();
+    REQUIRE(::bind(listening.fd(), reinterpret_cast<const sockaddr*>(&address), size) == 0);
+    const timeval limit{30, 0};
+    ::setsockopt(listening.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    REQUIRE(::listen(listening.fd(), 1) == 0);
+
+    Launcher later(home, {"--one"});
+    const files::File other(::accept4(listening.fd(), nullptr, nullptr, SOCK_CLOEXEC));
+    REQUIRE(other);
+    char told[16];
+    CHECK(std::string(told, ::recv(other.fd(), told, sizeof told, 0)) == std::string("--one\0", 6));
+    ::send(other.fd(), "!", 1, MSG_NOSIGNAL);
+    CHECK(later.wait() == 0);
 }
 
 TEST_CASE("a fault ends the launcher, also while others start") {
