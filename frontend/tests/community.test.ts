@@ -224,3 +224,11 @@ test('a question that was sent again with other words is there in both', async (
     deepEqual(service.all.slice(0, 3).map(({text}) => text),
         ['Since yesterday, in all games.', 'Since yesterday.', undefined]);
 });
+
+test('texts that an earlier version of the launcher kept arrive, each for itself', async () => {
+    for (const text of ['One', 'Two'])
+        localStorage.setItem(`community robin ${text}`, JSON.stringify({fields: {text}, requestKey: text}));
+    begin();
+    for (const place of ['One', 'Two']) await create(discussions, place);
+    deepEqual(service.all.slice(0, 2).map(({text}) => text), ['Two', 'One']);
+});

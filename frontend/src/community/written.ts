@@ -11,8 +11,8 @@ interface Written {
     fields: Fields;
     /// They tell the service that another try is nothing new. What makes an item or saves it as a draft has one key
     /// until that is answered, so that nothing is there twice when an answer was lost and the text has changed since;
-    /// else each text has its own.
-    saveKey: string;
+    /// else each text has its own. What earlier versions kept has only that.
+    saveKey?: string;
     requestKey: string;
     /// Of what it changes, when the player began: what others changed since then is not undone unseen.
     revision?: number | null;
@@ -100,7 +100,7 @@ async function draftOf(area: Area, id: string): Promise<Item> {
 export const saveDraft = (area: Area, place: string, id?: string) => inTurn(async () => {
     const one = written.peek()[place];
     if (!one || one.isSaved || !hasText(one.fields)) return;
-    const {fields, saveKey, savedAs, requestKey} = one, draft = id ?? one.id;
+    const {fields, requestKey, saveKey = requestKey, savedAs} = one, draft = id ?? one.id;
     const revision = draft && (savedAs ?? (await draftOf(area, draft)).revision);
     const item = (await change(area, 'save', {...fields, id: draft, revision, requestKey: saveKey}))!;
     keepAsDraft(place, item, now => now.requestKey === requestKey && holds(item, fields));
@@ -109,7 +109,7 @@ export const saveDraft = (area: Area, place: string, id?: string) => inTurn(asyn
 /// Answers the new item. What came of an earlier try, whose answer was lost, is made what is written now; where nothing
 /// can be changed, it is another one.
 export const create = (area: Area, place: string): Promise<Item> => inTurn(async () => {
-    const one = written.peek()[place], {fields, saveKey, requestKey} = one, {verbs} = area;
+    const one = written.peek()[place], {fields, requestKey, saveKey = requestKey} = one, {verbs} = area;
     let item = one.id ? await draftOf(area, one.id)
         : await change(area, 'write', {...fields, requestKey: verbs.change ? saveKey : requestKey});
     if (verbs.save || verbs.change && !holds(item!, fields)) {
