@@ -233,7 +233,7 @@ test('previews are installed one after another, and one that was ended is no ref
     const begun: string[] = [], pending: ((refusal: string) => void)[] = [];
     const hear = (publicationId: string) => {
         const detail = {publicationId, phase: 'downloading', done: 3_000_000, total: 9_000_000};
-        window.dispatchEvent(new CustomEvent('tolvu:marketplace-preview-progress', {detail}));
+        window.dispatchEvent(Object.assign(new Event('tolvu:marketplace-preview-progress'), {detail}));
     };
     answers = {
         install_marketplace_preview: ({target}) => {
