@@ -3,11 +3,15 @@ import {test} from 'node:test';
 import type {Conversation, Post} from '../src/chat/answers';
 import {localStorage} from './local-storage';
 
-const locks = new Set<string>();
-const request = async (name: string, _: object, hold: () => Promise<void>) => {
-    locks.add(name);
-    await hold();
-    locks.delete(name);
+/// The locks of all windows, each with what holds it last.
+const locks = new Map<string, Promise<unknown>>();
+const request = async (name: string, ...rest: unknown[]) => {
+    const hold = rest.pop() as (lock: object | null) => unknown, [how] = rest as LockOptions[];
+    if (how?.ifAvailable && locks.has(name)) return hold(null);
+    const turn = (locks.get(name) ?? Promise.resolve()).then(() => hold({name}));
+    locks.set(name, turn);
+    await turn;
+    if (locks.get(name) === turn) locks.delete(name);
 };
 Object.defineProperty(globalThis, 'navigator', {value: {locks: {request}}});
 const document = {hidden: true, hasFocus: () => true, addEventListener() {}};
@@ -70,7 +74,7 @@ test('a message that was refused waits apart from what is written since, and arr
     await send('mira');
     deepEqual(texts(conversationOf.value.get('mira')?.posts), ['hello', 'one', 'two']);
     equal(new Set(sent).size, 3);
-    deepEqual([unsent('mira'), unsent('ada'), [...locks]], [[''], ['wait'], ['not sent: chat']]);
+    deepEqual([unsent('mira'), unsent('ada'), [...locks.keys()]], [[''], ['wait'], ['not sent: chat']]);
     write('ada', '');
     await pause();
     equal(locks.size, 0);
@@ -90,6 +94,19 @@ test('what is written stays for its player, and what was on its way when a windo
     sendRest();
     for (let rounds = 0; rounds < 100 && unsent('ada').length > 1; ++rounds) await pause();
     deepEqual([sent, unsent('ada')], [['a', 'b'], ['and']]);
+});
+
+test('what one window is sending is not sent by another, which has it too', async () => {
+    const {sent} = service(), other = await import('../src/chat/talk?of another window' as string);
+    write('mira', 'once');
+    const isSent = send('mira');
+    signIn('nobody');
+    signIn('robin');                                          // both windows read what waits
+    equal(other.letterTo('mira').outgoing.length, 1);
+    other.sendRest();
+    await isSent;
+    await pause();
+    equal(sent.length, 1);
 });
 
 test('a look at all friends that began before a request was answered does not bring it back', async () => {

@@ -126,18 +126,12 @@ export function open(handle: string) {
     void look(() => (personOf.value.has(handle) ? lookAtChosen() : find({handle})));
 }
 
-/// With each person one after the other, so that messages arrive in the order in which they were written.
-const turns = new Map<string, Promise<unknown>>();
-/// By their keys, what this window is sending.
-const underWay = new Set<string>();
+/// Held by whichever window sends to somebody: one message after the other, so that they arrive in the order in which
+/// they were written, and each once.
+const turnOf = (to: string) => `sends to ${to}`;
 
-function enqueue(to: string, message: Message): Promise<unknown> {
-    underWay.add(message.requestKey);
-    const turn = (turns.get(to) ?? Promise.resolve()).then(() => post(to, message))
-        .finally(() => underWay.delete(message.requestKey));
-    turns.set(to, turn);
-    return turn;
-}
+const enqueue = (to: string, message: Message): Promise<unknown> =>
+    navigator.locks.request(turnOf(to), () => post(to, message));
 
 export async function send(to: string) {
     const {draft, outgoing} = letterTo(to), text = draft.trim();
@@ -157,11 +151,15 @@ export function sendAgain(to: string, {text, requestKey}: Message) {
     return enqueue(to, message);
 }
 
-/// What was on its way when its window ended.
+/// What was on its way when its window ended. As long as any window sends to somebody, theirs can wait.
 export function sendRest() {
-    for (const [to, {outgoing}] of Object.entries(letters.all.value))
-        for (const message of outgoing)
-            if (!message.refusal && !underWay.has(message.requestKey)) void enqueue(to, message);
+    for (const [to, {outgoing}] of Object.entries(letters.all.value)) {
+        const rest = outgoing.filter(({refusal}) => !refusal);
+        const sendAll = async (turn: Lock | null) => {
+            if (turn) for (const message of rest) await post(to, message);
+        };
+        if (rest.length) void navigator.locks.request(turnOf(to), {ifAvailable: true}, sendAll);
+    }
 }
 
 /// Somebody else may have signed in before its turn or its answer: then it waits until its player is back.
