@@ -8,7 +8,7 @@ class Nothing {
 }
 const window = Object.assign(new EventTarget(), {
     location: {hash: ''}, ResizeObserver: Nothing,
-    document: {documentElement: {classList: new Set()}, fonts: {load: async () => {}}, querySelector: () => null},
+    document: {documentElement: {classList: new Set()}, fonts: {load: async () => {}}, querySelectorAll: () => []},
 });
 Object.assign(globalThis, {window, localStorage}, window, {addEventListener: window.addEventListener.bind(window)});
 

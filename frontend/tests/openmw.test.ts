@@ -31,7 +31,9 @@ async function answer(command: string, {profiles, revision}: {profiles: ModProfi
 const fetch = (path: string, {body}: {body: string}) => answer(path.slice('/ipc/'.length), JSON.parse(body));
 Object.assign(globalThis, {
     fetch, window: {addEventListener() {}}, location: {hash: ''}, addEventListener() {},
-    document: {hidden: false, querySelector() {}, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
+    document: {
+        hidden: false, querySelectorAll: () => [], addEventListener() {}, documentElement: {classList: {toggle() {}}},
+    },
 });
 const profiles = import('../src/library/openmw');
 

@@ -4,10 +4,10 @@ import {test} from 'node:test';
 /// As much of a window as modules ask for while they load, and one page with a main button.
 let buttonTop = 200;
 const button = {isConnected: true, getBoundingClientRect: () => ({top: buttonTop})};
-const main = {querySelector: () => button, getBoundingClientRect: () => ({top: 44}), close() {}};
+const main = {querySelector: () => button, getBoundingClientRect: () => ({top: 44})};
 const window = Object.assign(new EventTarget(), {
     location: {hash: '#/game/enigma'}, innerWidth: 900, innerHeight: 640,
-    document: {documentElement: {classList: new Set()}, querySelector: () => main},
+    document: {documentElement: {classList: new Set()}, querySelector: () => main, querySelectorAll: () => []},
     DOMRect: class {
         right: number;
         bottom: number;

@@ -25,9 +25,8 @@ export function returnTo(): number {
 
 addEventListener('hashchange', () => (path.value = read()));
 
-/// They stand side by side, the last one on top.
-export const topDialog = () =>
-    document.querySelector<HTMLDialogElement>('dialog[open]:not(:has(~ dialog[open]))');
+/// A page's own dialog comes before those that are asked over it, and of these the last one is on top.
+export const topDialog = () => [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1);
 
 /// What a dialog asks belongs to the page below it: "back" leaves only the dialog.
 function turn(by: 1 | -1) {
