@@ -109,6 +109,25 @@ test('what one window is sending is not sent by another, which has it too', asyn
     equal(sent.length, 1);
 });
 
+test('a store that is full, or damaged, keeps nobody from writing', async () => {
+    const {sent} = service(), {setItem} = localStorage;
+    localStorage.setItem('chat robin ada', '{"draft": "hal');
+    localStorage.setItem = () => {
+        throw new Error('The quota has been exceeded.');
+    };
+    signIn('nobody');
+    signIn('robin');
+    write('mira', 'first');
+    write('ada', 'second');
+    signIn('nobody');
+    signIn('robin');
+    deepEqual([unsent('mira'), unsent('ada')], [['first'], ['second']]);
+    await send('mira');
+    write('ada', '');
+    localStorage.setItem = setItem;
+    deepEqual([sent.length, unsent('mira'), unsent('ada')], [1, [''], ['']]);
+});
+
 test('a look at all friends that began before a request was answered does not bring it back', async () => {
     service();
     const {fetch} = globalThis as unknown as {fetch: (address: string, asked: {body: string}) => Promise<Response>};

@@ -1,6 +1,7 @@
 // Friends see which game the player plays, when the player wants that. The window tells it while it is open.
 import {computed, effect, signal} from '@preact/signals';
 import {invoke} from '../core/api';
+import * as memory from '../core/memory';
 import {account, refresh, running} from '../core/state';
 import {askFriends} from './answers';
 
@@ -9,10 +10,10 @@ const key = computed(() => `shares-games ${account.value?.accountKey}`);
 /// The game that this computer told, also one that was told before a crash.
 const told = computed(() => `told-game ${account.value?.accountKey}`);
 export const isSharing = signal(false);
-effect(() => void (isSharing.value = localStorage.getItem(key.value) === 'yes'));
+effect(() => void (isSharing.value = memory.read(key.value) === 'yes'));
 
 export function share(isOn: boolean) {
-    localStorage.setItem(key.value, isOn ? 'yes' : 'no');
+    memory.write(key.value, isOn ? 'yes' : 'no');
     isSharing.value = isOn;
 }
 
@@ -24,9 +25,9 @@ async function playedNow() {
 
 /// Takes back only what this computer told: another one of the player's tells its own game.
 export async function stopTelling() {
-    if (!localStorage.getItem(told.value)) return;
+    if (!memory.read(told.value)) return;
     await askFriends('presence-game', {operation: 'stop'});
-    localStorage.removeItem(told.value);
+    memory.forget(told.value);
 }
 
 /// Whatever friends are shown and should not be, or the reverse, is put right.
@@ -34,10 +35,10 @@ async function tellGame() {
     const now = await askFriends('presence-heartbeat') as {gameId?: string | null} | null;
     const shown = now?.gameId, played = await playedNow();
     if (!played) {
-        if (shown && shown === localStorage.getItem(told.value)) return stopTelling();
-        return localStorage.removeItem(told.value);
+        if (shown && shown === memory.read(told.value)) return stopTelling();
+        return memory.forget(told.value);
     }
-    localStorage.setItem(told.value, played.gameId);
+    memory.write(told.value, played.gameId);
     if (shown === played.gameId) return;
     await askFriends('presence-game', {gameId: played.gameId, pid: played.pid, startedAt: played.startedAt});
 }

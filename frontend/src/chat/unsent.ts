@@ -1,6 +1,7 @@
 // What the player has written and not sent yet. It stays until it has arrived: through refusals, other pages, and a
 // launcher that ends, also unasked.
 import {computed, effect, signal} from '@preact/signals';
+import * as memory from '../core/memory';
 import {player} from '../core/state';
 
 const names = {chat: 'Friends & Chat', community: 'the community'};
@@ -34,9 +35,11 @@ export function keepUnsent<Text>(area: Area, waits: (text: Text) => boolean) {
     effect(() => (isUnsent.value ? markUnsent(area) : undefined));
 
     const read = () => {
-        const mine = player.peek() ? Object.keys(localStorage).filter(name => name.startsWith(stored())) : [];
-        all.value = Object.fromEntries(mine.map(name =>
-            [name.slice(stored().length), JSON.parse(localStorage.getItem(name)!)]));
+        const mine = player.peek() ? memory.namesFrom(stored()) : [];
+        all.value = Object.fromEntries(mine.flatMap(name => {
+            const text = memory.readRecord<Text>(name);
+            return text ? [[name.slice(stored().length), text]] : [];
+        }));
     };
     effect(() => {
         void player.value;
@@ -47,12 +50,12 @@ export function keepUnsent<Text>(area: Area, waits: (text: Text) => boolean) {
     const put = (place: string, text: Text) => {
         latest.add(place);
         all.value = {...all.peek(), [place]: text};
-        localStorage.setItem(stored() + place, JSON.stringify(text));
+        memory.write(stored() + place, JSON.stringify(text));
     };
     const forget = (place: string) => {
         const {[place]: _, ...others} = all.peek();
         all.value = others;
-        localStorage.removeItem(stored() + place);
+        memory.forget(stored() + place);
     };
     return {all, put, forget};
 }

@@ -2,6 +2,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
+import * as memory from '../core/memory';
 import {queue} from '../core/queue';
 import {list, orNone, received, record, text, wholeList} from '../core/received';
 import type {Layout, SyncAction, SyncStamp, SyncStatus} from '../core/records';
@@ -13,8 +14,8 @@ export const syncStatus = signal<SyncStatus | null>(null);
 
 /// That this player wants it on this PC, where another one's turn turns it off.
 const wish = () => `library sync of ${account.value?.accountKey}`;
-export const isWanted = () => !!localStorage.getItem(wish());
-export const forgetWish = () => localStorage.removeItem(wish());
+export const isWanted = () => !!memory.read(wish());
+export const forgetWish = () => memory.forget(wish());
 
 /// The core does one at a time.
 const inTurn = queue();
@@ -22,7 +23,7 @@ const inTurn = queue();
 export const sync = (action: SyncAction, expected?: SyncStamp | null) => inTurn(async () => {
     const status = await invoke('library_sync_control', {action, expected});
     syncStatus.value = status;
-    if (status.active && status.stamp) localStorage.setItem(wish(), 'on');
+    if (status.active && status.stamp) memory.write(wish(), 'on');
     if (action === 'pause' || status.state === 'cleared') forgetWish();
     if (status.refreshed) await refresh();
     return status;

@@ -2,6 +2,7 @@
 // they can be read and written at once, whatever the service does.
 import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
+import * as memory from '../core/memory';
 import {queue} from '../core/queue';
 import {received, text} from '../core/received';
 import {account} from '../core/state';
@@ -23,8 +24,6 @@ function copyOf(gameId: string) {
     return {written, known: `${written}, as last known`};
 }
 
-const read = (name: string) => localStorage.getItem(name);
-
 /// Another computer may have written meanwhile. Nothing is lost that either has.
 function unite(found: string, known: string | null, written: string) {
     if (found === known || written.includes(found)) return written;
@@ -32,21 +31,21 @@ function unite(found: string, known: string | null, written: string) {
 }
 
 async function hear(gameId: string) {
-    const {written, known} = copyOf(gameId), found = await ask('get', {gameId}), here = read(written);
+    const {written, known} = copyOf(gameId), found = await ask('get', {gameId}), here = memory.read(written);
     heardAt = Date.now();
-    if (here !== null) localStorage.setItem(written, unite(found, read(known), here));
-    localStorage.setItem(known, found);
+    if (here !== null) memory.write(written, unite(found, memory.read(known), here));
+    memory.write(known, found);
     if (opened !== gameId) return;                            // the overlay lies over another game by now
-    notes.value = read(written) ?? found;
+    notes.value = memory.read(written) ?? found;
     heard.value = gameId;
 }
 
 async function save(gameId: string) {
-    const {written, known} = copyOf(gameId), text = read(written);
+    const {written, known} = copyOf(gameId), text = memory.read(written);
     if (text === null) return;
     await ask('put', {gameId, text});
-    localStorage.setItem(known, text);
-    if (read(written) === text) localStorage.removeItem(written);
+    memory.write(known, text);
+    if (memory.read(written) === text) memory.forget(written);
 }
 
 const inTurn = queue();
@@ -70,7 +69,7 @@ let pause: ReturnType<typeof setTimeout>;
 
 export function write(gameId: string, text: string) {
     notes.value = text;
-    localStorage.setItem(copyOf(gameId).written, text);
+    memory.write(copyOf(gameId).written, text);
     clearTimeout(pause);
     pause = setTimeout(() => agree(gameId), 500);
 }
@@ -79,6 +78,6 @@ export function open(gameId: string) {
     const {written, known} = copyOf(gameId);
     opened = gameId;
     heard.value = refusal.value = '';
-    notes.value = read(written) ?? read(known) ?? '';
+    notes.value = memory.read(written) ?? memory.read(known) ?? '';
     return agree(gameId);
 }

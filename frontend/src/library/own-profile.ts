@@ -1,6 +1,7 @@
 // What the player shows on the own profile, and what is on its way there.
 import {signal} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
+import * as memory from '../core/memory';
 import {list, received, record, text} from '../core/received';
 import type {Audience, Capture, OwnProfile, ProfileItem, VideoDetails} from '../core/records';
 import {account} from '../core/state';
@@ -77,13 +78,13 @@ interface Kept extends Video {
 const longest = 3_600_000;
 
 function keep(next: Video, state: Omit<Kept, keyof Video> = {}) {
-    localStorage.setItem(placeOfVideo(), JSON.stringify({...next, ...state}));
+    memory.write(placeOfVideo(), JSON.stringify({...next, ...state}));
     video.value = state.isLeft ? null : next;
     isSending.value = !!state.sentAt;
 }
 
 function end(title = '') {
-    localStorage.removeItem(placeOfVideo());
+    memory.forget(placeOfVideo());
     arrived.value = title;
     video.value = null;
     isSending.value = false;
@@ -114,13 +115,13 @@ export async function send(next: Video) {
 /// What became of the video that was sent off when the overlay was last open. Only the core knows whether it is still
 /// on its way, and tells who sends it again. That also brings the reason why it did not arrive.
 export async function lookAtVideo() {
-    const text = localStorage.getItem(placeOfVideo());
-    if (!text || isAsking) return;
-    const {sentAt = 0, isLeft, ...last} = JSON.parse(text) as Kept, isSent = Date.now() - sentAt < longest;
+    const before = memory.readRecord<Kept>(placeOfVideo());
+    if (!before || isAsking) return;
+    const {sentAt = 0, isLeft, ...last} = before, isSent = Date.now() - sentAt < longest;
     keep(last, {isLeft, sentAt: isSent ? sentAt : undefined});
-    const kept = localStorage.getItem(placeOfVideo());
+    const kept = memory.read(placeOfVideo());
     const films = await ownFilms().catch(() => null), there = films?.items.find(({id}) => id === last.details.id);
-    if (isAsking || localStorage.getItem(placeOfVideo()) !== kept) return;    // he has decided otherwise
+    if (isAsking || memory.read(placeOfVideo()) !== kept) return;  // he has decided otherwise
     if (there && !isLeft && isFor(last.details.audience, there)) end(there.title);
     else if (isSent) await send(last);
     else if (there) await remove('profile-videos', there.id).catch(() => {});  // not what he chose last

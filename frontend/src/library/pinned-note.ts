@@ -2,6 +2,7 @@
 // looks.
 import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
+import * as memory from '../core/memory';
 import {queue} from '../core/queue';
 import type {Panel} from '../core/records';
 
@@ -18,7 +19,7 @@ export const arrange = (arranging: boolean) =>
     invoke('overlay_pin_arrange', {arranging}).catch(() => void (look.value = null));
 
 export async function findNote(gameId: string) {
-    const last: Look | null = JSON.parse(localStorage.getItem(remembered) ?? 'null');
+    const last = memory.readRecord<Look>(remembered);
     look.value = last?.gameId === gameId ? last : null;
     if (look.value) await arrange(false);
 }
@@ -32,7 +33,7 @@ function divide(text: string) {
 
 export const pin = (text: string, next: Look) => inTurn(async () => {
     await invoke('overlay_pin_set', {panel: {...next, ...divide(text)}});
-    localStorage.setItem(remembered, JSON.stringify(next));
+    memory.write(remembered, JSON.stringify(next));
     look.value = next;
 });
 

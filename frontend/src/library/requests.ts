@@ -3,6 +3,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
+import * as memory from '../core/memory';
 import {queue} from '../core/queue';
 import type {ListingDraft, MarketplaceRequest} from '../core/records';
 import {ownedByPlayer, player} from '../core/state';
@@ -38,8 +39,8 @@ interface Subject {
     listing?: string;
 }
 const placeOfSubjects = () => `subjects of the marketplace requests of ${player.peek()}`;
-const subjects = (): Record<string, Subject> => JSON.parse(localStorage.getItem(placeOfSubjects()) ?? '{}');
-const keepSubjects = (all: Record<string, Subject>) => localStorage.setItem(placeOfSubjects(), JSON.stringify(all));
+const subjects = () => memory.readRecord<Record<string, Subject>>(placeOfSubjects()) ?? {};
+const keepSubjects = (all: Record<string, Subject>) => memory.write(placeOfSubjects(), JSON.stringify(all));
 export const subjectOf = ({requestKey}: MarketplaceRequest): Subject | undefined => subjects()[requestKey];
 
 /// The save of a listing that is in doubt. One whose subject got lost may be any listing's.

@@ -3,6 +3,7 @@ import {chosen, conversationOf, follow, isInView, open} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
 import {isTyping} from '../core/keyboard';
+import * as memory from '../core/memory';
 import type {OverlayContext} from '../core/records';
 import {account, player, refreshAccount} from '../core/state';
 import {watch} from '../core/watch';
@@ -20,8 +21,8 @@ import './overlay.css';
 
 type Place = 'game' | 'captures' | 'friends' | 'notes' | 'picture';
 /// It opens where the player left it: who films comes back for his films.
-const place = signal((localStorage.getItem('overlay place') ?? 'game') as Place);
-effect(() => localStorage.setItem('overlay place', place.value));
+const place = signal((memory.read('overlay place') ?? 'game') as Place);
+effect(() => memory.write('overlay place', place.value));
 const context = signal<OverlayContext | null>(null);
 /// These need a game below them.
 const ofGame: [Place, string][] = [['notes', 'Notes'], ['picture', 'Picture']];
@@ -83,8 +84,8 @@ function App() {
 function keepAddressee() {
     if (!player.value) return;
     const name = `overlay writes to ${player.value}`;
-    chosen.value = localStorage.getItem(name) ?? '';
-    return effect(() => localStorage.setItem(name, chosen.value));
+    chosen.value = memory.read(name) ?? '';
+    return effect(() => memory.write(name, chosen.value));
 }
 
 /// Escape gives the game back too, unless it ends something smaller.

@@ -2,6 +2,7 @@ import {effect, signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
+import * as memory from '../core/memory';
 import type {Capture, FilmOptions, OverlayContext, RecordStatus} from '../core/records';
 import {watch} from '../core/watch';
 import {position} from '../core/words';
@@ -16,9 +17,9 @@ const refusal = signal('');
 
 /// The overlay's page is made anew each time; how the player films stays.
 const wanted = signal<FilmOptions>({
-    audio: true, replaySeconds: 60, ...JSON.parse(localStorage.getItem('filming') ?? '{}') as Partial<FilmOptions>,
+    audio: true, replaySeconds: 60, ...memory.readRecord<Partial<FilmOptions>>('filming'),
 });
-effect(() => localStorage.setItem('filming', JSON.stringify(wanted.value)));
+effect(() => memory.write('filming', JSON.stringify(wanted.value)));
 const want = (change: Partial<FilmOptions>) => (wanted.value = {...wanted.value, ...change});
 
 const lengths = [['30', '30 s'], ['60', '1 min'], ['120', '2 min']] as const;

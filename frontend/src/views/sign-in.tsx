@@ -2,6 +2,7 @@ import {signal, useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
+import * as memory from '../core/memory';
 import type {Account} from '../core/records';
 import {account, accountRefusal, refreshAccount} from '../core/state';
 import {Cover} from '../cover/cover';
@@ -41,9 +42,9 @@ export function CopyAddress() {
 }
 
 export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean}) {
-    const remember = useSignal(localStorage.getItem('remember me') !== 'no');
+    const remember = useSignal(memory.read('remember me') !== 'no');
     const choose = (isOn: boolean) => {
-        localStorage.setItem('remember me', isOn ? 'yes' : 'no');
+        memory.write('remember me', isOn ? 'yes' : 'no');
         remember.value = isOn;
     };
     return (
@@ -62,9 +63,9 @@ export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean
 /// What the core says when offline mode is on and nobody is remembered. To a newcomer it would sound like a fault.
 const known = 'Sign in online with Remember me to use your installed games after restarting offline.';
 
-const hasBeenHere = () => !!localStorage.getItem('has signed in');
+const hasBeenHere = () => !!memory.read('has signed in');
 export function noteSignIn() {
-    localStorage.setItem('has signed in', 'yes');
+    memory.write('has signed in', 'yes');
     isHere.value = true;
 }
 export const noteSignOut = () => void (isHere.value = false);

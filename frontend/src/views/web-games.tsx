@@ -2,6 +2,7 @@ import type {TargetedSubmitEvent} from 'preact';
 import {signal, useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke, Refusal} from '../core/api';
+import * as memory from '../core/memory';
 import type {WebVisit} from '../core/records';
 import {account, webGaming} from '../core/state';
 import {ago} from '../core/words';
@@ -66,9 +67,9 @@ function Visit({visit: {url, title, visitedAt}}: {visit: WebVisit}) {
 }
 
 /// The account whose player was here last.
-const guest = signal(localStorage.getItem('plays web games'));
+const guest = signal(memory.read('plays web games'));
 const setGuest = (accountKey: string) => {
-    localStorage.setItem('plays web games', accountKey);
+    memory.write('plays web games', accountKey);
     guest.value = accountKey;
 };
 
