@@ -3,9 +3,9 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {player} from '../core/state';
+import {keepUnsent} from '../core/unsent';
 import {watch} from '../core/watch';
 import {askConversation, askConversations, askFriends, askPeople, type Conversation, type Person} from './answers';
-import {keepUnsent} from './unsent';
 
 /// Everybody with a relation to the player; null until the service has answered.
 export const people = signal<Person[] | null>(null);

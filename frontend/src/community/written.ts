@@ -1,6 +1,6 @@
 // What the player fills in for the community, from the first letter until it has arrived.
-import {keepUnsent} from '../chat/unsent';
 import {queue} from '../core/queue';
+import {keepUnsent} from '../core/unsent';
 import type {Area, Field, Verb} from './areas';
 import type {Item} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';

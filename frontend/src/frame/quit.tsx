@@ -1,8 +1,8 @@
 // The ways out of the launcher.
-import {textsUnsent} from '../chat/unsent';
 import {invoke, Refusal} from '../core/api';
 import {isTyping} from '../core/keyboard';
 import {downloads, refresh, settings, settled} from '../core/state';
+import {textsUnsent} from '../core/unsent';
 import {joined} from '../core/words';
 import {underWay} from '../library/builds';
 import {coming, nameOfEpisode} from '../library/free-episodes';

@@ -55,7 +55,8 @@ export function GameField({label, gameId, choose, inRow}: Props) {
                 </div>
             ) : (
                 <input type="text" aria-label={label} value={text} spellcheck={false}
-                    placeholder={inRow ? label : 'Type a part of its title'} onInput={event => (text.value = event.currentTarget.value)} />
+                    placeholder={inRow ? label : 'Type a part of its title'}
+                    onInput={event => (text.value = event.currentTarget.value)} />
             )}
             {found.length > 0 && (
                 <ul aria-label="Games">

@@ -1,8 +1,8 @@
 // What the player has written and not sent yet. It stays until it has arrived: through refusals, other pages, and a
 // launcher that ends, also unasked.
 import {computed, effect, signal} from '@preact/signals';
-import * as memory from '../core/memory';
-import {player} from '../core/state';
+import * as memory from './memory';
+import {player} from './state';
 
 const names = {chat: 'Friends & Chat', community: 'the community'};
 type Area = keyof typeof names;
