@@ -241,7 +241,7 @@ export async function finishImport({profileId, modId, token, title}: ImportPlan,
     } catch (error) {
         const refusal = error as Refusal;
         if (isOutdated(refusal)) {
-            closeDialog();
+            if (planToChoose.peek()?.token === token) closeDialog();     // else it is about something else
             await dropImport(token);
             const again = () => importArchive(profileId, modId ?? undefined);
             refusal.remedy = {label: 'Choose the archive again…', act: again};
