@@ -34,7 +34,10 @@ void put_tried_behind(std::vector<InstalledVersion>& earlier, const InstalledVer
 std::vector<InstalledVersion> earlier_versions(const ManagedInstallation& installed, const InstalledVersion& next) {
     std::vector<InstalledVersion> earlier = {installed.current};
     earlier.insert(earlier.end(), installed.previous.begin(), installed.previous.end());
-    if (next.restored_at) return put_tried_behind(earlier, next), earlier;
+    if (next.restored_at) {
+        put_tried_behind(earlier, next);
+        return earlier;
+    }
     // The next one takes over what the player has in copies of it, so they come last. Those from before a backup was
     // restored keep theirs. After the first update they come first, or else nobody could go back to them.
     const bool is_repair = is_same_version(installed.current, next);
