@@ -10,10 +10,10 @@
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/project.h"
+#include "support/soon.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
 #include <set>
-#include <thread>
 
 using namespace downloads;
 
@@ -43,11 +43,12 @@ std::string install(const Path& data_folder, const Project& project) {
     Downloader downloader{store, client};
     if (auto begun = begin(**store.lock()); !begun) return begun.error().text;
     downloader.start();
-    while (true) {
-        const auto job = *store.read([](const Core& core) { return core.downloads->jobs().back(); });
-        if (!is_active(job.status)) return job.error;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    Job job;
+    REQUIRE(soon([&] {
+        job = *store.read([](const Core& core) { return core.downloads->jobs().back(); });
+        return !is_active(job.status);
+    }, std::chrono::minutes(4)));
+    return job.error;
 }
 
 // The installed version after the next start, all of which must be there and unchanged; beside it only earlier ones.

@@ -2,6 +2,7 @@
 #include "preferences/games.h"
 #include "preferences/discovery.h"
 #include "support/folder.h"
+#include "support/soon.h"
 #include <atomic>
 #include <csignal>
 #include <doctest/doctest.h>
@@ -94,10 +95,11 @@ TEST_CASE("a process killed while it saves leaves the old or the new document") 
             while (state && write_notes(**state, saved + 1)) ++saved;
             ::_exit(1);
         }
-        while (saved < before + 5) ::usleep(50);
+        const bool saves = soon([&] { return saved >= before + 5; });
         ::usleep(round * 37 % 500);
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
+        REQUIRE(saves);
         auto state = load(folder.path);
         REQUIRE(state);
         auto number = noted((*state)->document());

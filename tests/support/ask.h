@@ -5,7 +5,7 @@
 
 // What a page is answered when the gate lets its call through.
 inline commands::Answer answer_to(const commands::States& states, std::string_view name,
-                                          std::string_view arguments = "{}", std::string window = "main") {
+                                  std::string_view arguments = "{}", std::string window = "main") {
     commands::Window caller{std::move(window)};
     commands::Invocation call{states, caller, arguments};
     for (auto table : app::all_commands())

@@ -12,6 +12,7 @@ template <class F> bool killed_at(int step, F&& job) {
     std::unique_lock still(support::WebServer::answering);
     const pid_t child = ::fork();
     if (child == 0) {
+        ::alarm(300);                                         // or a job that hangs would outlive the test
         std::atomic<int> steps = 0;
         files::interfere([&](files::Step, const files::Path&) {
             if (++steps == step) ::kill(::getpid(), SIGKILL);

@@ -8,7 +8,6 @@
 #include "uploads/uploads.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
-#include <thread>
 
 namespace {
 
@@ -271,12 +270,13 @@ TEST_CASE("a renewed session stops nothing, another account does") {
     const std::string chosen = uploads.add_selection(home / "film").value().id;
     REQUIRE(uploads.add_selection(home / "next"));
     const auto end = [&] {
-        while (true) {
-            const json::Value status = uploads.status().value();
+        json::Value status;
+        REQUIRE(soon([&] {
+            status = uploads.status().value();
             const auto* all = status.find<json::Array>("operations");
-            if (all->empty() || !*all->at(0).find<bool>("active")) return status;
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        }
+            return all->empty() || !*all->at(0).find<bool>("active");
+        }));
+        return status;
     };
     SUBCASE("renewed") {
         happens = [](auto& sessions) { sessions.account->token = std::string(64, 'c'); };
