@@ -134,7 +134,7 @@ TEST_CASE("the end waits neither for a paused player nor for a silent service") 
         return support::exchange(
             *address.port, fmt::format("GET {} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\n\r\n", film, *address.port));
     });
-    is_asked.get_future().wait();
+    REQUIRE(is_asked.get_future().wait_for(std::chrono::seconds(60)) == std::future_status::ready);
     port.reset();
     CHECK(waiting.wait_for(std::chrono::seconds(30)) == std::future_status::ready);
     unanswered[0]({.status = 200});                           // which nobody hears any more
