@@ -9,6 +9,7 @@ namespace {
 using json::Value;
 
 constexpr std::size_t most_days = 30;
+constexpr net::Seconds patience_with_copy{4};                 // for the first word of the answer
 
 struct Failure {
     const char* message;
@@ -22,8 +23,9 @@ std::string address_of(const net::Client& client, std::string_view action, const
 }
 
 // Charts are for everybody: nobody's session goes out.
-std::expected<Value, Failure> fetch(net::Client& client, std::string address, std::stop_token stop) {
-    const net::Profile profile{.connect = {}, .head = {}, .read = {}, .whole = net::Seconds(25),
+std::expected<Value, Failure> fetch(net::Client& client, std::string address, net::Seconds patience,
+                                    std::stop_token stop) {
+    const net::Profile profile{.connect = {}, .head = patience, .read = {}, .whole = net::Seconds(25),
                                .largest_answer = 2'000'000};
     auto refuse = [](Failure failure) { return std::unexpected(failure); };
     auto stream = client.open(profile, {.address = std::move(address), .headers = {{"Accept", "application/json"}},
@@ -59,6 +61,12 @@ Result<> take_in(Cache& cache, std::string_view action, const Choice& wanted, co
     return {};
 }
 
+// An empty list of days stands in for nothing.
+bool has_content(const Result<Value>& saved) {
+    const auto* days = saved ? saved->find<json::Array>("items") : nullptr;
+    return saved && !(days && days->empty());
+}
+
 Value with_transport(Value answer, const char* mode) {
     std::get<json::Object>(answer)["transport"] = json::Object{{"mode", mode}};
     return answer;
@@ -70,15 +78,13 @@ Result<Value> request_chart(net::Client& client, Cache& cache, bool is_offline, 
                             const Choice& wanted, std::stop_token stop) {
     if (!is_one_of(action, {"history", "document"})) return fail("Charts support public read-only views.");
     TRY(validate_choice(wanted));
-    const auto saved = [&]() -> Result<Value> {
-        return with_transport(TRY(action == "history" ? cache.history(wanted) : cache.chart(wanted)), "cached");
-    };
-    if (is_offline) return saved();
+    Result<Value> saved = action == "history" ? cache.history(wanted) : cache.chart(wanted);
+    if (is_offline) return with_transport(TRY(std::move(saved)), "cached");
 
-    auto answer = fetch(client, address_of(client, action, wanted), std::move(stop));
+    const net::Seconds patience = has_content(saved) ? patience_with_copy : net::Seconds();
+    auto answer = fetch(client, address_of(client, action, wanted), patience, std::move(stop));
     if (!answer) {
-        if (answer.error().may_use_saved)
-            if (auto copy = saved()) return copy;
+        if (answer.error().may_use_saved && saved) return with_transport(std::move(*saved), "cached");
         return fail(answer.error().message);
     }
     TRY(take_in(cache, action, wanted, client.endpoints(), *answer));

@@ -1,9 +1,12 @@
 #include "charts/requests.h"
+#include "base/clock.h"
 #include "json/read.h"
 #include "preferences/document.h"
 #include "support/chart.h"
 #include "support/local_service.h"
 #include "support/profile.h"
+#include "support/soon.h"
+#include <atomic>
 #include <doctest/doctest.h>
 
 using support::Reply;
@@ -89,6 +92,22 @@ TEST_CASE("charts are asked for without a session, and saved copies stand in onl
     player.publish({200, "null"});
     CHECK(player.ask("document") == R"({"transport":{"mode":"online"}})");
     CHECK(player.ask("documents") == "! Charts support public read-only views.");
+}
+
+TEST_CASE("a silent service keeps nobody waiting long for a chart that is saved") {
+    std::atomic<bool> is_shown = false, was_awaited = false;
+    std::optional<ClocksAhead> later;
+    Player player;
+    player.publish(support::chart(1));
+    CHECK(player.chart() == "online 01");
+    player.service.script("GET /api/charts/document", [&](const support::Asked&) {
+        later.emplace(std::chrono::seconds(5));
+        was_awaited = !soon([&] { return is_shown.load(); }, std::chrono::seconds(15));
+        return Reply{503};
+    });
+    CHECK(player.chart() == "cached 01");
+    is_shown = true;
+    CHECK_FALSE(was_awaited);
 }
 
 TEST_CASE("the list of days has at most thirty") {
