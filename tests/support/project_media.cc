@@ -31,6 +31,8 @@ namespace {
 constexpr std::uint64_t part_size = 5'242'880;
 constexpr std::string_view token_prefix = "vercel_blob_client_", multipart_id = "local-multipart";
 
+constexpr images::Limits largest_picture{.longest_side = 16'384, .decoded_bytes = 268'435'456};
+
 constexpr Space spaces[] = {own_space, {"b27d9e14-51c8-4f3a-8d06-92ac4be7f530", "Paper harbour"}};
 
 std::unexpected<Error> unknown() { return fail("There is no such media.", "not_found"); }
@@ -40,7 +42,7 @@ std::uint64_t parts_of(std::uint64_t size) { return (size + part_size - 1) / par
 }
 
 std::string as_webp(const std::string& picture, images::Size box) {
-    const auto image = images::decode(picture, {.longest_side = 16'384, .decoded_bytes = 268'435'456}).value();
+    const auto image = images::decode(picture, largest_picture).value();
     const bool fits = image.size.width <= box.width && image.size.height <= box.height;
     return as_webp(images::scaled(image, fits ? image.size : images::fitted(image.size, box)));
 }
@@ -148,6 +150,8 @@ ProjectMedia::Answer ProjectMedia::complete(const json::Value& data) {
     if (!asset) return unknown();
     if (asset->state != "ready" && sha256_hex(text_in(file_of(*asset))) != asset->sha256)
         return fail("The file has not arrived yet.", "upload_missing");
+    if (asset->kind == "image" && !images::decode(text_in(file_of(*asset)), largest_picture))
+        return fail("This picture is damaged.", "invalid_media");
     asset->state = "ready";
     save();
     return json::Object{{"state", asset->state}, {"assetId", asset->id}, {"spaceId", asset->space_id}};

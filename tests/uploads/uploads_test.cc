@@ -216,6 +216,15 @@ TEST_CASE("what the service says wrongly ends the upload, and the player can try
     CHECK(creator.end() == "ready");
 }
 
+TEST_CASE("a damaged picture is refused when it has arrived, and the others are shown as before") {
+    Creator creator;
+    const std::string picture = png(200, 100);
+    creator.begin(picture.substr(0, picture.size() / 2));
+    CHECK(creator.end() == "error");
+    CHECK(creator.said("error") == "This picture is damaged.");
+    CHECK(creator("project_media_request", R"({"action": "assets", "data": {}})").contains(R"("state":"uploading")"));
+}
+
 TEST_CASE("only who may upload can choose and send") {
     Creator creator;
     const std::string selection = creator.choose(png(20, 20));
