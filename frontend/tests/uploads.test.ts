@@ -35,3 +35,16 @@ test('what is cancelled stops first, a wrong file is let go of again, and a half
     await rejects(chooseFile, /Another file./);
     deepEqual(asked.slice(4), ['resume a', 'release wrong']);
 });
+
+test('a look at the page asks about the account until it is known: a lost answer would end uploads', async () => {
+    const {checkUploads} = await import('../src/library/uploads'), asked: string[] = [];
+    let needsIdentity = true;
+    Object.assign(globalThis, {fetch: async (address: string) => {
+        asked.push(address.split('/').at(-1)!);
+        if (address.endsWith('project_media_upload_sync')) needsIdentity = false;
+        return Response.json({needsIdentity, operations: [], selections: []});
+    }});
+    await checkUploads();
+    await checkUploads();
+    deepEqual(asked.filter(command => command === 'project_media_upload_sync').length, 1);
+});

@@ -27,10 +27,11 @@ async function showing<Answer>(asked: Promise<Answer>) {
     }
 }
 
-/// Shows what the core knows, and asks the service whether this account may send something.
+/// Shows what the core knows, and asks the service whether this account may send something. Once that is known it is
+/// not asked again: without an answer, what is sent would stop, and the files that were chosen would be let go of.
 export async function checkUploads() {
     await lookAtUploads();
-    await showing(invoke('project_media_upload_sync'));
+    if (uploads.value!.needsIdentity) await showing(invoke('project_media_upload_sync'));
 }
 
 const act = (data: Parameters<typeof invoke<'project_media_upload_action'>>[1]['data']) =>
