@@ -122,7 +122,9 @@ export function YourMedia() {
         return <Unshown title="Your media cannot be shown" refusal={check.refusal} look={lookAgain} />;
     if (!now) return null;
     const bound = new Set(operations.map(({selectionId}) => selectionId));
-    const waiting = now.selections.filter(({id}) => !bound.has(id)), owned = drafts.answer.value ?? [];
+    const waiting = now.selections.filter(({id}) => !bound.has(id))
+        .sort((one, other) => one.file.name.localeCompare(other.file.name));
+    const owned = drafts.answer.value ?? [];
     const refusal = spaces.refusal.value || drafts.refusal.value;
     const isLooking = !refusal && !(spaces.answer.value && drafts.answer.value);
     return (
