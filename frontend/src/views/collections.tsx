@@ -126,7 +126,9 @@ function ChooseGames({collection}: {collection: Collection}) {
 
 export function CollectionPage() {
     const collection = collections.value.find(({id}) => id === place2.value);
-    if (!collection) return <Empty title="This collection is no longer here" />;
+    if (!collection) return (
+        <Empty title="This collection is no longer here"><a class="button" href="#/">Open your library</a></Empty>
+    );
     const {id, name, rules} = collection;
     const games = gamesIn(collection).sort(orders[settings.value!.sort]);
     const isShelf = settings.value!.homeShelves.includes(id);

@@ -1,3 +1,4 @@
+import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {SyncStatus} from '../core/records';
@@ -38,10 +39,8 @@ const hints: Partial<Record<SyncStatus['state'], string>> = {
 
 function Sync() {
     const {refusal} = useAnswer(() => sync('inspect'), [isOffline.value]);
-    const turn = async (isOn: boolean) => {
-        await (isOn ? startSync() : sync('pause'));
-        refusal.value = '';
-    };
+    useEffect(() => void (refusal.value = ''), [syncStatus.value]);              // the account has answered since
+    const turn = (isOn: boolean) => (isOn ? startSync() : sync('pause'));
     const {state = 'off', active = false} = syncStatus.value ?? {};
     return (
         <Row label="The same on all your PCs"
