@@ -127,7 +127,9 @@ Result<bool> export_backup(shell::Shell& shell, Store& store) {
 Result<std::string> import_backup(shell::Shell& shell, Store& store, std::stop_token stop) {
     const auto path = TRY(shell.pick({.title = "Merge a local library backup", .filters = filters}));
     if (!path) return "Backup import cancelled.";
-    auto backup = TRY(store::read_state_file<LibraryBackup>(*path, store::library_backup.limit));
+    auto read = store::read_state_file<LibraryBackup>(*path, store::library_backup.limit);
+    if (!read) return fail(std::move(read.error().text), "no_backup");
+    LibraryBackup& backup = *read;
     if (backup.version != 1 || backup.entries.size() > 500) return fail("Unsupported library backup.");
     backup.preferences.discovery = {};                        // stays behind
     TRY(validate_preferences(backup.preferences));

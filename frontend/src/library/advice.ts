@@ -11,6 +11,7 @@ const advice = new Map([
     ['no_wine32', 'It is a 32-bit program, and Wine needs the package “wine32:i386” for those: run “dpkg '
         + '--add-architecture i386” and “apt update” first, then install it.'],
     ['no_browser', 'Install the package “chromium”, then try again.'],
+    ['no_backup', 'Choose a backup of the library, from this PC or another.'],
     ['no_desktop', 'Your home has no folder for the desktop: the applications menu takes one too.'],
     ['local_recovery_unavailable', 'If that stays so, quit Tolvu and remove “marketplace-requests-v1” from its data '
         + 'folder. Texts that are not saved yet go with it.'],
