@@ -25,11 +25,15 @@ const pages = {
 /// They are not packed as for the web, since unpacking them would take longer than all else in the first picture.
 const fonts = ['Onest-Latin.ttf', 'Archivo-Latin.ttf'];
 
-/// A script that imports others is a module. They are fetched at once, also those that it reads later.
-const scriptTags = (script, imported) => [
-    ...imported.map(file => `<link rel="modulepreload" href="${file}">`),
-    `<script ${imported.length ? 'type="module"' : 'defer'} src="${script}"></script>`,
-].join('\n');
+const address = file => `/assets/${basename(file)}`;
+
+/// A script that imports others is a module. They are fetched at once, those that it reads later behind it.
+function scriptTags(script, imports) {
+    const fetched = when => imports.filter(({kind}) => kind === when)
+        .map(({path}) => `<link rel="modulepreload" href="${address(path)}">`);
+    const own = `<script ${imports.length ? 'type="module"' : 'defer'} src="${address(script)}"></script>`;
+    return [...fetched('import-statement'), own, ...fetched('dynamic-import')].join('\n');
+}
 
 const page = (name, title, scripts, styles) => `<!doctype html>
 <html lang="en" data-page="${name}">
@@ -75,13 +79,11 @@ export const bundles = out => {
 export async function finish(out, metafiles) {
     const outputs = metafiles.flatMap(metafile => Object.entries(metafile.outputs));
     const entry = name => outputs.find(([, {entryPoint}]) => entryPoint === name);
-    const address = file => `/assets/${basename(file)}`;
     const [style] = entry('src/style.css');
     for (const [name, title] of Object.entries(pages)) {
         const [script, {cssBundle, imports}] = entry(source(name));
         const styles = [style, cssBundle].filter(Boolean).map(address);
-        const scripts = scriptTags(address(script), imports.map(({path}) => address(path)));
-        await writeFile(join(out, `${name}.html`), page(name, title, scripts, styles));
+        await writeFile(join(out, `${name}.html`), page(name, title, scriptTags(script, imports), styles));
     }
     // A script that is read later has its styles in the page's own sheet, and once more in one that nobody loads.
     const later = outputs.filter(([, {entryPoint, cssBundle}]) => cssBundle && !entryPoint.startsWith('src/pages/'));
