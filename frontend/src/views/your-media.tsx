@@ -123,7 +123,7 @@ export function YourMedia() {
     if (!now) return null;
     const bound = new Set(operations.map(({selectionId}) => selectionId));
     const waiting = now.selections.filter(({id}) => !bound.has(id))
-        .sort((one, other) => one.file.name.localeCompare(other.file.name));
+        .sort((one, other) => one.file.name.localeCompare(other.file.name, 'en'));
     const owned = drafts.answer.value ?? [];
     const refusal = spaces.refusal.value || drafts.refusal.value;
     const isLooking = !refusal && !(spaces.answer.value && drafts.answer.value);
