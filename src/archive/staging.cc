@@ -1,7 +1,6 @@
 #include "archive/staging.h"
 #include "base/clock.h"
 #include "base/digest.h"
-#include "base/text.h"
 #include "files/guards.h"
 #include "files/hashed_file.h"
 
@@ -58,14 +57,13 @@ Result<std::string> write_entry(Source& content, files::File file, std::uint64_t
 }
 
 Layout::Clash Layout::add(std::string& path, Kind kind) {
-    const std::string key = lower_case(path);
-    if (auto known = places.find(key); known != places.end()) {
-        Place& place = known->second;
-        path = place.path;
-        if (kind == Kind::unlisted_folder) return place.kind == Kind::file ? Clash::below_a_file : Clash::none;
-        if (place.kind != Kind::unlisted_folder) return Clash::same_name;
+    if (const std::string* known = paths.find(path)) {
+        path = *known;
+        Kind& there = kinds.at(path);
+        if (kind == Kind::unlisted_folder) return there == Kind::file ? Clash::below_a_file : Clash::none;
+        if (there != Kind::unlisted_folder) return Clash::same_name;
         --unlisted;
-        place.kind = kind;
+        there = kind;
         return kind == Kind::file ? Clash::above_others : Clash::none;
     }
     if (kind == Kind::unlisted_folder && ++unlisted > most_unlisted) return Clash::too_many_folders;
@@ -77,7 +75,8 @@ Layout::Clash Layout::add(std::string& path, Kind kind) {
         path.replace(0, slash, parent);
     }
     if (kind != Kind::file) folder_list.push_back(path);
-    places.emplace(key, Place{path, kind});
+    paths.add(path);
+    kinds.emplace(path, kind);
     return clash;
 }
 

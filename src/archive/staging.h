@@ -1,9 +1,9 @@
 #pragma once
 #include "archive/input.h"
 #include "archive/package.h"
+#include "files/known_paths.h"
 #include <chrono>
 #include <mutex>
-#include <unordered_map>
 
 namespace archive {
 
@@ -19,8 +19,8 @@ public:
     const std::vector<std::string>& folders() const { return folder_list; }     // parents first
 
 private:
-    struct Place { std::string path; Kind kind; };
-    std::unordered_map<std::string, Place> places;            // by path in lower case
+    files::KnownPaths paths;
+    std::unordered_map<std::string, Kind> kinds;              // of each of them
     std::vector<std::string> folder_list;
     std::size_t unlisted = 0;
 };

@@ -4,14 +4,13 @@
 #include "backups/publisher_files.h"
 #include "backups/restore.h"
 #include "base/digest.h"
-#include "base/text.h"
 #include "downloads/activation.h"
 #include "downloads/checks.h"
 #include "downloads/install_request.h"
 #include "files/guards.h"
+#include "files/known_paths.h"
 #include "json/read.h"
 #include <fmt/format.h>
-#include <set>
 
 namespace backups {
 
@@ -39,9 +38,8 @@ constexpr BackupWords words{
 // The files that the game's package did not bring.
 template <class File>
 std::vector<File> files_outside_package(std::vector<File> files, const InstalledVersion& package) {
-    std::set<std::string> brought;
-    for (auto& file : package.files) brought.insert(ascii_lower(file.path));
-    std::erase_if(files, [&](auto& file) { return brought.contains(ascii_lower(file.path)); });
+    const files::KnownPaths brought(package.files);
+    std::erase_if(files, [&](auto& file) { return brought.find(file.path); });
     return files;
 }
 

@@ -3,6 +3,7 @@
 #include "catalogue/recipes.h"
 #include "downloads/installer_payload.h"
 #include "files/guards.h"
+#include "files/known_paths.h"
 #include "launch/shadps4.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -49,7 +50,7 @@ Result<std::uint64_t> copy_file(const Path& from, const Path& to, const CopyWord
 
 // Whether a file would take the place of another one, on Windows.
 bool is_taken(const std::vector<OwnedFile>& files, const std::string& path) {
-    return std::ranges::any_of(files, [key = lower_case(path)](auto& file) { return lower_case(file.path) == key; });
+    return std::ranges::any_of(files, [&](auto& file) { return files::is_same_path(file.path, path); });
 }
 
 std::string below(const Path& staging, const Path& path) { return path.lexically_relative(staging).generic_string(); }

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "files/guards.h"
 #include "files/installed_files.h"
+#include "files/known_paths.h"
 #include "mods/native_files.h"
 #include "workshop/pack_slot.h"
 #include <algorithm>
@@ -12,30 +13,6 @@ namespace downloads {
 namespace {
 
 constexpr std::uint64_t most_files = 50'000, most_bytes = 68'719'476'736;
-
-// The files of a version by their names as Windows compares them, and its folders.
-class Names {
-public:
-    explicit Names(std::span<const OwnedFile> files) {
-        for (const OwnedFile& file : files) add(file.path);
-    }
-    void add(Path path) {
-        for (; !path.empty(); path = path.parent_path())
-            if (!known.try_emplace(lower_case(path.native()), path.native()).second) break;
-    }
-    // The path as the version spells it, as far as it knows it.
-    Path spelled(const Path& path) const {
-        Path result;
-        for (const Path& part : path) {
-            auto found = known.find(lower_case((result / part).native()));
-            result = found == known.end() ? result / part : Path(found->second);
-        }
-        return result;
-    }
-
-private:
-    std::map<std::string, std::string> known;
-};
 
 using files::InstalledFile, files::InstalledListing;
 
@@ -87,7 +64,7 @@ bool is_installed_mod(const Path& file) {
     return workshop::is_pack_or_record(file) || mods::is_native_file_or_record(file);
 }
 
-Result<> select(const GameFiles& old, const GameFiles& next, const Names& names, Selection& selection,
+Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, Selection& selection,
                 const archive::Progress& progress) {
     std::map<std::string_view, const OwnedFile*> packaged;
     for (const OwnedFile& file : old.files) packaged[file.path] = &file;
@@ -114,8 +91,8 @@ Result<> select(const GameFiles& old, const GameFiles& next, const Names& names,
 
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
-        const Path target = names.spelled(beside.empty() ? Path(listed.path)
-                                                         : (new_folder / beside).lexically_normal());
+        const Path target = names.spelled(beside.empty() ? listed.path
+                                                         : (new_folder / beside).lexically_normal().native());
         if (target == next.version_note) continue;
         if (!is_packaged && files::kind_of(next.root / target) != files::Kind::missing) {
             if (old.only_adds) selection.is_whole = false;
@@ -180,11 +157,11 @@ Result<bool> carry(const Found& file, const Path& target, const files::GoOn& go_
 
 Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
                               const archive::Progress& progress) {
-    Names names(next.files);
+    files::KnownPaths names(next.files);
     Selection selection;
     for (const GameFiles& version : old) {
         TRY(select(version, next, names, selection, progress));
-        for (auto& [target, file] : selection.files) names.add(target);
+        for (auto& [target, file] : selection.files) names.add(target.native());
     }
     leave_too_much(selection, next.root);
     settle_collisions(selection.files);

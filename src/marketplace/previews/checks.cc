@@ -1,9 +1,9 @@
 #include "marketplace/previews/checks.h"
 #include "base/parallel.h"
 #include "base/text.h"
+#include "files/known_paths.h"
 #include "marketplace/previews/installed.h"
 #include <algorithm>
-#include <set>
 
 namespace previews {
 namespace {
@@ -16,9 +16,9 @@ bool is_version(const std::string& text) { return !text.empty() && check_text(te
 // Before anything is read: whether the record fits the recipe, and no two of its files are the same one.
 bool fits(const Installation& installed, const Recipe& recipe) {
     std::uint64_t bytes = 0;
-    std::set<std::string> paths;
+    files::KnownPaths paths;
     for (const files::OwnedFile& file : installed.files)
-        if (__builtin_add_overflow(bytes, file.bytes, &bytes) || !paths.insert(lower_case(file.path)).second)
+        if (__builtin_add_overflow(bytes, file.bytes, &bytes) || !paths.add(file.path))
             return false;
     return installed.recipe == recipe && installed.files.size() == recipe.file_count &&
            bytes == recipe.expanded_bytes && has_program(installed.files, recipe);

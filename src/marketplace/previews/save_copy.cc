@@ -46,24 +46,22 @@ private:
     const Path& folder;
     const files::GoOn& go_on;
     std::vector<std::string> destinations;
-    std::set<std::string> taken;                              // the same in lower case
+    files::KnownPaths taken;                                  // the same
     std::uint64_t bytes = 0;
 };
 
 // By the same rules as the plan: pages may ask for anything.
 Result<> Staging::check(const Selection& save, const Path& path) const {
-    const auto brought = road.brought.find(lower_case(save.path));
     const bool is_planned = path == save.path && is_save(path) && is_sha256_text(save.sha256) && save.bytes > 0 &&
                             save.bytes <= largest_save;
-    if (!is_planned || (brought != road.brought.end() && brought->second == save.sha256)) return fail(save_changed);
+    if (!is_planned || is_untouched(road, save.path, save.sha256)) return fail(save_changed);
     if (bytes + save.bytes > most_bytes) return fail("Choose saves totalling up to 256 MiB per copy.");
     return {};
 }
 
 Result<std::string> Staging::find_place(const Path& path) {
     std::string destination = TRY(destination_of(road, path));
-    const std::string key = lower_case(destination);
-    if (road.packaged.contains(key) || !taken.insert(key).second)
+    if (road.packaged.find(destination) || !taken.add(destination))
         return fail("A selected save conflicts with another file in the new preview.");
     TRY(files::join_archive_entry(road.to, destination));
     return destination;

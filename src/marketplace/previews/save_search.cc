@@ -37,7 +37,7 @@ bool has_way(Path path) {
 }
 
 SaveState state_of(const SaveRoad& road, const std::string& destination) {
-    if (road.packaged.contains(lower_case(destination))) return SaveState::packaged;
+    if (road.packaged.find(destination)) return SaveState::packaged;
     const auto path = files::join_archive_entry(road.to, destination);
     if (!path) return SaveState::blocked;
     const Kind kind = files::kind_of(*path);
@@ -58,8 +58,7 @@ Result<std::optional<Save>> look_at(const SaveRoad& road, const std::string& nam
         return fail(save_changed);
     }
     if (files::look_of(path) != look) return fail(save_changed);          // the game writes it right now
-    const auto brought = road.brought.find(lower_case(name));
-    if (brought != road.brought.end() && brought->second == *sha256) return std::nullopt;
+    if (is_untouched(road, name, *sha256)) return std::nullopt;
     std::string destination = TRY(destination_of(road, name));
     const SaveState state = state_of(road, destination);
     return Save{name, std::move(destination), look->size, *sha256, state};
@@ -90,6 +89,12 @@ Result<std::string> destination_of(const SaveRoad& road, const Path& save) {
     return (inside ? now / *inside : save).generic_string();
 }
 
+bool is_untouched(const SaveRoad& road, const std::string& save, const std::string& sha256) {
+    return std::ranges::any_of(road.earlier.files, [&](const files::OwnedFile& file) {
+        return file.sha256 == sha256 && files::is_same_path(file.path, save);
+    });
+}
+
 Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, const Release& source) {
     auto earlier = TRY(open_earlier_preview(data_folder, target, source));
     const Path preview = TRY(preview_folder(data_folder, target));
@@ -99,8 +104,7 @@ Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, c
                   .to = preview / files_folder,
                   .earlier = std::move(earlier.installation),
                   .newer = std::move(newer)};
-    for (auto& file : road.earlier.files) road.brought[lower_case(file.path)] = file.sha256;
-    for (auto& file : road.newer.files) road.packaged.insert(lower_case(file.path));
+    road.packaged = files::KnownPaths(road.newer.files);
     return road;
 }
 

@@ -1,7 +1,6 @@
 #pragma once
+#include "files/known_paths.h"
 #include "marketplace/previews/records.h"
-#include <map>
-#include <set>
 
 // Which of the files that an earlier preview has are the player's saves, and where a newer one looks for them.
 namespace previews {
@@ -10,8 +9,7 @@ namespace previews {
 struct SaveRoad {
     Path from, to;                                            // their files
     Installation earlier, newer;
-    std::map<std::string, std::string> brought;               // digests of what the earlier one came with,
-    std::set<std::string> packaged;                           // and what the newer one did: paths in lower case
+    files::KnownPaths packaged;                               // what the newer one came with
 };
 Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, const Release& source);
 
@@ -22,6 +20,8 @@ Result<std::vector<Save>> find_saves(const SaveRoad& road, const files::GoOn& go
 bool is_save(const Path& file);
 // A save beside the program stays beside it, where the newer preview has its program elsewhere.
 Result<std::string> destination_of(const SaveRoad& road, const Path& save);
+// Whether the earlier preview came with it, and the player changed nothing.
+bool is_untouched(const SaveRoad& road, const std::string& save, const std::string& sha256);
 // Programs and scripts are no saves, whatever their names.
 bool is_program(const files::File& file);
 
