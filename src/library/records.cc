@@ -22,11 +22,11 @@ constinit const json::Record InstalledVersion::table = {"InstalledVersion", leni
     defaulted("integritySource", &InstalledVersion::integrity_source),
     defaulted("dependency", &InstalledVersion::dependency),
     defaulted("dataPrepared", &InstalledVersion::data_prepared),
-    defaulted("restoredAt", &InstalledVersion::restored_at).unless_empty(),
-    defaulted("restored", &InstalledVersion::restored).unless_empty(),
     defaulted("archiveBytes", &InstalledVersion::archive_bytes),
     required("bytes", &InstalledVersion::bytes),
-    required("files", &InstalledVersion::files)}};
+    required("files", &InstalledVersion::files),
+    defaulted("restoredAt", &InstalledVersion::restored_at).unless_empty(),
+    defaulted("restored", &InstalledVersion::restored).unless_empty()}};
 
 constinit const json::Record ManagedInstallation::table = {"ManagedInstallation", lenient, {
     required("current", &ManagedInstallation::current),

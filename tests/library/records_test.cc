@@ -25,6 +25,15 @@ TEST_CASE("a library entry gains its defaults and leaves out what is rarely ther
         CHECK_FALSE(json::read<library::Entry>(refused));
 }
 
+TEST_CASE("an installed version may be the list of its values") {
+    const auto version = json::read<library::InstalledVersion>(
+        R"(["/g/1","/g/1/o.exe","v1",1,2,"o.zip","","","00","",null,true,3,4,[["o.exe","00",4]]])");
+    REQUIRE(version);
+    CHECK(version->data_prepared);
+    CHECK(version->archive_bytes == 3);
+    CHECK(version->files[0].path == "o.exe");
+}
+
 TEST_CASE("a queue without remote requests is written with its jobs alone") {
     CHECK(json::compact(downloads::Document{}) == R"({"version":1,"jobs":[]})");
     auto late = json::read<downloads::Document>(
