@@ -60,6 +60,12 @@ std::vector<std::string> rebase(const std::vector<std::string>& arguments, const
     return library::rebase_path_arguments(arguments, entry.relocated_roots);
 }
 
+// An empty folder does not come along into the game's next copy.
+void make_present_folder(const Profile& profile, const library::Entry& entry) {
+    const auto folder = rebase(profile.working_directory, entry);
+    if (folder != profile.working_directory) (void)files::make_folders(*folder);
+}
+
 // Which ways of writing a character remain inside a word.
 enum Form : unsigned { plain = 1, single_quoted = 2, double_quoted = 4 };
 unsigned forms_of(char c) {
@@ -110,6 +116,7 @@ Result<> apply(GameProfiles& game, const library::Entry& entry, const SaveProfil
 
     std::vector<std::string> arguments = TRY(files::parse_launch_arguments(save.arguments));
     Profile profile{std::move(name), std::move(arguments), {}, binding_of(entry)};
+    if (save.id) make_present_folder(game.profiles[*save.id], entry);
     if (save.working_directory) profile.working_directory = TRY(files::validate_local_folder(*save.working_directory));
     if (TRY(files::validate_windows_executable(entry.executable)).sha256 != entry.sha256)
         return fail("The executable changed on disk. Review it in Manage files before saving this launch profile.");
@@ -199,9 +206,8 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     auto arguments = rebase(profile.arguments, entry);
     if (arguments != entry.arguments) entry.cartridge_arguments_asset.reset();
     entry.arguments = std::move(arguments);
+    make_present_folder(profile, entry);
     entry.working_directory = rebase(profile.working_directory, entry);
-    // An empty folder does not come along into the game's next copy.
-    if (entry.working_directory != profile.working_directory) (void)files::make_folders(*entry.working_directory);
     return entry;
 }
 

@@ -59,25 +59,20 @@ std::vector<InstalledVersion> take_forgotten(std::vector<InstalledVersion>& earl
     return forgotten;
 }
 
-// What profiles and arguments say of one copy of a release holds for the one that is played, wherever that lies.
-void point_copies_at_current(Entry& entry, std::span<const InstalledVersion> earlier) {
+// What names the version that was played so far, or an earlier copy of the one that is played now, means the latter from
+// now on: the player's files went there. A working folder is there even if it was empty.
+Result<> follow_played_version(Entry& entry, const InstalledVersion* replaced,
+                               std::span<const InstalledVersion> earlier) {
     const InstalledVersion& current = installation(entry)->current;
-    files::RelocatedRoots copies;
-    for (auto& version : earlier)
-        if (is_same_version(version, current) && version.root != current.root) copies[version.root] = current.root;
-    entry.arguments = rebase_path_arguments(entry.arguments, copies);
-    for (auto& [old, present] : entry.relocated_roots) present = files::rebase_relocated_path(copies, present);
-    entry.relocated_roots.merge(copies);
+    files::RelocatedRoots folders;
+    if (replaced) folders[replaced->root] = current.root;
+    for (auto& version : earlier) if (is_same_version(version, current)) folders[version.root] = current.root;
+    const auto folder = entry.working_directory;
+    follow_files(entry, std::move(folders));
     entry.relocated_roots.erase(current.root);
-}
-
-// The same when the game comes back after an uninstall: its launch profiles outlived that.
-void follow_uninstalled(Entry& entry, const Entry& left) {
-    entry.relocated_roots = left.relocated_roots;
-    if (const auto* installed = installation(left)) {
-        point_copies_at_current(entry, {&installed->current, 1});
-        point_copies_at_current(entry, installed->previous);
-    }
+    if (entry.working_directory != folder && files::make_folders(*entry.working_directory))
+        return fail("Could not retain the custom working folder in the new version.");
+    return {};
 }
 
 bool has_version_at(const Entry& entry, const Path& root) {
@@ -96,18 +91,6 @@ std::vector<InstalledVersion> still_left_behind(const Entry& older, const Entry&
     return left;
 }
 
-}
-
-Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root,
-                                                     const Path& new_root) {
-    if (!folder || !old_root) return folder;
-    files::Failure no_root, no_folder;                        // but the player may have deleted both
-    const Path root = std::filesystem::weakly_canonical(*old_root, no_root);
-    const auto inside = files::path_inside(root, std::filesystem::weakly_canonical(*folder, no_folder));
-    if (no_root || no_folder || !inside) return folder;
-    const Path retained = inside->empty() ? new_root : new_root / *inside;
-    if (files::make_folders(retained)) return fail("Could not retain the custom working folder in the new version.");
-    return retained;
 }
 
 std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next) {
@@ -136,8 +119,7 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     entry.version_label = installed.version;
     if (!is_fresh) {
         entry.cartridge_arguments_asset = old->cartridge_arguments_asset;
-        entry.working_directory = TRY(retain_working_directory(
-            old->working_directory, old->managed ? &old->managed->current.root : nullptr, installed.root));
+        entry.working_directory = old->working_directory;
     }
     if (!is_fresh && (old->managed || !old->arguments.empty())) entry.arguments = old->arguments;
     else if (auto* recipe = catalogue::installer_recipe(game)) entry.arguments = recipe->arguments;
@@ -155,8 +137,13 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         if (!installed.restored_at) installed.restored_at = old->managed->current.restored_at;
     }
     entry.managed = {std::move(installed), {}};
-    if (const auto left = old ? nullptr : uninstalled_game(state, game)) follow_uninstalled(entry, *left);
-    point_copies_at_current(entry, retained);
+    if (const auto left = old ? nullptr : uninstalled_game(state, game)) {
+        // Its launch profiles outlived the uninstall.
+        entry.relocated_roots = left->relocated_roots;
+        if (const auto* before = installation(*left))
+            TRY(follow_played_version(entry, &before->current, before->previous));
+    }
+    TRY(follow_played_version(entry, old && old->managed ? &old->managed->current : nullptr, retained));
     take_forgotten(retained);
     entry.managed->previous = std::move(retained);
     if (plays_built_game) TRY(swap_setup_targets(entry));
@@ -192,13 +179,12 @@ Result<> rollback_game(State& state, std::string_view game) {
     });
     if (!is_unchanged) return fail("The retained executable changed. Reinstall a clean version before rolling back.");
 
-    entry.working_directory = TRY(retain_working_directory(entry.working_directory, &current.root, target.root));
     entry.executable = std::move(program.path);
     entry.sha256 = std::move(program.sha256);
     entry.version_label = target.version;
     if (entry.testing) entry.testing->selected = false;
     previous.insert(previous.begin(), std::exchange(current, std::move(target)));
-    point_copies_at_current(entry, previous);
+    TRY(follow_played_version(entry, &previous.front(), previous));
     return put_library_entry(state, std::move(entry));
 }
 

@@ -22,7 +22,4 @@ Result<> release_managed_installation(State& state, std::string_view game);
 std::shared_ptr<const Entry> uninstalled_game(const State& state, std::string_view game);
 void forget_uninstalled_game(State& state, const std::string& game);
 
-// The same place below the new version's folder, made there, for a working folder that lay inside the old version.
-Result<std::optional<Path>> retain_working_directory(const std::optional<Path>& folder, const Path* old_root,
-                                                     const Path& new_root);
 }

@@ -15,11 +15,13 @@ struct Relocation {
         (*this)(version.executable);
     }
 
-    // One side of a setup pair; the entry itself is the other.
-    void what_starts(auto& side) const {
-        (*this)(side.executable);
+    // Of one side of a setup pair; the entry itself is the other.
+    void how_it_starts(auto& side) const {
         if (side.working_directory) (*this)(*side.working_directory);
         side.arguments = rebase_path_arguments(side.arguments, roots);
+    }
+    void programs(auto& side) const {
+        (*this)(side.executable);
         if (!side.managed) return;
         (*this)(side.managed->current);
         for (InstalledVersion& version : side.managed->previous) (*this)(version);
@@ -41,6 +43,15 @@ std::string rebase_value(const std::string& value, const files::RelocatedRoots& 
 
 }
 
+void follow_files(Entry& entry, files::RelocatedRoots new_folders) {
+    Relocation{new_folders}.how_it_starts(entry);
+    for (auto& [old, present] : entry.relocated_roots) present = files::rebase_relocated_path(new_folders, present);
+    // What a setup wizard built in its old folder is still played there.
+    if (const auto& other = entry.other_setup_target)
+        std::erase_if(new_folders, [&](auto& root) { return files::path_inside(root.first, other->executable); });
+    entry.relocated_roots.merge(new_folders);                 // one that stood for the played copy goes on doing so
+}
+
 Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders) {
     files::RelocatedRoots roots;
     for (auto& [old, moved] : new_folders) {
@@ -49,11 +60,13 @@ Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders) {
         if (failure) return fail("The original installation is unavailable.");
     }
     const Relocation relocation{roots};
-    relocation.what_starts(entry);
-    if (entry.other_setup_target) relocation.what_starts(*entry.other_setup_target);
+    relocation.programs(entry);
+    if (auto& other = entry.other_setup_target) {
+        relocation.programs(*other);
+        relocation.how_it_starts(*other);
+    }
     if (entry.testing) relocation(entry.testing->version);
-    for (auto& [old, present] : entry.relocated_roots) present = files::rebase_relocated_path(roots, present);
-    entry.relocated_roots.merge(roots);                       // one that stood for the played copy goes on doing so
+    follow_files(entry, std::move(roots));
     return {};
 }
 

@@ -3,7 +3,10 @@
 
 namespace library {
 
-// The game's versions have new folders: all that the entry says of the old ones follows, and it remembers both.
+// The game's files are there now, whether they were moved or another version took the place of the old one. What the
+// entry says of the old folders follows, and it remembers both: that is how launch profiles follow.
+void follow_files(Entry& entry, files::RelocatedRoots new_folders);
+// The same, and the versions themselves lie there too.
 Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders);
 
 // Arguments that name a path below a folder that was moved, "-data=/old/place" too, name the new place.

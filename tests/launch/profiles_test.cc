@@ -115,8 +115,9 @@ TEST_CASE("the selected profile decides how the game starts, also after it was m
     game.entry.sha256 = files::validate_windows_executable(game.entry.executable)->sha256;
     CHECK(game.started() == other);
     CHECK(game.change(SelectProfile{game.id_of("fast")}) == other);
-    CHECK(game.change(SaveProfile{game.id_of("fast"), "fast", "", {}}) == "fast*");
-    CHECK(game.started() == " in ");
+    std::filesystem::remove(game / "new/mods");
+    CHECK(game.change(SaveProfile{game.id_of("fast"), "fast", "", (game / "new/mods").string()}) == "fast*");
+    CHECK(game.started() == " in " + (game / "new/mods").string());
 }
 
 TEST_CASE("a file that is no list of profiles stays as it is") {

@@ -85,6 +85,32 @@ TEST_CASE("a new version takes over what the player set") {
     CHECK(library.entry().working_directory == library.path);
 }
 
+TEST_CASE("what names the played version's folder follows updates and the way back, as its files do") {
+    Installed library;
+    CHECK(library.install(1) == "");
+    const Path saves = library.version(1).root / "saves";
+    std::filesystem::create_directories(saves);
+    CHECK(save_launch_options(*library.state, game, "-savedir=" + saves.native(), ""));
+    CHECK(set_working_directory(*library.state, game, saves));
+    const auto follows = [&](std::uint64_t release) {
+        const Path now = library.version(release).root / "saves";
+        CHECK(library.entry().arguments[0] == "-savedir=" + now.native());
+        CHECK(library.entry().working_directory == now);
+        CHECK(std::filesystem::is_directory(now));
+        CHECK(files::rebase_relocated_path(library.entry().relocated_roots, saves) == now);    // for launch profiles
+        for (std::uint64_t other : {1, 2, 3})
+            CHECK(is_named(*library.state, library.version(other).root / "saves") == (other == release));
+    };
+    CHECK(library.install(2) == "");
+    follows(2);
+    CHECK(library.install(3) == "");
+    follows(3);
+    CHECK(library.roll_back() == "");
+    follows(2);
+    CHECK(library.roll_back() == "");
+    follows(3);
+}
+
 TEST_CASE("a rollback starts the newest other version, if its program is as it was installed") {
     Installed library;
     CHECK(library.roll_back() == "This game is not installed.");
@@ -200,7 +226,7 @@ TEST_CASE("what names a copy of a release holds for the copy that is played") {
     record(copies[0]);                                        // installed again
     for (auto& named : copies) CHECK(played(named) == copies[0].executable);
     CHECK(library.install(2) == "");
-    CHECK(played(copies[1]) == copies[0].executable);         // another release is another program
+    for (auto& named : copies) CHECK(played(named) == library.version(2).executable);
 }
 
 TEST_CASE("what an older launcher brought back from backups has files of its own") {
@@ -238,7 +264,7 @@ TEST_CASE("a game that its wizard builds keeps both, and Play starts what the pl
     CHECK(import(library.version(1).executable) ==
           "Choose the game executable created by setup. This file runs the setup wizard.");
 
-    const Path built = write_program(library.path / "built" / "doom.exe", "built");
+    const Path built = write_program(library.version(1).root / "built" / "doom.exe", "built");
     CHECK(import(built) == "");
     CHECK(library.entry().executable == built);
     CHECK(library.entry().arguments.empty());
@@ -246,6 +272,7 @@ TEST_CASE("a game that its wizard builds keeps both, and Play starts what the pl
 
     CHECK(library.install(2) == "");                          // a new wizard, while the built game is played
     CHECK(library.entry().executable == built);
+    CHECK(files::rebase_relocated_path(library.entry().relocated_roots, built) == built);
     CHECK(library.versions() == "v2: v1");
     CHECK(select(true) == "");
     CHECK(library.entry().executable == library.version(2).executable);
