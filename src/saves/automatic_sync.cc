@@ -112,7 +112,7 @@ Result<> restore_newer_save(Sync& sync, const Remote& remote, const Digest& here
     TRY(check_approved_save_folder(*core, context.folder));
     TRY(write_slot_with_retention(slot_file_path(context.folder, remote.slot), save, here));
     ++sync.session.report.restored;
-    update_base_digest(device, remote.slot, remote.digest);   // now: the launcher may end before all slots are compared
+    note_equal(device, remote);                               // now: the launcher may end before all slots are compared
     (void)write_agreement(core->data_folder, context.account.key, context.folder, std::move(device));
     return {};
 }
@@ -134,8 +134,7 @@ bool is_still_installed(Store& store, const Path& folder) {
 Result<std::optional<Remote>> ask_for_slot(Sync& sync, Slot slot) {
     const auto cloud = TRY(parse_cloud_status(TRY(automatic_sync_request(sync, "status"))));
     if (!cloud) return fail("Cloud save revisions could not be verified.");
-    const auto save = cloud->find(slot);
-    return save == cloud->end() ? std::nullopt : std::optional(save->second);
+    return find_save(*cloud, slot);
 }
 
 // What the cloud has then; none: somebody else's save is there.
@@ -187,8 +186,7 @@ Result<> upload_if_new(Sync& sync, Slot slot, SlotPlan& plan, Run run) {
         return {};
     }
     plan = {.acknowledged = digest, .revision = saved->revision, .settled = times};
-    update_base_digest(sync.device, slot, digest);
-    note_seen(sync.device, *saved);
+    note_equal(sync.device, *saved);
     ++sync.session.report.uploaded;
     return {};
 }
@@ -354,7 +352,7 @@ std::optional<LaunchSync> plan_launch_sync(Store& store, const std::string& acco
     });
     session->report.conflicts.erase(resumed.slot);
     session->plans[resumed.slot] = SlotPlan::agreed(resumed);
-    update_base_digest(*device, resumed.slot, resumed.digest);
+    note_equal(*device, resumed);
     return LaunchSync{std::move(session), std::move(*device)};
 }
 

@@ -88,25 +88,33 @@ json::Object compare_slots(const Device& device, const std::vector<SlotDescripti
     return different;
 }
 
-json::Value describe_device(const Result<Device>& device, const LocalSaves& here, const json::Value& answer) {
+std::vector<Remote> equal_slots(const std::vector<SlotDescription>& saves, const CloudSlots& cloud) {
+    std::vector<Remote> equal;
+    for (auto& save : saves) {
+        auto* here = std::get_if<LocalSave>(&save);
+        const auto remote = here ? find_save(cloud, here->slot) : std::nullopt;
+        if (remote && remote->digest == here->digest) equal.push_back(*remote);
+    }
+    return equal;
+}
+
+json::Value describe_device(const Core& core, const std::string& key, const Result<Path>& folder,
+                            const LocalSaves& here, const json::Value& answer) {
+    const auto cloud = parse_cloud_status(answer);
+    const bool is_comparable = folder && here.saves && cloud && *cloud;
+    if (is_comparable) record_equal_slots(core.data_folder, key, *folder, equal_slots(*here.saves, **cloud));
+    const auto device = folder ? read_agreement(core.data_folder, key, *folder) : read_device_sync(core.data_folder, key);
     if (!device) return json::Object{{"automatic", false}, {"error", device.error().text}};
     json::Object description{{"automatic", device->automatic}, {"last", json::free(device->last)}};
-    const auto cloud = parse_cloud_status(answer);
-    if (device->automatic && here.saves && cloud && *cloud)
-        description["next"] = compare_slots(*device, *here.saves, **cloud);
+    if (device->automatic && is_comparable) description["next"] = compare_slots(*device, *here.saves, **cloud);
     return description;
 }
 
 Result<json::Value> status(Call& call) {
     auto answer = TRY(call.ask("status"));
-    auto core = TRY(call.lock());
-    const auto folder = locate_freedoom_save_folder(*core, Verify::record);
-    const auto device = folder ? read_agreement(core->data_folder, call.account.key, *folder)
-                               : read_device_sync(core->data_folder, call.account.key);
-    core.release();
-
+    const auto folder = locate_freedoom_save_folder(*TRY(call.lock()), Verify::record);
     const auto found = folder ? scan_local_saves(*folder) : LocalSaves{.unavailable = folder.error().text};
-    auto description = describe_device(device, found, answer);
+    auto description = describe_device(*TRY(call.lock()), call.account.key, folder, found, answer);
     auto here = json::free(found);
     auto& members = std::get<json::Object>(answer);
     for (auto& [name, value] : std::get<json::Object>(here)) members[name] = std::move(value);
@@ -154,20 +162,28 @@ Result<json::Value> upload(Call& call) {
     const auto saved = uploaded_save(answer, slot, *digest);
     if (!saved) return fail("The save backup could not be verified.");
     const auto core_again = TRY(call.lock());
-    record_slot_transfer(core_again->data_folder, call.account.key, folder, slot, digest, Transfer::uploaded,
-                         saved->updated_at.whole());
+    record_slot_transfer(core_again->data_folder, call.account.key, folder, slot, saved, Transfer::uploaded);
     return answer;
 }
 
-// Lets `write` put another save into the slot that the page names. It answers whether the one before is kept.
-template <class F> Result<json::Value> change_slot(Call& call, Slot slot, F&& write) {
+// Lets `write` put another save into the slot that the page names. It answers whether the one before is kept. `equal` is
+// the same save in the cloud, if it is the slot's newest one there.
+template <class F>
+Result<json::Value> change_slot(Call& call, Slot slot, const std::optional<Remote>& equal, F&& write) {
     read_install_ahead(call.store, freedoom_phase_1);
     const auto core = TRY(call.lock());
     const Path folder = TRY(locate_freedoom_save_folder(*core, Verify::content));
     TRY(storage::ensure_game_not_played(*core, freedoom_phase_1.game));
     const bool is_kept = TRY(write(slot_file_path(folder, slot)));
-    record_slot_transfer(core->data_folder, call.account.key, folder, slot, {}, Transfer::restored);
+    record_slot_transfer(core->data_folder, call.account.key, folder, slot, equal, Transfer::restored);
     return json::Object{{"slot", slot}, {"restored", true}, {"previousLocalCopy", is_kept}};
+}
+
+// None also when the service does not tell.
+std::optional<Remote> newest_in_cloud(Call& call, Slot slot) {
+    const auto answer = call.ask("status");
+    const auto cloud = answer ? parse_cloud_status(*answer).value_or(std::nullopt) : std::nullopt;
+    return cloud ? find_save(*cloud, slot) : std::nullopt;
 }
 
 Result<json::Value> restore(Call& call) {
@@ -176,7 +192,10 @@ Result<json::Value> restore(Call& call) {
     const json::Value revision = as_given(call.data, "revision");
     const auto answer = TRY(call.ask("download", {{"slot", slot}, {"revision", revision}}));
     const std::string save = TRY(verify_downloaded_save(answer, slot, revision));
-    return change_slot(call, slot, [&](const Path& file) { return write_slot_with_retention(file, save, digest); });
+    auto newest = newest_in_cloud(call, slot);
+    if (newest && newest->digest != sha256_hex(save)) newest.reset();         // the player chose an older one
+    return change_slot(call, slot, newest,
+                       [&](const Path& file) { return write_slot_with_retention(file, save, digest); });
 }
 
 template <auto restore_copy> Result<json::Value> restore_local(Call& call) {
@@ -184,7 +203,7 @@ template <auto restore_copy> Result<json::Value> restore_local(Call& call) {
     const auto digest = TRY(read_local_digest(call.data));
     auto* given = call.data.find<std::string>("backupDigest");
     const std::string backup = given ? *given : "";
-    return change_slot(call, slot, [&](const Path& file) { return restore_copy(file, digest, backup); });
+    return change_slot(call, slot, {}, [&](const Path& file) { return restore_copy(file, digest, backup); });
 }
 
 // --- Playing on from the cloud
@@ -228,7 +247,7 @@ Result<json::Value> resume(Call& call) {
     launch::Launch launch{.engine_arguments = {"-loadgame", std::to_string(slot)}};
     if (planned) record_launch_sync(*core, *planned, restored);
     else if (restored)
-        record_slot_transfer(core->data_folder, call.account.key, file.parent_path(), slot, chosen.remote.digest,
+        record_slot_transfer(core->data_folder, call.account.key, file.parent_path(), slot, chosen.remote,
                              Transfer::restored);
     launch.add(keep_for_launch(*core, game, call.account.key, planned ? planned->session : nullptr));
     if (TRY(inspect_save_slot(file)) != chosen.save) return fail(save_changed);

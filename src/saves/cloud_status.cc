@@ -26,6 +26,11 @@ constinit const json::Record Remote::table = {"Remote", json::lenient, {
     json::required("digest", &Remote::digest),
     json::defaulted("updatedAt", &Remote::updated_at)}};
 
+std::optional<Remote> find_save(const CloudSlots& cloud, Slot slot) {
+    const auto save = cloud.find(slot);
+    return save == cloud.end() ? std::nullopt : std::optional(save->second);
+}
+
 Result<std::optional<CloudSlots>> parse_cloud_status(const json::Value& answer) {
     const auto odd = fail("Cloud save revisions could not be verified.");
     const auto cloud = json::read_free<Cloud>(answer);

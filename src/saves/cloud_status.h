@@ -17,6 +17,7 @@ struct Remote {
     static const json::Record table;
 };
 using CloudSlots = std::map<Slot, Remote>;
+std::optional<Remote> find_save(const CloudSlots& cloud, Slot slot);
 
 // What the service's "status" says of the slots, all or nothing of it; none: the player has cloud saves turned off.
 Result<std::optional<CloudSlots>> parse_cloud_status(const json::Value& answer);

@@ -110,6 +110,15 @@ void update_base_digest(Device& device, Slot slot, const std::optional<std::stri
     else device.base.erase(slot);
 }
 
+void note_seen(Device& device, const Remote& save) {
+    if (const auto updated_at = save.updated_at.whole()) device.seen[save.slot] = *updated_at;
+}
+
+void note_equal(Device& device, const Remote& save) {
+    update_base_digest(device, save.slot, save.digest);
+    note_seen(device, save);
+}
+
 Result<> set_device_sync(const Path& data_folder, std::string_view account_key, bool automatic) {
     Device device = TRY(read_device_sync(data_folder, account_key));
     if (device.automatic == automatic) return {};
@@ -131,18 +140,35 @@ void note_play(const Path& data_folder, const std::string& account_key, const Pa
 }
 
 void record_slot_transfer(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
-                          const std::optional<std::string>& agreed, Transfer transfer,
-                          std::optional<std::uint64_t> seen) {
+                          const std::optional<Remote>& equal, Transfer transfer) {
     auto device = read_agreement(data_folder, account_key, folder);
     if (!device) return;
     ++device->generation;
-    update_base_digest(*device, slot, agreed);
-    if (seen) device->seen[slot] = *seen;
+    if (equal) note_equal(*device, *equal);
+    else update_base_digest(*device, slot, {});
     device->last = Report{.at = now_unix_ms(),
                           .uploaded = transfer == Transfer::uploaded,
                           .restored = transfer == Transfer::restored,
                           .manual = true};
     (void)write_agreement(data_folder, account_key, folder, std::move(*device));
+}
+
+void record_equal_slots(const Path& data_folder, std::string_view account_key, const Path& folder,
+                        const std::vector<Remote>& equal) {
+    auto device = read_device_sync(data_folder, account_key);
+    // A look does not change whose saves these are.
+    if (!device || !speaks_of(*device, data_folder, account_key, folder)) return;
+    bool is_news = false;
+    for (const Remote& save : equal) {
+        const auto agreed = device->base.find(save.slot);
+        const auto seen = device->seen.find(save.slot);
+        // The look may have begun before the cloud got a newer one.
+        const bool is_late = seen != device->seen.end() && save.updated_at.whole().value_or(~0ull) < seen->second;
+        if (is_late || (agreed != device->base.end() && agreed->second == save.digest)) continue;
+        note_equal(*device, save);
+        is_news = true;
+    }
+    if (is_news) (void)write_agreement(data_folder, account_key, folder, std::move(*device));
 }
 
 void record_sending(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,

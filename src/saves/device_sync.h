@@ -1,8 +1,5 @@
 #pragma once
-#include "json/table.h"
-#include "saves/slots.h"
-#include <map>
-#include <set>
+#include "saves/cloud_status.h"
 
 // What this computer remembers of an account's cloud saves: `cloud-saves-KEY-v1.json` in the data folder. Whoever
 // changes it holds the library lock.
@@ -46,6 +43,10 @@ Result<> write_agreement(const Path& data_folder, std::string_view account_key, 
 
 // With the SHA-256 of the save in which PC and cloud agree; none: in having none, or not at all.
 void update_base_digest(Device& device, Slot slot, const std::optional<std::string>& agreed);
+// When the cloud got the slot's save: one that is older than this comes from a service that has forgotten the newest.
+void note_seen(Device& device, const Remote& save);
+// PC and cloud have this save both, now. Whoever learns that says so: only then can the next one come by itself.
+void note_equal(Device& device, const Remote& save);
 
 Result<> set_device_sync(const Path& data_folder, std::string_view account_key, bool automatic);
 
@@ -55,10 +56,13 @@ Result<> set_device_sync(const Path& data_folder, std::string_view account_key, 
 void note_play(const Path& data_folder, const std::string& account_key, const Path& folder, bool is_synced);
 
 enum class Transfer : std::uint8_t { uploaded, restored };
-// `agreed` is the SHA-256 of the save that PC and cloud now have both, if they do; `seen` is when the cloud got it.
+// `equal` is the save that PC and cloud have both now. None: an older one was put back. It stays, for it is not what the
+// cloud's newest save followed.
 void record_slot_transfer(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
-                          const std::optional<std::string>& agreed, Transfer transfer,
-                          std::optional<std::uint64_t> seen = {});
+                          const std::optional<Remote>& equal, Transfer transfer);
+// Somebody looked at both sides, and these saves were the same.
+void record_equal_slots(const Path& data_folder, std::string_view account_key, const Path& folder,
+                        const std::vector<Remote>& equal);
 // Before the player's upload of a save, whose answer may never come.
 void record_sending(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
                     const std::string& digest);

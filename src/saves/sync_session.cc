@@ -41,10 +41,6 @@ SlotPlan SlotPlan::agreed(const Remote& save) {
     return {.acknowledged = save.digest, .planned = save.digest, .revision = save.revision};
 }
 
-void note_seen(Device& device, const Remote& remote) {
-    if (const auto updated_at = remote.updated_at.whole()) device.seen[remote.slot] = *updated_at;
-}
-
 void SyncSession::turn_to(SyncContext now) {
     if (context == now) return;
     context = std::move(now);
@@ -71,10 +67,12 @@ void plan_slots(SyncSession& session, Device& device, const CloudSlots& cloud, c
             here = remote->second.digest;
             standing = Standing::same;
         }
-        if (standing == Standing::same) update_base_digest(device, slot, *here);
         SlotPlan& plan = session.plans[slot];
-        if (remote != cloud.end()) {
-            plan = SlotPlan::agreed(remote->second);
+        if (remote != cloud.end()) plan = SlotPlan::agreed(remote->second);
+        if (standing == Standing::same) {
+            if (remote == cloud.end()) update_base_digest(device, slot, {});
+            else note_equal(device, remote->second);
+        } else if (remote != cloud.end()) {
             device.base[slot] = remote->second.digest;        // which may have come from here without an answer
             note_seen(device, remote->second);
         }

@@ -1,7 +1,6 @@
 #pragma once
 #include "base/clock.h"
 #include "saves/cloud_requests.h"
-#include "saves/cloud_status.h"
 #include "saves/device_sync.h"
 
 // What is known of Freedoom's saves while it is played, so that new ones go to the cloud by themselves.
@@ -13,9 +12,6 @@ using Digest = std::optional<std::string>;                    // a save's SHA-25
 // is for the player to settle.
 enum class Standing : std::uint8_t { same, newer_here, newer_in_cloud, conflict };
 Standing compare_saves(Slot slot, const Result<Digest>& here, const CloudSlots& cloud, const Device& device);
-
-// When the cloud got the slot's save: one that is older than this comes from a service that has forgotten the newest.
-void note_seen(Device& device, const Remote& remote);
 
 // For whom and where saves are synced. When any of it changes, the saves are compared anew.
 struct SyncContext {

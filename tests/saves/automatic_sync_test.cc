@@ -1,3 +1,4 @@
+#include "base/base64.h"
 #include "preferences/document.h"
 #include "saves/device_sync.h"
 #include "saves/slot_owner.h"
@@ -51,6 +52,19 @@ struct SyncedMarine : Marine {
         device.seen.clear();
         update_base_digest(device, number, base.empty() ? std::nullopt : std::optional(sha256_hex(base)));
         REQUIRE(write_device_sync(data(), key, device));
+    }
+    // As another PC does that has the cloud's save.
+    void save_elsewhere(Slot number, const std::string& save) {
+        const auto status = answer("status");
+        support::Asked asked = service.asked("GET /api/cloud-saves/status").back();
+        json::Value revision = nullptr;
+        for (auto& each : *status.find<json::Array>("saves"))
+            if (each.find("slot")->whole() == number) revision = *each.find("revision");
+        asked.method = "POST";
+        asked.path = "/api/cloud-saves/upload";
+        asked.body = json::compact(json::Object{{"accountKey", key}, {"gameId", "freedoom-1"}, {"slot", number},
+                                                {"revision", revision}, {"contents", base64(save)}});
+        REQUIRE(service.answer(asked).status == 200);
     }
     void wait_until_sent() {
         REQUIRE(soon([&] { return text_in(data() / "save-slots-v1.json").contains(R"("hasUnsent": false)"); }));
@@ -114,6 +128,29 @@ TEST_CASE("however the last game ended, only a save that the cloud has seen give
         CHECK(player.in_cloud(slot++) == (each.cloud_then.empty() ? "" : sha256_hex(each.cloud_then)));
     player.wait_for([&](auto&) { return player.told("last").find(R"("uploaded":2)") != std::string::npos; });
     CHECK(player.told("last").find(R"("conflicts":[4,5],"manual":false,"pending":false)") != std::string::npos);
+}
+
+TEST_CASE("whichever way a save came here from the cloud, the next one from another PC comes by itself") {
+    SyncedMarine player;
+    const auto put_here = [&](Slot slot, const std::string& revision) {
+        const auto here = digest_of_slot(player.slot(slot)).value();
+        player.answer("restore", {{"slot", slot}, {"revision", revision},
+                                  {"localDigest", here ? json::Value(*here) : json::Value(nullptr)}});
+    };
+    player.arrange(0, two, one, none);                        // "Take the cloud's"
+    put_here(0, player.listed("saves", "revision"));
+    player.save_elsewhere(0, three);
+    player.arrange(1, one, one, none);                        // copied by hand, and seen to be equal
+    player.save_elsewhere(1, three);
+    player.arrange(2, two, one, one);                         // an older copy that the player wants back stays
+    player.save_elsewhere(2, three);
+    put_here(2, player.listed("history", "revision"));
+    CHECK(text_in(player.slot(2)) == one);
+    CHECK(player.told("next") == R"({"0":"download","1":"download","2":"choose"})");
+    player.play();
+    for (auto& [slot, save] : {std::pair<Slot, const std::string&>{0, three}, {1, three}, {2, one}})
+        CHECK(text_in(player.slot(slot)) == save);
+    player.runner.end();
 }
 
 TEST_CASE("an earlier copy of the game comes back with older saves, and none takes the place of a newer one") {

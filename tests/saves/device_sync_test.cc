@@ -26,7 +26,7 @@ TEST_CASE("what PC and cloud agreed on is remembered for each account") {
     CHECK(text_in(file) == fmt::format(
         R"({{"automatic":true,"generation":2,"base":{{"0":"{0}","23":"{0}"}},"last":null}})", digest));
 
-    record_slot_transfer(folder.path, key, "/game", 7, digest, Transfer::uploaded);
+    record_slot_transfer(folder.path, key, "/game", 7, Remote{.slot = 7, .digest = digest}, Transfer::uploaded);
     record_slot_transfer(folder.path, key, "/game", 23, {}, Transfer::restored);
     device = read().value();
     CHECK(device.base == std::map<Slot, std::string>{{0, digest}, {7, digest}});
@@ -47,7 +47,8 @@ TEST_CASE("what was agreed on holds for the account that played last, and goes a
         write_text(slot_file_path(folder / game, slot), content);
     };
     const auto upload = [&](const std::string& key, Slot slot, const std::string& content) {
-        record_slot_transfer(folder.path, key, folder / "game", slot, sha256_hex(content), Transfer::uploaded);
+        record_slot_transfer(folder.path, key, folder / "game", slot,
+                             Remote{.slot = slot, .digest = sha256_hex(content)}, Transfer::uploaded);
     };
     const auto agreed = [&](const std::string& key, const char* game) {
         std::string slots;
