@@ -221,9 +221,25 @@ void send_during_play(Store& store, net::Client& client, SyncSession& session) {
     if (!send_new_saves(sync, Run::periodic) && session.phase == Phase::begun) session.next_check = steady_now() + 15s;
 }
 
-std::shared_ptr<SyncSession> finished_session(Store& store) {
+// --- What still has to go up
+
+// Kept from a game's start until all its saves are in the cloud: here, and on the disk for the next launcher.
+void keep_unsent(const Core& core, std::shared_ptr<SyncSession> session) {
+    note_unsent(core.data_folder, session != nullptr);
+    core.saves->unsent = std::move(session);
+}
+
+std::shared_ptr<SyncSession> unsent_session(Store& store) {
     const auto core = store.lock();
-    return core ? (*core)->saves->finished : nullptr;
+    return core ? (*core)->saves->unsent : nullptr;
+}
+
+// What an earlier launcher left. Its game may still run.
+void take_up_session(Store& store) {
+    const auto core = store.lock();
+    if (!core || (*core)->saves->unsent) return;
+    const SlotOwner owner = read_slot_owner((*core)->data_folder);
+    if (owner.has_unsent) (*core)->saves->unsent = std::make_shared<SyncSession>(owner.account);
 }
 
 void send_after_play(Store& store, net::Client& client, const std::shared_ptr<SyncSession>& session,
@@ -238,9 +254,7 @@ void send_after_play(Store& store, net::Client& client, const std::shared_ptr<Sy
         return;
     }
     const auto core = store.lock();
-    if (!core || (*core)->saves->finished != session) return;
-    (*core)->saves->finished.reset();
-    note_unsent((*core)->data_folder, false);
+    if (core && (*core)->saves->unsent == session) keep_unsent(**core, nullptr);
 }
 
 // --- Before it starts
@@ -273,37 +287,13 @@ std::shared_ptr<SyncSession> begin_session_online(Store& store) {
     return account ? begin_session(**core, account->account_key) : nullptr;
 }
 
-// Where the loop below finds the session of the game that runs, and that of the last one.
-class Keeper : public launch::Follower {
+// A game that crashed or was stopped gets no last upload, unless the one before it still waits for its own.
+class CrashWatcher : public launch::Follower {
 public:
-    explicit Keeper(std::shared_ptr<SyncSession> session) : session(std::move(session)) {}
-    void played(Core& core, std::uint64_t, bool) override {
-        if (core.saves->running == session) return;
-        core.saves->running = session;
-        core.saves->finished.reset();                         // the new session has all that the last one left
-    }
-    // A game that an earlier launcher started does not tell how it ended.
     void ended(Core& core, std::optional<int> exit_code) override {
-        core.saves->running.reset();
-        if (exit_code.value_or(0) == 0) core.saves->finished = session;
-        else note_unsent(core.data_folder, false);
+        if (exit_code.value_or(0) != 0) keep_unsent(core, nullptr);
     }
-
-private:
-    const std::shared_ptr<SyncSession> session;
 };
-
-// The game of an earlier launcher may still run, or have ended since.
-void take_up_session(Store& store) {
-    const auto core = store.lock();
-    if (!core) return;
-    const SlotOwner owner = read_slot_owner((*core)->data_folder);
-    if (!owner.has_unsent) return;
-    auto session = std::make_shared<SyncSession>(owner.account);
-    if (auto* game = launch::running_game(**core, freedoom_phase_1.game))
-        game->launch.add(std::make_shared<Keeper>(std::move(session)));
-    else (*core)->saves->finished = std::move(session);
-}
 
 }
 
@@ -315,7 +305,7 @@ std::shared_ptr<SyncSession> sync_before_launch(Store& store, net::Client& clien
     if (!session) return nullptr;
     const auto turn = wait_for_turn(store, lock, deadline, stop);
     if (!turn) return session;
-    if (const auto last = finished_session(store))
+    if (const auto last = unsent_session(store))
         send_after_play(store, client, last, std::min<std::chrono::nanoseconds>(deadline - steady_now(), 3s));
 
     auto device = begin_run(store, *session, Run::before_play);
@@ -338,7 +328,10 @@ std::shared_ptr<launch::Follower> keep_for_launch(const Core& core, std::string_
     if (!session || session->context.account.key != *player) session = begin_session(core, *player);
     const bool is_synced = session && session->phase != Phase::off;
     note_play(core.data_folder, *player, *folder, is_synced);
-    return is_synced ? std::make_shared<Keeper>(std::move(session)) : nullptr;
+    if (!is_synced) return nullptr;
+    const bool is_first = !core.saves->unsent;                // the new session has all that the last one left
+    keep_unsent(core, std::move(session));
+    return is_first ? std::make_shared<CrashWatcher>() : nullptr;
 }
 
 std::optional<LaunchSync> plan_launch_sync(Store& store, const std::string& account_key, const CloudSlots& cloud,
@@ -362,9 +355,9 @@ void record_launch_sync(const Core& core, const LaunchSync& planned, bool restor
 }
 
 void automatic_sync_loop(Store& store, net::Client& client, CloudSavesLock& lock, std::stop_token stop) {
-    const auto running_session = [&]() -> std::shared_ptr<SyncSession> {
+    const auto is_played = [&] {
         const auto core = store.lock();
-        return core ? (*core)->saves->running : nullptr;
+        return core && launch::running_game(**core, freedoom_phase_1.game);
     };
     // What the game's runner leaves behind may work in its folder for some seconds: the last upload waits for that.
     const auto is_at_rest = [&] {
@@ -375,16 +368,16 @@ void automatic_sync_loop(Store& store, net::Client& client, CloudSavesLock& lock
     std::shared_ptr<SyncSession> last;                        // that was looked after when its game had ended
     for (Bell bell; bell.wait(stop, 1s);) {
         const auto turn = lock.try_lock();
-        if (!turn) continue;
-        if (const auto session = running_session()) {
+        const auto session = turn ? unsent_session(store) : nullptr;
+        if (!session) continue;
+        if (is_played()) {
             send_during_play(store, client, *session);
             continue;
         }
-        const auto finished = finished_session(store);
-        const bool is_due = finished && (finished != last || steady_now() >= finished->next_check);
+        const bool is_due = session != last || steady_now() >= session->next_check;
         if (!is_due || !is_at_rest()) continue;
-        last = finished;
-        send_after_play(store, client, finished, 35s);
+        last = session;
+        send_after_play(store, client, session, 35s);
     }
 }
 

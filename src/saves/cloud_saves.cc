@@ -10,6 +10,7 @@
 #include "saves/freedoom.h"
 #include "saves/local_saves.h"
 #include "saves/save_archive.h"
+#include "saves/slot_owner.h"
 #include "saves/slot_write.h"
 #include "storage/busy.h"
 #include <algorithm>
@@ -106,7 +107,11 @@ json::Value describe_device(const Core& core, const std::string& key, const Resu
     const auto device = folder ? read_agreement(core.data_folder, key, *folder) : read_device_sync(core.data_folder, key);
     if (!device) return json::Object{{"automatic", false}, {"error", device.error().text}};
     json::Object description{{"automatic", device->automatic}, {"last", json::free(device->last)}};
-    if (device->automatic && is_comparable) description["next"] = compare_slots(*device, *here.saves, **cloud);
+    if (device->automatic && is_comparable) {
+        const SlotOwner owner = read_slot_owner(core.data_folder);
+        description["next"] = compare_slots(*device, *here.saves, **cloud);
+        description["sending"] = owner.has_unsent && owner.account == key;    // by itself, until the cloud has them
+    }
     return description;
 }
 

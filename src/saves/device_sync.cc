@@ -133,7 +133,6 @@ void note_play(const Path& data_folder, const std::string& account_key, const Pa
         auto device = read_agreement(data_folder, account_key, folder);
         const bool is_owner = owner.account == account_key && owner.folders == std::set{folder};
         if (device && !is_owner) (void)write_agreement(data_folder, account_key, folder, std::move(*device));
-        note_unsent(data_folder, true);
     } else if (!owner.account.empty() && owner.account != account_key) {
         write_slot_owner(data_folder, {.account = account_key});
     }

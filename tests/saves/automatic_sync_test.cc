@@ -283,6 +283,31 @@ TEST_CASE("a game that outlives its launcher is synced by the next one, and so a
     player.wait_for_cloud(0, two);
 }
 
+TEST_CASE("a save that waits for the service goes up, whatever becomes of the next game") {
+    SyncedMarine player;
+    const auto fail_uploads = [&] { player.service.script(uploads, {503, "{}"}); };
+    const auto play = [&](Slot slot, const std::string& save, const char* exit_code) {
+        player.play();
+        write_text(player.slot(slot), save);
+        player.runner.end(exit_code);
+        player.wait_for([](const json::Value& now) { return now.find<json::Array>("running")->empty(); });
+    };
+    fail_uploads();
+    play(0, one, "0");
+    play(1, two, "1");
+    player.start();
+    CHECK(player.told("sending") == "true");
+    player.service.unscript(uploads);
+    player.wait_for_cloud(0, one);
+    player.wait_until_sent();
+    CHECK(player.told("sending") == "false");
+
+    fail_uploads();
+    play(2, three, "1");                                      // a game that crashed has no last upload of its own
+    CHECK(player.told("sending") == "false");
+    CHECK(player.told("next") == R"({"2":"upload"})");
+}
+
 TEST_CASE("what was saved on a journey goes up at home") {
     SyncedMarine player;
     const auto set_offline = [&](bool on) {
