@@ -1,8 +1,10 @@
 #include "marketplace/previews/checks.h"
 #include "base/parallel.h"
 #include "base/text.h"
+#include "downloads/user_files.h"
 #include "files/known_paths.h"
 #include "marketplace/previews/installed.h"
+#include "marketplace/previews/save_search.h"
 #include <algorithm>
 
 namespace previews {
@@ -71,7 +73,10 @@ Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, co
     return TRY(files::sha256_file(path, go_on)) == reviewed.sha256;
 }
 
-Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, const files::GoOn& go_on) {
+bool is_players_file(const Path& path) { return is_save(path) || downloads::is_settings_file(path); }
+
+Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, PlayersFiles players,
+                                  const files::GoOn& go_on) {
     const auto changed = fail(R"({"code":"preview_repair_needed","message":"The installed private preview has )"
                               R"(changed. Repair can restore the reviewed files."})", repair_needed);
     const auto installed = load_installation(preview);
@@ -80,8 +85,12 @@ Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, con
     return in_parallel(all.size(), [&](std::size_t i) -> Result<> {
         TRY(go_on(0));
         const auto path = files::join_archive_entry(preview / files_folder, all[i].path);
-        if (!path || files::kind_of(*path) != files::Kind::file) return changed;
-        return TRY(is_unchanged(*path, all[i], go_on)) ? Result<>() : changed;
+        if (!path) return changed;
+        const auto kind = files::kind_of(*path);
+        const bool is_players = is_players_file(all[i].path);
+        if (kind == files::Kind::missing && is_players && players == PlayersFiles::may_be_gone) return {};
+        if (kind != files::Kind::file) return changed;
+        return is_players || TRY(is_unchanged(*path, all[i], go_on)) ? Result<>() : changed;
     });
 }
 

@@ -15,9 +15,15 @@ bool has_program(std::span<const files::OwnedFile> files, const Recipe& recipe);
 // Whether the file at `path` still is what was reviewed.
 Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, const files::GoOn& go_on);
 
-// Whether a preview's folder holds exactly what was reviewed. Whatever else lies among its files is the player's. When
-// something changed, the refusal has the code `repair_needed`.
-Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, const files::GoOn& go_on);
+// What the package brought is the player's all the same when it is a save or a setting by its name: games write there.
+bool is_players_file(const Path& path);
+
+// Whether a preview's folder holds what was reviewed. The player's files may have changed, and whatever else lies there
+// is his, too; whether his may also be gone depends on who asks. When something changed, the refusal has the code
+// `repair_needed`.
+enum class PlayersFiles : bool { may_be_gone, are_there };
+Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, PlayersFiles players,
+                                  const files::GoOn& go_on);
 inline constexpr char repair_needed[] = "preview_repair_needed";
 
 bool is_canonical_id(std::string_view text);                  // a UUID as the service gives them, in lower case

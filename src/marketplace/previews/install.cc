@@ -51,6 +51,7 @@ public:
 private:
     Result<Outcome> install();
     Result<Outcome> repair();
+    Result<> verify();
     Result<Staged> stage();
     Result<downloads::PackageStream> download(const Path& to);
     Result<std::vector<files::OwnedFile>> unpack(const Path& zip, const Path& folder);
@@ -143,6 +144,10 @@ Result<Store::Locked> Installer::lock_to_activate(const Path& staged) {
     return core;
 }
 
+Result<> Installer::verify() {
+    return verify_installed_preview(preview, recipe, PlayersFiles::are_there, telling(Phase::verifying));
+}
+
 Result<Outcome> Installer::install() {
     const Staged staged = TRY(stage());
     TRY(tell(Phase::checking_access));
@@ -166,7 +171,7 @@ Result<Outcome> Installer::repair() {
         TRY(ensure_not_running(*core, recipe.publication_id));
         TRY(put_back(staged.folder.path, preview, changed));
     }
-    TRY(verify_installed_preview(preview, recipe, telling(Phase::verifying)));
+    TRY(verify());
     return Outcome::repaired;
 }
 
@@ -179,7 +184,7 @@ Result<Outcome> Installer::run(Mode mode) {
     }
     if (kind != Kind::folder) return fail("The private preview folder is unavailable.");
     if (mode == Mode::repair) TRY(ensure_not_running(*TRY(call.store.lock()), recipe.publication_id));
-    auto verified = verify_installed_preview(preview, recipe, telling(Phase::verifying));
+    auto verified = verify();
     if (mode == Mode::repair && !verified && verified.error().code == repair_needed) return repair();
     TRY(std::move(verified));
     TRY(ensure_unchanged("verification"));

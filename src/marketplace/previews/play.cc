@@ -48,7 +48,7 @@ Result<Program> prove_program(community::PageCall& call, const Target& target, c
     const Recipe recipe = TRY(fetch_reviewed_recipe(call, target));
     const Path preview = TRY(preview_folder(data_folder, target));
     Program program = TRY(find_program(preview, recipe));
-    TRY(verify_installed_preview(preview, recipe, go_on));
+    TRY(verify_installed_preview(preview, recipe, PlayersFiles::may_be_gone, go_on));
     if (TRY(fetch_reviewed_recipe(call, target)) != recipe)
         return fail("The private preview changed while checking access.");
     if (find_program(TRY(preview_folder(data_folder, target)), recipe) != program)

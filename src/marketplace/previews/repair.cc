@@ -63,7 +63,8 @@ Result<std::vector<ChangedFile>> find_changed_files(const Path& preview, std::sp
         TRY(go_on(0));
         const Path path = TRY(files::join_archive_entry(preview / files_folder, reviewed[i].path));
         const bool exists = TRY(has_file(path));
-        if (!exists || !TRY(is_unchanged(path, reviewed[i], go_on))) found[i] = {reviewed[i].path, exists};
+        const bool stays = exists && (is_players_file(reviewed[i].path) || TRY(is_unchanged(path, reviewed[i], go_on)));
+        if (!stays) found[i] = {reviewed[i].path, exists};
         return {};
     }));
     std::vector<ChangedFile> changed;

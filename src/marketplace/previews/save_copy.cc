@@ -34,12 +34,13 @@ public:
     Staging(const SaveRoad& road, const Path& folder, const files::GoOn& go_on)
         : road(road), folder(folder), go_on(go_on) {}
     Result<> add(const Selection& save);
-    Result<CopyResult> commit() const;                        // all of them, into free places
+    Result<CopyResult> commit() const;                        // all of them, where the player has nothing yet
 
 private:
     Result<> check(const Selection& save, const Path& path) const;
     Result<std::string> find_place(const Path& path);
     Result<> copy(const Selection& save, const Path& to) const;
+    Result<bool> put(std::size_t number) const;               // false where something is
     Path staged(std::size_t number) const { return folder / std::to_string(number); }
 
     const SaveRoad& road;
@@ -61,7 +62,7 @@ Result<> Staging::check(const Selection& save, const Path& path) const {
 
 Result<std::string> Staging::find_place(const Path& path) {
     std::string destination = TRY(destination_of(road, path));
-    if (road.packaged.find(destination) || !taken.add(destination))
+    if (TRY(state_of(road, destination, go_on)) == SaveState::packaged || !taken.add(destination))
         return fail("A selected save conflicts with another file in the new preview.");
     TRY(files::join_archive_entry(road.to, destination));
     return destination;
@@ -90,28 +91,36 @@ Result<> Staging::add(const Selection& save) {
     return {};
 }
 
+Result<bool> Staging::put(std::size_t number) const {
+    const std::string& destination = destinations[number];
+    Path place = TRY(files::join_archive_entry(road.to, destination));
+    if (files::kind_of(place) != Kind::missing) {
+        const SaveState state = TRY(state_of(road, destination, files::always));
+        if (state == SaveState::existing) return false;
+        if (state != SaveState::ready || files::rename(staged(number), place)) return unwritten();
+        return true;
+    }
+    if (files::make_folders(place.parent_path())) return unwritten();
+    place = TRY(files::join_archive_entry(road.to, destination));               // through no new link
+    if (!files::rename_without_replace(staged(number), place)) return true;
+    const Kind kind = files::kind_of(place);
+    if (kind == Kind::missing || kind == Kind::unreadable) return unwritten();
+    return false;
+}
+
 Result<CopyResult> Staging::commit() const {
     CopyResult result;
     for (std::size_t i = 0; i < destinations.size(); ++i) {
-        Path place = TRY(files::join_archive_entry(road.to, destinations[i]));
-        if (files::kind_of(place) == Kind::missing) {
-            if (files::make_folders(place.parent_path())) return unwritten();
-            place = TRY(files::join_archive_entry(road.to, destinations[i]));           // through no new link
-            if (!files::rename_without_replace(staged(i), place)) {
-                ++result.copied;
-                continue;
-            }
-        }
-        const Kind kind = files::kind_of(place);
-        if (kind == Kind::missing || kind == Kind::unreadable) return unwritten();
-        ++result.kept;
+        const bool came = TRY(put(i));
+        ++(came ? result.copied : result.kept);
     }
     return result;
 }
 
 // Nothing of the new preview may be damaged before something is added to it.
 Result<> verify(community::PageCall& call, const Target& target, const Path& preview, const files::GoOn& go_on) {
-    return verify_installed_preview(preview, TRY(fetch_reviewed_recipe(call, target)), go_on);
+    const Recipe recipe = TRY(fetch_reviewed_recipe(call, target));
+    return verify_installed_preview(preview, recipe, PlayersFiles::may_be_gone, go_on);
 }
 
 Result<Release> find_source(community::PageCall& call, const Target& target, const std::string& source) {

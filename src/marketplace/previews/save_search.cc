@@ -36,15 +36,6 @@ bool has_way(Path path) {
     return files::kind_of(path) == Kind::folder;
 }
 
-SaveState state_of(const SaveRoad& road, const std::string& destination) {
-    if (road.packaged.find(destination)) return SaveState::packaged;
-    const auto path = files::join_archive_entry(road.to, destination);
-    if (!path) return SaveState::blocked;
-    const Kind kind = files::kind_of(*path);
-    if (kind == Kind::missing) return has_way(*path) ? SaveState::ready : SaveState::blocked;
-    return kind == Kind::unreadable ? SaveState::blocked : SaveState::existing;
-}
-
 // What it holds, if it is a save that the player made or changed.
 Result<std::optional<Save>> look_at(const SaveRoad& road, const std::string& name, const files::GoOn& go_on) {
     const Path path = TRY(files::join_archive_entry(road.from, name));
@@ -60,7 +51,7 @@ Result<std::optional<Save>> look_at(const SaveRoad& road, const std::string& nam
     if (files::look_of(path) != look) return fail(save_changed);          // the game writes it right now
     if (is_untouched(road, name, *sha256)) return std::nullopt;
     std::string destination = TRY(destination_of(road, name));
-    const SaveState state = state_of(road, destination);
+    const SaveState state = TRY(state_of(road, destination, go_on));
     return Save{name, std::move(destination), look->size, *sha256, state};
 }
 
@@ -86,7 +77,20 @@ Result<std::string> destination_of(const SaveRoad& road, const Path& save) {
     const Path before = TRY(files::archive_entry_path(road.earlier.recipe.launch_path)).parent_path(),
                now = TRY(files::archive_entry_path(road.newer.recipe.launch_path)).parent_path();
     const auto inside = files::path_inside(before, save);
-    return (inside ? now / *inside : save).generic_string();
+    return road.names.spelled((inside ? now / *inside : save).native());
+}
+
+Result<SaveState> state_of(const SaveRoad& road, const std::string& destination, const files::GoOn& go_on) {
+    const auto packaged = std::ranges::find(road.newer.files, destination, &files::OwnedFile::path);
+    const bool is_packaged = packaged != road.newer.files.end();
+    if (is_packaged && !is_players_file(destination)) return SaveState::packaged;
+    const auto path = files::join_archive_entry(road.to, destination);
+    if (!path) return SaveState::blocked;
+    const Kind kind = files::kind_of(*path);
+    if (kind == Kind::missing) return has_way(*path) ? SaveState::ready : SaveState::blocked;
+    if (kind == Kind::unreadable) return SaveState::blocked;
+    const bool makes_way = is_packaged && kind == Kind::file && TRY(is_unchanged(*path, *packaged, go_on));
+    return makes_way ? SaveState::ready : SaveState::existing;
 }
 
 bool is_untouched(const SaveRoad& road, const std::string& save, const std::string& sha256) {
@@ -104,7 +108,10 @@ Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, c
                   .to = preview / files_folder,
                   .earlier = std::move(earlier.installation),
                   .newer = std::move(newer)};
-    road.packaged = files::KnownPaths(road.newer.files);
+    road.names = files::KnownPaths(road.newer.files);
+    const auto listing = TRY(files::scan_installed_files(road.to, files::always, files::Names::any));
+    for (auto& folder : listing.folders) road.names.add(folder);
+    for (auto& file : listing.files) road.names.add(file.path);
     return road;
 }
 

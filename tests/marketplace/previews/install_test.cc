@@ -7,7 +7,7 @@ using namespace previews;
 namespace {
 
 std::vector<ZipMember> kites(std::string_view wind = "calm") {
-    return {{"bin/Kites.exe", windows_program("kites")}, {"bin/wind.ini", std::string(wind)},
+    return {{"bin/Kites.exe", windows_program("kites")}, {"bin/wind.txt", std::string(wind)},
             {"data/sky.pak", std::string(200'000, 's'), true}};
 }
 
@@ -34,7 +34,7 @@ TEST_CASE("a preview is installed once, and verified afterwards") {
     CHECK(tester.verify(target) == "! This private preview is no longer installed.");
     CHECK(tester.repair(target) == "! This private preview is no longer installed.");
     CHECK(tester.install(target) == result(target, "installed"));
-    CHECK(text_in(tester.game(target) / "bin/wind.ini") == "calm");
+    CHECK(text_in(tester.game(target) / "bin/wind.txt") == "calm");
     CHECK(count_entries(tester.account()) == 1);
     CHECK(count_entries(tester.place(target)) == 2);
     CHECK(tester.status(target) == R"("installed")");
@@ -168,7 +168,7 @@ TEST_CASE("a repair puts back what changed, and keeps what the player did to it"
     const Tester tester(season);
     tester.install(target);
     const Path game = tester.game(target);
-    write_text(game / "bin/wind.ini", "a storm");
+    write_text(game / "bin/wind.txt", "a storm");
     write_text(game / "bin/slot1.sav", "the player's");
     std::filesystem::remove(game / "data/sky.pak");
     CHECK(tester.verify(target) == repair_needed);
@@ -177,11 +177,11 @@ TEST_CASE("a repair puts back what changed, and keeps what the player did to it"
     const Path backups = tester.place(target) / "repair-backups";
     const std::string kept = fmt::format(R"(,"backupFolder":"{}")", backups.native());
     CHECK(tester.repair(target) == result(target, "repaired", kept));
-    CHECK(text_in(game / "bin/wind.ini") == "calm");
+    CHECK(text_in(game / "bin/wind.txt") == "calm");
     CHECK(text_in(game / "bin/slot1.sav") == "the player's");
     REQUIRE(count_entries(backups) == 1);
     const Path backup = std::filesystem::directory_iterator(backups)->path();
-    CHECK(text_in(backup / "bin/wind.ini.tolvu-backup") == "a storm");
+    CHECK(text_in(backup / "bin/wind.txt.tolvu-backup") == "a storm");
     CHECK(tester.repair(target) == result(target, "already-installed", kept));
 
     // Only the record is wrong: no file needs to move.
@@ -189,11 +189,47 @@ TEST_CASE("a repair puts back what changed, and keeps what the player did to it"
     CHECK(tester.repair(target) == result(target, "repaired", kept));
     CHECK(count_entries(backups) == 1);
 
-    std::filesystem::remove(game / "bin/wind.ini");
-    std::filesystem::create_directory(game / "bin/wind.ini");
+    std::filesystem::remove(game / "bin/wind.txt");
+    std::filesystem::create_directory(game / "bin/wind.txt");
     CHECK(tester.repair(target) == "! A folder, link or unreadable path conflicts with the reviewed files. Move it out "
                                    "of the preview folder before retrying Repair.");
     CHECK(count_entries(tester.account()) == 1);
+}
+
+TEST_CASE("saves and settings that a preview came with are the player's from then on") {
+    Season season;
+    auto members = kites();
+    members.push_back({"bin/boats.sav", "3"});
+    members.push_back({"settings.ini", "window"});
+    const Target target = season.publish(1, members);
+    Tester tester(season);
+    REQUIRE(tester.install(target).contains("installed"));
+    const Path game = tester.game(target);
+    const auto play = [&] {
+        std::string answer = tester.ask("marketplace_preview_play", target);
+        if (answer == "null") tester.runner.started();
+        tester.ask("marketplace_preview_stop", target);
+        return answer;
+    };
+    write_text(game / "bin/boats.sav", "7");
+    write_text(game / "settings.ini", "full screen");
+    CHECK(play() == "null");
+    CHECK(tester.verify(target).contains("already-installed"));
+
+    write_text(game / "bin/wind.txt", "a storm");
+    CHECK(play() == repair_needed);
+    CHECK(tester.repair(target).contains("repaired"));
+    CHECK(text_in(game / "bin/wind.txt") == "calm");
+    CHECK(text_in(game / "bin/boats.sav") == "7");
+    CHECK(text_in(game / "settings.ini") == "full screen");
+
+    // What he has removed keeps nobody from playing, and a repair brings it back.
+    std::filesystem::remove(game / "bin/boats.sav");
+    CHECK(play() == "null");
+    CHECK(tester.verify(target) == repair_needed);
+    CHECK(tester.repair(target).contains("repaired"));
+    CHECK(text_in(game / "bin/boats.sav") == "3");
+    CHECK(text_in(game / "settings.ini") == "full screen");
 }
 
 TEST_CASE("a preview lies in folders of the launcher's own, never behind a link") {
@@ -248,7 +284,7 @@ TEST_CASE("killed at any moment, an installation is whole or absent, and a repai
     CHECK(step > 10);
 
     TemporaryFolder damaged;
-    write_text(tester.game(target) / "bin/wind.ini", "a storm");
+    write_text(tester.game(target) / "bin/wind.txt", "a storm");
     std::filesystem::remove(tester.game(target) / "data/sky.pak");
     copy_folder(tester.place(target), damaged / "preview");
     for (step = 1; killed_at(step, [&] { tester.repair(target); }); ++step) {

@@ -68,7 +68,7 @@ TEST_CASE("a player carries his saves over to the next preview, and nothing ther
           fmt::format("[{},{},{},{}]", planned("bin/slot1.sav", "bin64/slot1.sav", "five boats", "ready"),
                       planned("saves/deep/er.dat", "saves/deep/er.dat", "far", "blocked"),
                       planned("saves/example.dat", "saves/example.dat", "played", "existing"),
-                      planned("saves/tutorial.dat", "saves/tutorial.dat", "mine", "packaged")));
+                      planned("saves/tutorial.dat", "saves/tutorial.dat", "mine", "ready")));
 
     CHECK(player.copy({chosen("bin/slot1.sav", "five boats"), chosen("saves/example.dat", "played")}) ==
           R"({"copied":1,"kept":1})");
@@ -81,7 +81,6 @@ TEST_CASE("only saves are copied that still are as the player saw them") {
     Returner player;
     player.save("slot1.sav", "five boats");
     player.save("SLOT1.sav", "six boats");
-    player.save("saves/tutorial.dat", "mine");
     player.save("tool.sav", windows_program());
     const Selection slot = chosen("slot1.sav", "five boats");
     CHECK(player.copy({}) == "! Choose the saves to copy first.");
@@ -94,7 +93,6 @@ TEST_CASE("only saves are copied that still are as the player saw them") {
     CHECK(player.copy({chosen("../slot1.sav", "five boats")}) == "! Archive contains an unsafe Windows path.");
     constexpr char conflict[] = "! A selected save conflicts with another file in the new preview.";
     CHECK(player.copy({slot, chosen("SLOT1.sav", "six boats")}) == conflict);
-    CHECK(player.copy({chosen("saves/tutorial.dat", "mine")}) == conflict);
 
     int asked = 0;                                            // the earlier preview is another build all of a sudden
     player.before_answer = [&](std::string_view action) {
@@ -104,6 +102,53 @@ TEST_CASE("only saves are copied that still are as the player saw them") {
     CHECK(player.copy({slot}) == changed);
     CHECK_FALSE(std::filesystem::exists(player.game(player.newer) / "slot1.sav"));
     CHECK(std::distance(std::filesystem::directory_iterator(player.account()), {}) == 2);
+}
+
+TEST_CASE("a save takes the place of the one that the next preview came with, until the player has used that") {
+    const Returner player;
+    const Path tutorial = player.game(player.newer) / "saves/tutorial.dat";
+    player.save("saves/tutorial.dat", "mine");
+    CHECK(player.copy({chosen("saves/tutorial.dat", "mine")}) == R"({"copied":1,"kept":0})");
+    CHECK(text_in(tutorial) == "mine");
+    player.save("saves/tutorial.dat", "mine, too");
+    CHECK(player.plan().contains(R"("state":"existing")"));
+    CHECK(player.copy({chosen("saves/tutorial.dat", "mine, too")}) == R"({"copied":0,"kept":1})");
+    CHECK(text_in(tutorial) == "mine");
+}
+
+TEST_CASE("saves go where the next preview looks for them, however that spells its folders and files") {
+    Returner player;
+    const Target next = player.publish(3, {{"Bin/Kites.exe", windows_program("kites")},
+                                           {"Saves/readme.txt", "saves go here"}, {"Bin/level.dat", "hills"}});
+    player.install(next);
+    write_text(player.game(next) / "Bin/boats.sav", "played here");
+    player.save("saves/slot1.dat", "five boats");
+    player.save("bin/Boats.sav", "six boats");
+    CHECK(player.ask("marketplace_preview_save_plan", next, player.source()) ==
+          fmt::format("[{},{}]", planned("bin/Boats.sav", "Bin/boats.sav", "six boats", "existing"),
+                      planned("saves/slot1.dat", "Saves/slot1.dat", "five boats", "ready")));
+    CHECK(player.ask("marketplace_preview_copy_saves", next,
+                     player.source() + R"(,"selection":)" +
+                         json::compact(std::vector{chosen("saves/slot1.dat", "five boats")})) ==
+          R"({"copied":1,"kept":0})");
+    CHECK(text_in(player.game(next) / "Saves/slot1.dat") == "five boats");
+    CHECK_FALSE(std::filesystem::exists(player.game(next) / "saves"));
+}
+
+TEST_CASE("no save takes the place of another file of the next preview") {
+    Season season;
+    const Target earlier = season.publish(1, {{"saves/Kites.exe", windows_program("kites")}}),
+                 newer = season.publish(2, {{"bin/Kites.exe", windows_program("kites")}, {"bin/level.dat", "hills"}});
+    const Tester player(season);
+    player.install(earlier);
+    player.install(newer);
+    write_text(player.game(earlier) / "saves/level.dat", "five boats");
+    const std::string source = fmt::format(R"(,"source":"{}")", earlier.publication_id);
+    CHECK(player.ask("marketplace_preview_save_plan", newer, source) ==
+          fmt::format("[{}]", planned("saves/level.dat", "bin/level.dat", "five boats", "packaged")));
+    CHECK(player.ask("marketplace_preview_copy_saves", newer,
+                     source + R"(,"selection":)" + json::compact(std::vector{chosen("saves/level.dat", "five boats")})) ==
+          "! A selected save conflicts with another file in the new preview.");
 }
 
 TEST_CASE("saves stay where they are while one of the previews runs, or when the source is none") {
