@@ -10,6 +10,7 @@
 #include "storage/busy.h"
 #include "workshop/compatibility.h"
 #include "workshop/install.h"
+#include "workshop/mods_change.h"
 #include <algorithm>
 
 namespace mods {
@@ -40,20 +41,17 @@ Result<> ensure_same_program(const VerifiedInstall& install, const char* otherwi
     return {};
 }
 
-// Keeps that very game from being started or changed until the answer is destroyed.
-Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Mod& mod, const VerifiedInstall& expected) {
-    const auto changed =
-        fail("The game or download settings changed. Installation is staged and will be retried when it is safe.");
-    const auto core = TRY(storage::lock_after_brief_work(store, mod.game_id));
-    if (!mod_downloads_allowed_now(*core)) return changed;
-    if (TRY(verify_managed_install(*core, mod.game_id)) != expected) return changed;
-    return std::make_unique<storage::Operation>(store, *core, mod.game_id, std::stop_token(),
-                                                storage::Operation::Takes::a_moment);
+Result<> ensure_same_game(const Core& core, const Mod& mod, const VerifiedInstall& expected) {
+    if (mod_downloads_allowed_now(core) && TRY(verify_managed_install(core, mod.game_id)) == expected) return {};
+    return fail("The game or download settings changed. "
+                "Installation is staged and will be retried when it is safe.");
 }
 
 Result<> activate(Store& store, const PackSlot& slot, const Mod& mod, const VerifiedInstall& install) {
     const auto activation = TRY(slot.lock_activation());
-    const auto guard = TRY(guard_game(store, mod, install));
+    const auto guard = TRY(workshop::hold_game(store, mod.game_id, [&](const Core& core) {
+        return ensure_same_game(core, mod, install);
+    }));
     TRY(ensure_same_program(install, "The managed game executable changed before mod activation. Repair it first."));
     const Pack pack = pack_of(mod);
     const bool is_repair = TRY(slot.is_repaired_by(pack));

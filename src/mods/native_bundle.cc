@@ -5,6 +5,7 @@
 #include "mods/native_files.h"
 #include "storage/busy.h"
 #include "workshop/compatibility.h"
+#include "workshop/mods_change.h"
 #include <fmt/format.h>
 
 namespace mods {
@@ -29,11 +30,10 @@ Result<VerifiedInstall> look_at_game(Store& store, const Policy& policy, NativeS
 Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Policy& policy,
                                                        const VerifiedInstall& expected, NativeStep step) {
     (void)files::validate_windows_executable(expected.executable);              // is quick then, under the lock
-    const auto core = TRY(storage::lock_after_brief_work(store, policy.game_id));
-    TRY(ensure_allowed(*core, step));
-    TRY(check_native_change_gate(*core, expected, policy, step));
-    return std::make_unique<storage::Operation>(store, *core, policy.game_id, std::stop_token(),
-                                                storage::Operation::Takes::a_moment);
+    return workshop::hold_game(store, policy.game_id, [&](const Core& core) -> Result<> {
+        TRY(ensure_allowed(core, step));
+        return check_native_change_gate(core, expected, policy, step);
+    });
 }
 
 // Whether the payload may go live beside all other mods.

@@ -4,7 +4,6 @@
 #include "mods/install.h"
 #include "mods/installation.h"
 #include "mods/native_bundle.h"
-#include "storage/busy.h"
 #include "workshop/pack_removal.h"
 
 namespace mods {
@@ -13,23 +12,19 @@ using workshop::PackRemoval;
 
 namespace {
 
-// Does something with the mod's file while nobody can start the game or change it.
-template <class F> auto with_file(const ModChange& change, const Mod& mod, F&& act)
-    -> std::invoke_result_t<F, const workshop::PackSlot&> {
-    const auto lock = [&] { return storage::lock_after_brief_work(change.store, mod.game_id, change.stop); };
-    const Path mods = TRY(verify_managed_install(*TRY(lock()), mod.game_id, true)).mods;
-    TRY(workshop::lock_activation(mods));                     // who is at them now must not find the game busy
-    auto core = TRY(lock());
-    const VerifiedInstall install = TRY(verify_managed_install(*core, mod.game_id));
-    const storage::Operation operation(change.store, *core, mod.game_id, {}, storage::Operation::Takes::a_moment);
-    core.release();
-    const workshop::PackSlot slot = TRY(open_mod_slot(install.mods, mod.id));
-    return act(slot);
+Result<workshop::ModsChange> begin_change(const ModChange& change, const Mod& mod, const char* otherwise) {
+    const VerifiedInstall install = TRY(verify_managed_install(
+        *TRY(storage::lock_after_brief_work(change.store, mod.game_id, change.stop)), mod.game_id, true));
+    return workshop::ModsChange::begin(change.store, mod.game_id, TRY(open_mod_slot(install.mods, mod.id)),
+                                       [&](const Core& core) -> Result<> {
+        if (TRY(verify_managed_install(core, mod.game_id)) != install) return fail(otherwise);
+        return {};
+    });
 }
 
 Result<PackRemoval> remove_file(const ModChange& change, const Mod& mod) {
-    const std::string game = TRY(catalogue::adapter_for_game(mod.game_id))->mod_game_id;
-    return with_file(change, mod, [&](auto& slot) { return workshop::remove_pack(slot, game); });
+    const std::string& game = TRY(catalogue::adapter_for_game(mod.game_id))->mod_game_id;
+    return workshop::remove_pack(TRY(begin_change(change, mod, "The managed game changed. Retry removal.")), game);
 }
 
 }
@@ -42,7 +37,7 @@ Result<Status> remove_mod(const ModChange& change, const Mod& mod) {
 }
 
 Result<> make_room_for_repair(const ModChange& change, const Mod& mod) {
-    return with_file(change, mod, workshop::back_up_for_repair);
+    return workshop::back_up_for_repair(TRY(begin_change(change, mod, "The managed game changed. Retry repair.")));
 }
 
 }

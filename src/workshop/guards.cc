@@ -3,6 +3,7 @@
 #include "launch/state.h"
 #include "preferences/document.h"
 #include "preferences/download_window.h"
+#include "workshop/mods_change.h"
 #include <fmt/format.h>
 
 namespace workshop {
@@ -36,10 +37,7 @@ Result<> ensure_same_game(const Core& core, const WorkshopGame& expected) {
 
 Result<std::unique_ptr<storage::Operation>> acquire_workshop_download_guard(Store& store,
                                                                             const WorkshopGame& expected) {
-    const auto core = TRY(storage::lock_after_brief_work(store, game_id));
-    TRY(ensure_same_game(*core, expected));
-    return std::make_unique<storage::Operation>(store, *core, std::string(game_id), std::stop_token(),
-                                                storage::Operation::Takes::a_moment);
+    return hold_game(store, game_id, [&](const Core& core) { return ensure_same_game(core, expected); });
 }
 
 }

@@ -3,7 +3,7 @@
 #include "base/uuid.h"
 #include "json/read.h"
 #include "platform/processes.h"
-#include "workshop/mods_folder.h"
+#include "workshop/mods_change.h"
 #include <fmt/format.h>
 
 namespace workshop {
@@ -69,13 +69,12 @@ Result<std::vector<std::string>> read_mod_ids(const json::Value& settings, std::
 Result<std::unique_ptr<storage::Operation>> keep_game_closed(Store& store, const WorkshopGame& expected) {
     const auto is_running = platform::is_program_running(expected.executable.filename().native());
     if (!is_running) return fail("Tolvu couldn’t confirm that Zelda 64 is closed.");
-    const auto core = TRY(storage::lock_after_brief_work(store, game_id));
-    if (*is_running || storage::who_has_files(*core, game_id) == storage::Busy::play)
-        return fail("Close Zelda 64 before changing its load order.");
-    if (!same_installation(TRY(resolve_workshop_game(*core)), expected))
+    return hold_game(store, game_id, [&](const Core& core) -> Result<> {
+        if (*is_running || storage::who_has_files(core, game_id) == storage::Busy::play)
+            return fail("Close Zelda 64 before changing its load order.");
+        if (same_installation(TRY(resolve_workshop_game(core)), expected)) return {};
         return fail("The Zelda 64 installation changed. Reopen the load order.");
-    return std::make_unique<storage::Operation>(store, *core, std::string(game_id), std::stop_token(),
-                                                storage::Operation::Takes::a_moment);
+    });
 }
 
 }

@@ -1,5 +1,4 @@
 #include "workshop/pack_removal.h"
-#include "storage/busy.h"
 #include "workshop/compatibility.h"
 #include "workshop/game.h"
 
@@ -15,16 +14,16 @@ Result<> forget_untouched_removal(const PackSlot& slot) {
     return slot.write(receipt);
 }
 
-Result<PackRemoval> remove_from(const Path& mods, std::string_view listing_id,
+Result<PackRemoval> remove_from(Store& store, const Path& mods, std::string_view listing_id,
                                 std::optional<std::string_view> mod_game) {
     if (!TRY(check_mods_folder(mods))) return PackRemoval::was_absent;
-    return remove_pack(TRY(PackSlot::open(mods, listing_id, "rtz")), mod_game);
+    return remove_pack(TRY(ModsChange::begin(store, game_id, TRY(PackSlot::open(mods, listing_id, "rtz")))), mod_game);
 }
 
 }
 
-Result<PackRemoval> remove_pack(const PackSlot& slot, std::optional<std::string_view> mod_game) {
-    const auto activation = TRY(slot.lock_activation());
+Result<PackRemoval> remove_pack(const ModsChange& change, std::optional<std::string_view> mod_game) {
+    const PackSlot& slot = change.slot;
     TRY(forget_untouched_removal(slot));
     Receipt receipt = TRY(slot.withdraw_change());
     if (!receipt.current) return PackRemoval::was_absent;
@@ -50,19 +49,17 @@ Result<PackRemoval> remove_pack(const PackSlot& slot, std::optional<std::string_
 }
 
 Result<PackRemoval> remove_unsubscribed_pack(Store& store, std::string_view listing_id, const Path& mods) {
-    using storage::Operation;
-    const auto game = TRY(Operation::begin(store, std::string(game_id), {}, Operation::Takes::a_moment));
+    TRY(storage::ensure_game_not_busy(*TRY(storage::lock_after_brief_work(store, game_id)), game_id));
     const bool is_played = TRY(folders_of(store)).mods == mods;
     const auto mod_game = is_played ? std::optional(workshop_mod_game) : std::nullopt;
-    const auto removed = TRY(remove_from(mods, listing_id, mod_game));
+    const auto removed = TRY(remove_from(store, mods, listing_id, mod_game));
     for (const Path& retained : TRY(retained_mods_folders(store)))
-        if (find_own_pack(retained, listing_id, "rtz")) (void)remove_from(retained, listing_id, std::nullopt);
+        if (find_own_pack(retained, listing_id, "rtz")) (void)remove_from(store, retained, listing_id, std::nullopt);
     return removed;
 }
 
-Result<> back_up_for_repair(const PackSlot& slot) {
-    const auto activation = TRY(slot.lock_activation());
-    return slot.back_up_modified(TRY(slot.withdraw_change()));
+Result<> back_up_for_repair(const ModsChange& change) {
+    return change.slot.back_up_modified(TRY(change.slot.withdraw_change()));
 }
 
 }

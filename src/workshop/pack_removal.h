@@ -1,10 +1,9 @@
 #pragma once
 #include "core/core.h"
-#include "workshop/pack_slot.h"
+#include "workshop/mods_change.h"
 
 // How a pack leaves the mods folder, and how a file of the player's in its place makes room for a repair: for the
-// Workshop's packs and for single mods. Whoever calls this holds a `storage::Operation` on the game, so that nobody
-// starts it meanwhile.
+// Workshop's packs and for single mods.
 namespace workshop {
 
 enum class PackRemoval : std::uint8_t {
@@ -14,13 +13,13 @@ enum class PackRemoval : std::uint8_t {
 };
 
 // Held back while another mod requires the pack, if that is asked: `mod_game` names the game as mods do.
-Result<PackRemoval> remove_pack(const PackSlot& slot, std::optional<std::string_view> mod_game);
+Result<PackRemoval> remove_pack(const ModsChange& change, std::optional<std::string_view> mod_game);
 
 // Takes the pack of a listing that nobody follows any more out of the folder where it was last seen, and out of the
 // versions that "Go back" can bring. Other mods are asked only where the game looks for them.
 Result<PackRemoval> remove_unsubscribed_pack(Store& store, std::string_view listing_id, const Path& mods);
 
-Result<> back_up_for_repair(const PackSlot& slot);
+Result<> back_up_for_repair(const ModsChange& change);
 
 }
 

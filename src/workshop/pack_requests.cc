@@ -25,9 +25,9 @@ Result<> make_mods_folder(Store& store, const WorkshopGame& expected) {
 Result<> prepare_repair(const LockedSubscriptions& state, Store& store, const std::string& listing_id,
                         const WorkshopGame& game) {
     TRY(ensure_repairable(state, listing_id, game.mods));
-    const auto slot = TRY(PackSlot::open(game.mods, listing_id, "rtz"));
-    const auto guard = TRY(acquire_workshop_download_guard(store, game));
-    return back_up_for_repair(slot);
+    return back_up_for_repair(TRY(ModsChange::begin(
+        store, game_id, TRY(PackSlot::open(game.mods, listing_id, "rtz")),
+        [&](const Core& core) { return ensure_same_game(core, game); })));
 }
 
 // Nothing when that one is not offered: as the newest, or else as an earlier one.

@@ -13,11 +13,8 @@ constexpr std::chrono::seconds between_passes{30};
 
 // Gives the game its pack back where a change was cut off between the old one and the new one.
 Result<> undo_cut_off_change(Store& store, const std::string& listing_id, const Path& mods) {
-    using storage::Operation;
-    const auto game = TRY(Operation::begin(store, std::string(game_id), {}, Operation::Takes::a_moment));
-    const auto slot = TRY(PackSlot::open(mods, listing_id, "rtz"));
-    const auto activation = TRY(slot.lock_activation());
-    TRY(slot.withdraw_change());
+    const auto change = TRY(ModsChange::begin(store, game_id, TRY(PackSlot::open(mods, listing_id, "rtz"))));
+    TRY(change.slot.withdraw_change());
     return {};
 }
 

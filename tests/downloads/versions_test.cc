@@ -102,7 +102,7 @@ TEST_CASE("installed mods come from the version that is replaced, and the player
         REQUIRE(store::write_state_file(second / "mods/.tolvu-native-kv-v1" / receipt,
                                         mods::NativeReceipt{.current = native}, limit));
         REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
-        CHECK(workshop::remove_pack(slot_in(first), "mm") == workshop::PackRemoval::removed);
+        CHECK(workshop::remove_pack({slot_in(first)}, "mm") == workshop::PackRemoval::removed);
 
         const Path again = player.install("v2");
         CHECK(files::kind_of(slot_in(again).pack_file()) == files::Kind::missing);

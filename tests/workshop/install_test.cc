@@ -225,6 +225,40 @@ TEST_CASE("a pack that comes or leaves waits for a mod that goes live") {
     CHECK(home.unsubscribe() == R"("removed")");
 }
 
+TEST_CASE("whoever waits for the game's mods does not keep the game from the one who has them") {
+    Home home;
+    const Pack pack = home.publish(1, Sails::archive("striped"));
+    REQUIRE(home.install(pack) == json::compact(pack));
+    std::string answer;
+    std::thread leaving;
+    {
+        const auto folder = lock_activation(home.mods);       // a mod is about to go live
+        leaving = std::thread([&] { answer = home.unsubscribe(); });
+        REQUIRE(soon([&] { return home.subscription().removing; }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        using storage::Operation;
+        const auto start = std::chrono::steady_clock::now();
+        CHECK(Operation::begin(home.store, "zelda64", {}, Operation::Takes::a_moment));
+        CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(1));
+    }
+    leaving.join();
+    CHECK(answer == R"("removed")");
+}
+
+TEST_CASE("a pack waits a minute for one who changes the game's mods") {
+    Home home;
+    const Pack pack = home.publish(1, Sails::archive("striped"));
+    REQUIRE(home.install(pack) == json::compact(pack));
+    {
+        const auto folder = lock_activation(home.mods);
+        CHECK(home.unsubscribe() == std::string("! Unsubscribe is saved and will retry. ") + change_in_progress);
+    }
+    CHECK(home.subscription().status == Status::game_busy);
+    const ClocksAhead later(std::chrono::seconds(61));
+    REQUIRE(home.look());
+    CHECK(home.subscription().listing_id.empty());
+}
+
 TEST_CASE("packs go where the game goes, in the version with which the player stays") {
     Home home;
     const std::string first = Sails::archive("striped"), second = Sails::archive("plain");

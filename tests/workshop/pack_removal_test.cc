@@ -23,7 +23,7 @@ struct Installed {
         REQUIRE(slot().write({.current = pack, .pending = {}}));
     }
     PackSlot slot() const { return PackSlot::open(mods.path, listing, "rtz").value(); }
-    Result<PackRemoval> remove() const { return remove_pack(slot(), "mm"); }
+    Result<PackRemoval> remove() const { return remove_pack({slot()}, "mm"); }
     bool is_forgotten() const { return slot().receipt() == Receipt{}; }
 };
 
@@ -43,7 +43,7 @@ TEST_CASE("a pack leaves with its file; what the player changed stays") {
 
     Installed repaired;
     write_text(repaired.file, "mine");
-    REQUIRE(back_up_for_repair(repaired.slot()));
+    REQUIRE(back_up_for_repair({repaired.slot()}));
     CHECK(repaired.remove() == PackRemoval::kept_local_copy);
     CHECK(text_in(repaired.file) == "mine");
     CHECK(repaired.is_forgotten());
