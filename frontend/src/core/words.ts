@@ -1,4 +1,13 @@
 // Numbers and times as a player reads them.
+import {signal} from '@preact/signals';
+
+/// Passes while something shows that reads it: what tells how long ago something was is drawn anew each minute.
+let ticking: ReturnType<typeof setInterval> | undefined;
+const minute = signal(0, {
+    watched: () => void (ticking = setInterval(() => ++minute.value, 60_000)),
+    unwatched: () => clearInterval(ticking),
+});
+const thisMinute = () => (minute.value, Date.now());
 
 /// Making the system's first format takes longer than drawing a page, so it waits until somebody reads a date.
 let dates: Intl.DateTimeFormat | undefined, weekdays: Intl.DateTimeFormat | undefined;
@@ -49,7 +58,7 @@ export function duration(seconds: number): string {
 export const position = (seconds: number) =>
     `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
 
-export function ago(when: number | string, now = Date.now()): string {
+export function ago(when: number | string, now = thisMinute()): string {
     const time = unixTime(when), days = daysBefore(now, time);
     if (days <= 0) return now - time < 60_000 ? 'just now' : `today, ${clock(time)}`;
     if (days === 1) return `yesterday, ${clock(time)}`;
@@ -65,7 +74,7 @@ const daysBefore = (now: number, time: number) => Math.round((startOfDay(now) - 
 export const timeOfDay = (minutes: number) =>
     `${String(Math.floor(minutes / 60)).padStart(2, '0')}:${String(minutes % 60).padStart(2, '0')}`;
 
-export function dayName(time: number, now = Date.now()): string {
+export function dayName(time: number, now = thisMinute()): string {
     const days = daysBefore(now, time);
     return days <= 0 ? 'Today' : days === 1 ? 'Yesterday' : day(time);
 }
