@@ -24,6 +24,8 @@ test('each slot shows what lies here and in the cloud, and every other copy once
     deepEqual(unsettledIn(slotsOf({...saves, deviceSync: {automatic: true, next: {0: 'choose', 3: 'choose'}}}))?.text,
         '1 save changed here and in the cloud');
     deepEqual(unsettledIn(slotsOf({...saves, saves: [], deviceSync: {automatic: true, next: {0: 'choose'}}})), null);
+    const going = {...saves, deviceSync: {automatic: true, next: {0: 'upload' as const}, sending: true}};
+    deepEqual([slotsOf(going)[0].next, unsettledIn(slotsOf(going))], ['now', null]);
     const whileOff = slotsOf({...saves, enabled: false})[0].older.map(one => one.action);
     deepEqual(whileOff, ['restore-local-backup', 'restore-local-history']);
 });

@@ -4,13 +4,14 @@ import {go, page} from '../core/route';
 import {account, entryOf} from '../core/state';
 import {watch} from '../core/watch';
 import {gameOf} from '../library/games';
-import {gameWithSaves, isPlaying, lookAtSaves, saves, unsettled} from '../library/saves';
+import {areGoingUp, gameWithSaves, isPlaying, lookAtSaves, saves, unsettled} from '../library/saves';
 import {tell} from '../parts/toast';
 
 const isAtRest = computed(() => account.value?.phase === 'signed-in' && entryOf.value.has(gameWithSaves)
     && !isPlaying.value);
 
-/// Looks at the start and when the game has ended; then now and then, as long as saves are synced.
+/// Looks at the start and when the game has ended; then now and then, as long as saves are synced, and soon again while
+/// some are on their way.
 export function followSaves() {
     let told = '';
     const look = async () => {
@@ -22,5 +23,5 @@ export function followSaves() {
                 {word: 'Choose…', act: () => go(`/game/${gameWithSaves}/progress`)});
         told = news;
     };
-    effect(() => (isAtRest.value ? watch(20, look) : undefined));
+    effect(() => (isAtRest.value ? watch(areGoingUp.value ? 2 : 20, look) : undefined));
 }

@@ -25,14 +25,16 @@ export interface CloudSave extends Save {
 type LocalSave = Save | {slot: number; error: string};
 type Archived = Omit<Save, 'slot'> & {archivedAt: number | null};
 
-/// What the next game does with a slot whose saves differ.
-type Next = 'upload' | 'download' | 'choose';
+/// What the next game does with a slot whose saves differ. "now": the launcher sends the last game's saves.
+type Next = 'upload' | 'now' | 'download' | 'choose';
 
 interface DeviceSync {
     automatic: boolean;
     last?: {at: number; uploaded: number; restored: number; pending: boolean; manual: boolean} | null;
     /// By slot. It cannot be told while the game runs.
     next?: Record<string, Next>;
+    /// The last game's saves go up by themselves, until the cloud has them.
+    sending?: boolean;
     error?: string;
 }
 
@@ -118,12 +120,19 @@ export function slotsOf(saves: Saves): Slot[] {
         const here = local && isRead(local) ? local : undefined;
         const cloud = saves.saves.find(one => one.slot === slot), newest = here ?? cloud;
         return {
-            slot, here, cloud, next: saves.deviceSync.next?.[slot], older: olderOf(slot, saves, here, cloud),
+            slot, here, cloud, next: nextOf(saves, slot), older: olderOf(slot, saves, here, cloud),
             problem: local && !isRead(local) ? local.error : undefined,
             name: newest ? nameOf(newest.digest) : local ? 'Another file' : 'Empty',
         };
     });
 }
+
+/// Not once it has failed: the launcher tries again by itself, but the player may want to see to it.
+const isGoingUp = ({sending, last}: DeviceSync) => !!sending && !last?.pending;
+const nextOf = ({deviceSync}: Saves, slot: number) => {
+    const next = deviceSync.next?.[slot];
+    return next === 'upload' && isGoingUp(deviceSync) ? 'now' : next;
+};
 
 const latest = signal<Saves | null>(null);
 export const saves = computed(() => (latest.value?.accountKey === account.value?.accountKey ? latest.value : null));
@@ -140,6 +149,7 @@ export function unsettledIn(slots: Slot[]): {text: string; brief: string; isConf
         : null;
 }
 export const unsettled = computed(() => unsettledIn(slots.value));
+export const areGoingUp = computed(() => slots.value.some(({next}) => next === 'now'));
 
 /// Only one game has saves in the cloud.
 export const unsettledOf = (gameId: string) => (gameId === gameWithSaves ? unsettled.value : null);

@@ -10,7 +10,7 @@ import {lastWork} from '../library/game-work';
 import type {Game} from '../library/games';
 import {isFinished} from '../library/jobs';
 import {importProgram} from '../library/play';
-import {unsettledOf} from '../library/saves';
+import {areGoingUp, gameWithSaves, unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Switch} from '../parts/controls';
 import {ask, closeDialog, confirm, prepareQuestion, thenClose} from '../parts/dialog';
@@ -158,6 +158,7 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
 
 /// Another PC has only the saves in the cloud.
 function onlyHere(id: string): string {
+    if (id === gameWithSaves && areGoingUp.value) return ' Its last saves still go to the cloud: wait a moment.';
     const unsettled = unsettledOf(id);
     return unsettled ? ` ${unsettled.text}: see to that first, in Progress.` : '';
 }

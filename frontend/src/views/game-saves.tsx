@@ -22,7 +22,10 @@ function standing({slot, here, cloud, next, problem, older}: Slot): string {
         const others = cloud ? ': then the cloud’s can come here' : older.length ? ': then an older copy can come back' : '';
         return `${problem} Save over it in the game, or delete doomsav${slot}.dsg in its folder${others}.`;
     }
-    if (next === 'upload') return 'Goes to the cloud when you next quit in the game’s own menu';
+    if (next === 'now') return 'Goes to the cloud now';
+    if (next === 'upload')
+        return `Goes to the cloud ${saves.value!.deviceSync.sending ? 'as soon as that answers'
+            : 'when you next quit in the game’s own menu'}`;
     if (next === 'download') return 'The cloud has a newer one, which comes when you play';
     const {enabled, localSaves} = saves.value!, uploaded = cloud?.updatedAt ? `, ${ago(cloud.updatedAt)}` : '';
     if (here && cloud)
@@ -34,8 +37,8 @@ function standing({slot, here, cloud, next, problem, older}: Slot): string {
 
 /// Whichever save the player takes, the other one stays among the older copies.
 function Transfer({slot}: {slot: Slot}) {
-    const {here, cloud, problem} = slot;
-    if (problem || !canTransfer(saves.value!) || here?.digest === cloud?.digest) return null;
+    const {here, cloud, problem, next} = slot;
+    if (problem || next === 'now' || !canTransfer(saves.value!) || here?.digest === cloud?.digest) return null;
     const title = here && cloud && 'The other one stays among the older copies' || undefined;
     return (
         <>
@@ -56,12 +59,12 @@ function PlayFrom({slot}: {slot: Slot}) {
 }
 
 /// What came of it last.
-function lastSync({last, error}: Saves['deviceSync']): string {
+function lastSync({last, error, sending}: Saves['deviceSync']): string {
     if (error) return error;
     if (!last || last.manual) return 'New ones go up while you play, and newer ones are here before the game starts.';
     return `${joined(', ', `Synced ${ago(last.at)}`, last.uploaded > 0 && `${last.uploaded} went up`,
         last.restored > 0 && `${last.restored} came here`,
-        last.pending && 'the rest follows with your next game')}.`;
+        last.pending && `the rest follows ${sending ? 'by itself' : 'with your next game'}`)}.`;
 }
 
 /// As they stand now: what the core refuses because something changed can then be tried again.
