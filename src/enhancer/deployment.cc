@@ -59,11 +59,9 @@ Result<> deploy_experimental_pack(Store& store, const Subject& game, const GoOn&
                                 joined(report.anti_cheat_detected)));
     const Path root = TRY(library::executable_scan_root(game.executable));
     const auto files = TRY(plan(TRY(find_targets(report, pack, root, game.executable)), root, game.pack()));
-    auto originals = TRY(Originals::begin(game.backups(), Originals::of_pack));
-    originals.game = game.id;
-    originals.scan_root = report.scan_root;
+    auto originals = TRY(Originals::open(game, root, Originals::of_pack));
     originals.source = pack.source_name;
-    TRY(originals.put_in(root, files, go_on));
+    TRY(originals.put_in(files, go_on));
 
     Tuning tuning;
     TRY(change_game_settings(*TRY(store.lock()), game.id, [&](GameEnhancerSettings& settings) {
@@ -76,10 +74,10 @@ Result<> deploy_experimental_pack(Store& store, const Subject& game, const GoOn&
 }
 
 Result<> rollback_experimental_pack(Store& store, const Subject& game, const GoOn& go_on) {
-    auto originals = Originals::read(game.backups(), Originals::of_pack);
+    auto originals = Originals::open(game, TRY(library::executable_scan_root(game.executable)), Originals::of_pack);
     if (!originals || !originals->is_there())
         return fail("No experimental DLSS 5 / OptiScaler pack is active for this game.");
-    TRY(originals->give_back(TRY(library::executable_scan_root(game.executable)), go_on));
+    TRY(originals->give_back(go_on));
     TRY(change_game_settings(*TRY(store.lock()), game.id, [](GameEnhancerSettings& settings) {
         settings.experimental_pack_source.reset();
         settings.experimental_applied_at.reset();

@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "library/game_folder.h"
 #include "platform/processes.h"
 #include "store/state_files.h"
 #include <algorithm>
@@ -9,7 +10,7 @@
 
 namespace enhancer {
 
-using json::required;
+using json::defaulted, json::required;
 
 namespace {
 
@@ -22,6 +23,24 @@ std::string name_in(const Path& folder, const std::string& name) {
          entry.increment(failure))
         if (std::string found = entry->path().filename(); same_ignoring_ascii_case(found, name)) return found;
     return name;
+}
+
+// Backups lie side by side, whatever a list says.
+bool is_backup_name(const std::optional<std::string>& name) {
+    return name && !name->empty() && name->find_first_of("/\\") == name->npos && !name->contains("..");
+}
+
+bool is_same_folder(const Path& a, const Path& b) {           // be it by a link
+    std::error_code missing;
+    return std::filesystem::equivalent(a, b, missing);
+}
+
+// The folder of a game that is the player's own: what the launcher installs stays as it was published.
+std::optional<Path> folder_of(const Subject& asking, std::string_view game) {
+    const auto entry = asking.library->entries.find(game);
+    if (entry == asking.library->entries.end() || entry->second->managed) return std::nullopt;
+    auto folder = library::executable_scan_root(entry->second->executable);
+    return folder ? std::optional(std::move(*folder)) : std::nullopt;
 }
 
 // What the player reads when a file does not get to its place.
@@ -71,7 +90,8 @@ constinit const json::Record ReplacedFile::table = {"ExperimentalDeployItem", js
     required("backupFile", &ReplacedFile::backup_file),
     required("originalSha256", &ReplacedFile::original_sha256),
     required("originalBytes", &ReplacedFile::original_bytes),
-    required("installedSha256", &ReplacedFile::installed_sha256)}};
+    required("installedSha256", &ReplacedFile::installed_sha256),
+    defaulted("pending", &ReplacedFile::is_pending).unless_empty()}};
 
 namespace {
 
@@ -80,7 +100,8 @@ constinit const json::Record BackupItem::table = {"BackupItem", json::lenient, {
     required("backupFile", &BackupItem::backup_file),
     required("originalSha256", &BackupItem::original_sha256),
     required("originalBytes", &BackupItem::original_bytes),
-    required("installedSha256", &BackupItem::installed_sha256)}};
+    required("installedSha256", &BackupItem::installed_sha256),
+    defaulted("pending", &BackupItem::is_pending).unless_empty()}};
 
 template <> constinit const json::Record Manifest<BackupItem>::table = {"BackupManifest", json::lenient, {
     required("gameId", &Manifest::game_id),
@@ -215,8 +236,8 @@ std::optional<Path> find_place(const Path& root, const Path& relative) {
     return place;
 }
 
-Result<Originals> Originals::read(const Path& folder, const Rules& rules) {
-    Originals originals(folder, rules);
+Result<Originals> Originals::read(const Subject& asking, const Path& folder, const Rules& rules) {
+    Originals originals(asking, folder, rules);
     const Path path = folder / rules.file.name;
     if (files::kind_of(path) == files::Kind::missing) return originals;
     if (files::is_link(folder) || files::kind_of(path) != files::Kind::file) return fail(rules.unreadable_list);
@@ -224,53 +245,145 @@ Result<Originals> Originals::read(const Path& folder, const Rules& rules) {
     if (!list) return fail(rules.unreadable_list);
     originals.has_list = true;
     originals.game = std::move(list->game_id);
-    originals.scan_root = std::move(list->scan_root);
+    originals.root = std::move(list->scan_root);
     originals.source = std::move(list->source);
     originals.created_at = list->created_at;
     originals.items = std::move(list->items);
+    const auto present = folder_of(asking, originals.game);
+    originals.is_in_use = present && originals.are_of(*present);
+    if (originals.is_in_use) originals.root = *present;
     return originals;
 }
 
-Result<Originals> Originals::begin(const Path& folder, const Rules& rules) {
-    if (files::is_link(folder.parent_path()) || files::is_link(folder))
-        return fail("Backup directory contains an unsafe symbolic link.");
-    if (files::make_folders(folder)) return fail(rules.no_folder);
-    return read(folder, rules);
+// Of all games, as far as they can be read.
+std::vector<Originals> Originals::read_all(const Subject& asking, const Rules& rules) {
+    std::vector<Originals> lists;
+    std::error_code failure;
+    for (std::filesystem::directory_iterator entry(asking.backups(), failure), end; !failure && entry != end;
+         entry.increment(failure))
+        if (auto list = read(asking, entry->path(), rules); list && list->has_list) lists.push_back(std::move(*list));
+    return lists;
 }
 
-ReplacedFile* Originals::find(std::string_view path) {
+Result<Originals> Originals::open(const Subject& game, const Path& root, const Rules& rules) {
+    for (Originals& list : read_all(game, rules)) {
+        if (!list.belong_to(game.id, root)) continue;
+        list.game = game.id;
+        list.root = root;
+        return std::move(list);
+    }
+    Path folder = game.backups() / game.id;                   // unless it has those of another folder
+    for (int number = 2; TRY(read(game, folder, rules)).has_list; ++number)
+        folder.replace_filename(fmt::format("{}.{}", game.id, number));
+    Originals none(game, std::move(folder), rules);
+    none.game = game.id;
+    none.root = root;
+    return none;
+}
+
+// Whether any file there is what was put in.
+bool Originals::are_in(const Path& folder) const {
+    return std::ranges::any_of(items, [&](const ReplacedFile& item) {
+        const auto relative = safe_relative_path(item.relative_path);
+        const auto place = relative ? find_place(folder, *relative) : std::nullopt;
+        return place && item.installed_sha256 != item.original_sha256 &&
+               files::sha256_of_program(*place) == item.installed_sha256;
+    });
+}
+
+// Whether they are of that folder, where their game lies now. One that was moved has taken along what was put in.
+bool Originals::are_of(const Path& present) const {
+    return is_same_folder(root, present) || (!are_in(root) && are_in(present));
+}
+
+bool Originals::belong_to(std::string_view id, const Path& folder) const {
+    return (game == id || !is_in_use) && is_same_folder(root, folder);
+}
+
+// One that is missing does not get the place of another one, whose name may differ in case only.
+std::optional<Path> Originals::place_of(const ReplacedFile& item) const {
+    const auto relative = safe_relative_path(item.relative_path);
+    auto place = relative ? find_place(root, *relative) : std::nullopt;
+    if (place && std::ranges::any_of(items, [&](const ReplacedFile& other) {
+            return &other != &item && root / other.relative_path == *place;
+        }))
+        place->replace_filename(relative->filename());
+    return place;
+}
+
+ReplacedFile* Originals::find(const Path& place) {
     const auto found = std::ranges::find_if(items, [&](const ReplacedFile& item) {
-        return same_ignoring_ascii_case(item.relative_path, path);
+        const auto its = place_of(item);
+        return its && its->filename() == place.filename() && is_same_folder(its->parent_path(), place.parent_path());
     });
     return found == items.end() ? nullptr : &*found;
 }
 
 bool Originals::has_any_of(const Originals& other) {
-    return std::ranges::any_of(other.items, [&](const ReplacedFile& item) { return find(item.relative_path); });
+    return std::ranges::any_of(other.items, [&](const ReplacedFile& item) {
+        const auto place = other.place_of(item);
+        return place && find(*place);
+    });
 }
 
-Result<> Originals::save() {
-    if (!created_at) created_at = now_unix_ms();
-    return rules->write(folder / rules->file.name, rules->file.limit, {game, scan_root, source, created_at, items});
-}
-
-// What is in the game and has no backup: one was not made yet, or a way back that was broken off had removed it.
-Result<> Originals::drop_returned(const Path& root, const GoOn& go_on) {
-    for (auto item = items.begin(); item != items.end();) {
-        bool is_back = false;
-        if (item->existed_before && item->backup_file && files::kind_of(backup(*item)) == files::Kind::missing) {
-            const auto relative = safe_relative_path(item->relative_path);
-            const auto place = relative ? find_place(root, *relative) : std::nullopt;
-            is_back = place && item->original_sha256 && files::sha256_file(*place, go_on) == *item->original_sha256;
-            TRY(go_on(0));
+// What another game's list names is its own to give back, and so is what this one left in another folder. Of earlier
+// launchers there may be two lists with the same file: the later one goes first.
+Result<> Originals::ensure_nobody_else(const std::vector<Path>& places, std::uint64_t since) const {
+    for (const Rules* kind : {&of_upgrade, &of_pack}) {
+        for (Originals& other : read_all(*asking, *kind)) {
+            if (other.created_at < since || other.belong_to(game, root)) continue;
+            if (std::ranges::none_of(places, [&](const Path& place) { return other.find(place); })) continue;
+            if (other.game == game)
+                return fail(fmt::format("Files that were put into “{}” are still there. Choose its program for this "
+                                        "game again, and put its own files back first.", valid_utf8(other.root.native())));
+            const auto entry = asking->library->entries.find(other.game);
+            return fail(fmt::format("“{}” has other files in this folder already. Put its own back first.",
+                                    entry == asking->library->entries.end() ? valid_utf8(other.root.filename().native())
+                                                                            : entry->second->title));
         }
-        item = is_back ? items.erase(item) : std::next(item);
     }
     return {};
 }
 
-Result<> Originals::check_backups(const Path& root, const GoOn& go_on) {
-    TRY(drop_returned(root, go_on));
+Result<> Originals::save() {
+    if (!created_at) created_at = now_unix_ms();
+    has_list = true;
+    return rules->write(folder / rules->file.name, rules->file.limit,
+                        {game, valid_utf8(root.native()), source, created_at, items});
+}
+
+// Whether nothing lies in the original's place: it was not replaced yet, or a way back that was broken off had removed
+// the backup already. An update may have brought another one meanwhile.
+bool Originals::is_back(const ReplacedFile& item, const GoOn& go_on) const {
+    const auto place = place_of(item);
+    const auto now = place ? files::sha256_file(*place, go_on).value_or("") : "";
+    if (item.is_pending && !now.empty()) return now != item.installed_sha256;
+    if (!item.existed_before) return item.is_pending;
+    if (files::kind_of(backup(item)) != files::Kind::missing) return false;
+    return now == item.original_sha256 || item.installed_sha256 == item.original_sha256;
+}
+
+// What a kill left beside it.
+void Originals::remove_staged(const Path& place) const {
+    for (auto suffix : {upgrade_suffix, pack_suffix, rules->return_suffix}) {
+        const Path staged = Path(place) += suffix;
+        if (files::kind_of(staged) == files::Kind::file) (void)files::remove(staged);
+    }
+}
+
+Result<> Originals::drop_returned(const GoOn& go_on) {
+    for (auto item = items.begin(); item != items.end();) {
+        const bool drops = is_back(*item, go_on);
+        TRY(go_on(0));
+        if (const auto place = drops ? place_of(*item) : std::nullopt) remove_staged(*place);
+        if (drops && is_backup_name(item->backup_file)) (void)files::remove(backup(*item));
+        item = drops ? items.erase(item) : std::next(item);
+    }
+    return {};
+}
+
+Result<> Originals::check_backups(const GoOn& go_on) {
+    TRY(drop_returned(go_on));
     for (const ReplacedFile& item : items) {
         if (!item.existed_before) continue;
         if (files::kind_of(backup(item)) != files::Kind::file) return fail(rules->backup_missing);
@@ -291,11 +404,11 @@ std::string Originals::free_name(const Next& next) const {
     }
 }
 
-// The list comes first. What is listed without a backup is untouched in the game.
-Result<> Originals::keep(const Next& next, const GoOn& go_on) {
-    if (find(next.relative_path)) return {};
-    ReplacedFile item{.relative_path = next.relative_path, .existed_before = false,
-                      .installed_sha256 = next.present_sha256.value_or(next.sha256)};
+// The list comes first, or a kill would leave backups that nobody knows of.
+Result<> Originals::back_up(const Next& next, const GoOn& go_on) {
+    if (find(next.place)) return {};
+    ReplacedFile item{.relative_path = next.relative_path, .existed_before = false, .installed_sha256 = next.sha256,
+                      .is_pending = true};
     if (files::kind_of(next.place) != files::Kind::file) return items.push_back(std::move(item)), save();
 
     const auto sha256 = files::sha256_file(next.place, go_on);
@@ -314,28 +427,42 @@ Result<> Originals::keep(const Next& next, const GoOn& go_on) {
     return kept;
 }
 
-Result<> Originals::put_in(const Path& root, const std::vector<Next>& files, const GoOn& go_on) {
-    TRY(check_backups(root, go_on));
+Result<> Originals::keep(const Next& next, const GoOn& go_on) {
+    if (find(next.place)) return {};
+    TRY(ensure_nobody_else({next.place}));
+    TRY(back_up(next, go_on));
+    items.back().is_pending = false;
+    return save();
+}
+
+Result<> Originals::put_in(const std::vector<Next>& files, const GoOn& go_on) {
+    std::vector<Path> places;
+    for (const Next& next : files) places.push_back(next.place);
+    TRY(ensure_nobody_else(places));
+    TRY(check_backups(go_on));
     if (platform::find_program_in({root})) return fail(rules->placing.rename);
-    for (const Next& next : files) TRY(keep(next, go_on));
+    if (files::is_link(folder.parent_path()) || files::is_link(folder))
+        return fail("Backup directory contains an unsafe symbolic link.");
+    if (files::make_folders(folder)) return fail(rules->no_folder);
+    for (const Next& next : files) TRY(back_up(next, go_on));
     for (const Next& next : files) {
         if (next.present_sha256 != next.sha256)
             TRY(copy_to_place({next.from, next.place, rules->suffix}, next.sha256, rules->placing, go_on));
-        find(next.relative_path)->installed_sha256 = next.sha256;
+        find(next.place)->installed_sha256 = next.sha256;
     }
+    for (ReplacedFile& item : items) item.is_pending = false;
     return save();
 }
 
 // Where it goes, when nothing speaks against it.
-Result<Path> Originals::find_return(const ReplacedFile& item, const Path& root, const GoOn& go_on) const {
+Result<Path> Originals::find_return(const ReplacedFile& item, const GoOn& go_on) const {
     const auto relative = safe_relative_path(item.relative_path);
     if (!relative || relative->empty()) return fail(rules->bad_path);
-    const auto place = find_place(root, *relative);
+    const auto place = place_of(item);
     if (place && files::is_link(*place)) return fail(rules->linked);
     if (!item.existed_before) return place.value_or(Path());
     if (!item.backup_file) return fail("Missing backup file reference in rollback manifest.");
-    if (item.backup_file->find_first_of("/\\") != std::string::npos || item.backup_file->contains(".."))
-        return fail(rules->bad_backup);
+    if (!is_backup_name(item.backup_file)) return fail(rules->bad_backup);
     const Path kept = backup(item);
     if (files::kind_of(kept) != files::Kind::file) return fail(rules->missing_original);
     const auto sha256 = files::sha256_file(kept, go_on);
@@ -347,18 +474,16 @@ Result<Path> Originals::find_return(const ReplacedFile& item, const Path& root, 
     return *place;
 }
 
-Result<> Originals::give_back(const Path& root, const GoOn& go_on) {
-    TRY(drop_returned(root, go_on));
+Result<> Originals::give_back(const GoOn& go_on) {
+    TRY(drop_returned(go_on));
     std::vector<Path> places;
-    for (const ReplacedFile& item : items) places.push_back(TRY(find_return(item, root, go_on)));
+    for (const ReplacedFile& item : items) places.push_back(TRY(find_return(item, go_on)));
+    TRY(ensure_nobody_else(places, created_at));
     if (platform::find_program_in({root})) return fail(rules->returning.rename);
     for (std::size_t i = 0; i < items.size(); ++i) {
         const auto& [item, place] = std::tie(items[i], places[i]);
         if (place.empty()) continue;                          // its folder is gone, and with it what we put there
-        for (auto suffix : {upgrade_suffix, pack_suffix, rules->return_suffix}) {              // what a kill left
-            const Path staged = Path(place) += suffix;
-            if (files::kind_of(staged) == files::Kind::file) (void)files::remove(staged);
-        }
+        remove_staged(place);
         if (!item.existed_before) {
             if (files::kind_of(place) == files::Kind::file && files::remove(place))
                 return fail("Injected proxy DLL is still locked by the game. Close the game first and retry.");

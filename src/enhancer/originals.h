@@ -1,5 +1,5 @@
 #pragma once
-#include "files/files.h"
+#include "enhancer/scan.h"
 #include "json/table.h"
 #include <vector>
 
@@ -22,24 +22,24 @@ struct ReplacedFile {
     std::optional<std::string> backup_file, original_sha256;  // of one that existed
     std::uint64_t original_bytes = 0;
     std::string installed_sha256;
+    bool is_pending = false;                                  // only the game's file tells whether it was replaced yet
     static const json::Record table;
 };
 
-// What one feature put into one game, with a backup of each original. Newer libraries and packs have a list each, side
-// by side in the game's folder of backups.
+// What one feature put into one folder, with a backup of each original. A folder is one game's at a time. Newer libraries
+// and packs have a list each, in a folder of backups named after the game; the list names the folder that it is of.
 class Originals {
 public:
     struct Rules;                                             // how a list is kept, and what the player reads
     static const Rules of_upgrade, of_pack;
 
-    // Empty when there is no list; refuses one that cannot be read.
-    static Result<Originals> read(const Path& folder, const Rules& rules);
-    // The same for somebody who is about to add to it.
-    static Result<Originals> begin(const Path& folder, const Rules& rules);
+    // Those of the folder in which the game lies now: also when it was moved since, or was a game's that has left it.
+    // Empty when nothing was replaced there; refuses a list that cannot be read.
+    static Result<Originals> open(const Subject& game, const Path& root, const Rules& rules);
 
     bool is_there() const { return has_list; }                // be it empty
     std::size_t size() const { return items.size(); }
-    ReplacedFile* find(std::string_view relative_path);       // in any case
+    ReplacedFile* find(const Path& place);                    // what lies there, or is missing there
     bool has_any_of(const Originals& other);                  // whether both replaced the same file
 
     // A file that comes into the game.
@@ -53,27 +53,43 @@ public:
     };
     static constexpr std::size_t of_tuning = -1;              // its position, before all others
     // Checks all earlier backups, then backs up every original, and only then changes the first file.
-    Result<> put_in(const Path& root, const std::vector<Next>& files, const GoOn& go_on);
+    Result<> put_in(const std::vector<Next>& files, const GoOn& go_on);
     // Before `place` gets another file: backs up what lies there and lists it, unless that was done for an earlier one.
     Result<> keep(const Next& next, const GoOn& go_on);
 
     // Looks at every backup and every place before the first file changes. What a game did not have is removed.
-    Result<> give_back(const Path& root, const GoOn& go_on);
+    Result<> give_back(const GoOn& go_on);
     void forget();                                            // the list and its backups, after that
 
-    std::string game, scan_root, source;                      // `source`: the version, or whose pack
+    std::string source;                                       // the version, or whose pack
 
 private:
-    Originals(Path folder, const Rules& rules) : folder(std::move(folder)), rules(&rules) {}
-    Path backup(const ReplacedFile& item) const { return folder / item.backup_file.value_or(""); }
-    Result<> save();
-    Result<> check_backups(const Path& root, const GoOn& go_on);
-    Result<> drop_returned(const Path& root, const GoOn& go_on);
-    Result<Path> find_return(const ReplacedFile& item, const Path& root, const GoOn& go_on) const;
-    std::string free_name(const Next& next) const;
+    Originals(const Subject& asking, Path folder, const Rules& rules)
+        : asking(&asking), folder(std::move(folder)), rules(&rules) {}
+    static Result<Originals> read(const Subject& asking, const Path& folder, const Rules& rules);
+    static std::vector<Originals> read_all(const Subject& asking, const Rules& rules);
+    bool are_in(const Path& folder) const;
+    bool are_of(const Path& present) const;
+    bool belong_to(std::string_view id, const Path& folder) const;
+    Result<> ensure_nobody_else(const std::vector<Path>& places, std::uint64_t since = 0) const;
 
-    Path folder;
+    std::optional<Path> place_of(const ReplacedFile& item) const;
+    Path backup(const ReplacedFile& item) const { return folder / item.backup_file.value_or(""); }
+    std::string free_name(const Next& next) const;
+    Result<> save();
+    bool is_back(const ReplacedFile& item, const GoOn& go_on) const;
+    void remove_staged(const Path& place) const;
+    Result<> drop_returned(const GoOn& go_on);
+    Result<> check_backups(const GoOn& go_on);
+    Result<> back_up(const Next& next, const GoOn& go_on);
+    Result<Path> find_return(const ReplacedFile& item, const GoOn& go_on) const;
+
+    const Subject* asking;
+    Path folder;                                              // of the backups
     const Rules* rules;
+    std::string game;                                         // whose they are
+    Path root;                                                // the folder that they are of
+    bool is_in_use = false;                                   // by that game, which lies there now
     bool has_list = false;
     std::uint64_t created_at = 0;
     std::vector<ReplacedFile> items;

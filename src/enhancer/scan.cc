@@ -164,8 +164,8 @@ Advice advise(const ScanReport& report, bool is_managed) {
             "whenever you press Play."};
 }
 
-std::uint64_t count_replaced(const Subject& game, const Originals::Rules& rules) {
-    const auto originals = Originals::read(game.backups(), rules);
+std::uint64_t count_replaced(const Subject& game, const Path& root, const Originals::Rules& rules) {
+    const auto originals = Originals::open(game, root, rules);
     return originals ? originals->size() : 0;
 }
 
@@ -193,9 +193,9 @@ Result<ScanReport> scan_executable(const Subject& game, const GoOn& go_on) {
     const bool may_change = !game.is_managed && report.anti_cheat_detected.empty();
     report.dll_upgrade_allowed = may_change && report.upgradable_count + report.already_latest_count > 0;
     report.experimental_allowed = may_change;
-    report.backed_up_files = count_replaced(game, Originals::of_upgrade);
+    report.backed_up_files = count_replaced(game, root, Originals::of_upgrade);
     report.backup_present = report.backed_up_files > 0;
-    report.experimental_deployed_files = count_replaced(game, Originals::of_pack);
+    report.experimental_deployed_files = count_replaced(game, root, Originals::of_pack);
     report.experimental_active = report.experimental_deployed_files > 0;
     report.experimental_pack = load_pack_status(game.pack());
     auto [mode, summary] = advise(report, game.is_managed);

@@ -1,6 +1,7 @@
 #pragma once
 #include "enhancer/records.h"
 #include "files/files.h"
+#include "library/records.h"
 
 // What a game brings to draw its picture, and what can be done about it.
 namespace enhancer {
@@ -11,8 +12,9 @@ struct Subject {
     files::Path executable;
     bool is_managed = false;                                  // its files are the launcher's own
     files::Path data_folder, sdk;
+    std::shared_ptr<const library::Document> library;         // with the games whose files are not this one's
 
-    files::Path backups() const { return data_folder / "exe-dlss-backups" / id; }
+    files::Path backups() const { return data_folder / "exe-dlss-backups"; }                  // those of all games
     files::Path pack() const { return data_folder / "experimental-dlss5-pack"; }
 };
 

@@ -44,9 +44,9 @@ Tuning normalize_tuning(Tuning tuning) {
 }
 
 Result<> write_tuning(const Subject& game, const Tuning& tuning, const GoOn& go_on) {
-    auto originals = Originals::read(game.backups(), Originals::of_pack);
-    if (!originals || !originals->is_there()) return {};
     const Path root = TRY(library::executable_scan_root(game.executable));
+    auto originals = Originals::open(game, root, Originals::of_pack);
+    if (!originals || !originals->is_there()) return {};
     const auto folder = files::path_inside(root, game.executable.parent_path());
     if (!folder) return fail("Executable directory is outside resolved game root.");
     const std::string relative = *folder / tuning_file;

@@ -47,17 +47,15 @@ Result<Originals::Next> plan(const DlssTarget& old, std::size_t position, const 
 Result<> apply_dlss_upgrade(Store& store, const Subject& game, const GoOn& go_on) {
     const auto targets = TRY(find_targets(game, go_on));
     const Path root = TRY(library::executable_scan_root(game.executable));
-    auto originals = TRY(Originals::begin(game.backups(), Originals::of_upgrade));
-    auto pack = TRY(Originals::read(game.backups(), Originals::of_pack));
+    auto originals = TRY(Originals::open(game, root, Originals::of_upgrade));
+    auto pack = TRY(Originals::open(game, root, Originals::of_pack));
     std::vector<Originals::Next> newer;
     for (const DlssTarget& target : targets) {
-        if (pack.find(target.relative_path)) return fail(pack_first);
         newer.push_back(TRY(plan(target, newer.size(), root, game.sdk, go_on)));
+        if (pack.find(newer.back().place)) return fail(pack_first);
     }
-    originals.game = game.id;
-    originals.scan_root = valid_utf8(root.native());
     originals.source = streamline_version;
-    TRY(originals.put_in(root, newer, go_on));
+    TRY(originals.put_in(newer, go_on));
     return change_game_settings(*TRY(store.lock()), game.id, [](GameEnhancerSettings& settings) {
         settings.dlss_upgraded_version = fmt::format("Streamline v{} / NGX 310.9.16", streamline_version);
         settings.upgraded_at = now_unix_ms();
@@ -65,11 +63,11 @@ Result<> apply_dlss_upgrade(Store& store, const Subject& game, const GoOn& go_on
 }
 
 Result<> restore_factory_dlls(Store& store, const Subject& game, const GoOn& go_on) {
-    auto originals = Originals::read(game.backups(), Originals::of_upgrade);
-    if (!originals || !originals->is_there()) return fail("No Tolvu DLSS backup was found for this game.");
     const Path root = TRY(library::executable_scan_root(game.executable));
-    if (TRY(Originals::read(game.backups(), Originals::of_pack)).has_any_of(*originals)) return fail(pack_first);
-    TRY(originals->give_back(root, go_on));
+    auto originals = Originals::open(game, root, Originals::of_upgrade);
+    if (!originals || !originals->is_there()) return fail("No Tolvu DLSS backup was found for this game.");
+    if (TRY(Originals::open(game, root, Originals::of_pack)).has_any_of(*originals)) return fail(pack_first);
+    TRY(originals->give_back(go_on));
     TRY(change_game_settings(*TRY(store.lock()), game.id, [](GameEnhancerSettings& settings) {
         settings.dlss_upgraded_version.reset();
         settings.upgraded_at.reset();

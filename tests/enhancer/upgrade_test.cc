@@ -244,7 +244,8 @@ TEST_CASE("a list of originals names no file outside of the game and its backups
     }
     EnhancedGame game;                                        // nor does one of what the game did not have
     lay(game.backups / "boats", {{"experimental-manifest.json",
-                                  R"({"gameId":"boats","scanRoot":"","sourceName":"","createdAt":1,"items":[)"
+                                  R"({"gameId":"boats","scanRoot":)" + json::compact(game.root.native()) +
+                                  R"(,"sourceName":"","createdAt":1,"items":[)"
                                   R"({"relativePath":"new.dll","existedBefore":false,"originalBytes":0,)"
                                   R"("backupFile":"../../library-v1.json","installedSha256":""}]})"}});
     CHECK(is_done(game(roll_back)));

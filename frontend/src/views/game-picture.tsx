@@ -67,7 +67,7 @@ function DrawnAnew({gameId, report}: Props) {
 function Upgrade({against, ...props}: Props & {against: string}) {
     const {gameId, report} = props, work = lastWork(gameId, 'libraries'), isGoing = work?.state === 'running';
     const {upgradableCount, backupPresent} = report.value;
-    const version = report.value.settings.dlssUpgradedVersion;
+    const version = backupPresent && report.value.settings.dlssUpgradedVersion;            // put into this folder
     const news = 'NVIDIA’s RTX cards draw a better picture with them. The game’s own ones are kept.';
     return (
         <>
