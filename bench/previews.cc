@@ -34,7 +34,8 @@ Result<Measured> work(std::string_view action, const Target& target) {
     const long before = peak_memory();
     const auto begin = steady_now();
     if (action == "install") TRY(install_preview(call, *desktop.shell, lock, Mode::install, target, {}));
-    else TRY(verify_installed_preview(preview, TRY(load_installation(preview)).recipe, previews::PlayersFiles::are_there, files::always));
+    else TRY(verify_installed_preview(preview, TRY(load_installation(preview)).recipe, PlayersFiles::are_there,
+                                      files::always));
     return Measured{seconds_since(begin), (peak_memory() - before) / 1024};
 }
 

@@ -63,8 +63,12 @@ Result<> check_recipe(const Target& target, const Recipe& recipe) {
 
 bool has_program(std::span<const files::OwnedFile> files, const Recipe& recipe) {
     return std::ranges::any_of(files, [&](const files::OwnedFile& file) {
-        return file.path == recipe.launch_path && file.sha256 == recipe.launch_sha256;
+        return file.sha256 == recipe.launch_sha256 && files::is_same_path(file.path, recipe.launch_path);
     });
+}
+
+std::string program_path(std::span<const files::OwnedFile> files, const Recipe& recipe) {
+    return files::KnownPaths(files).spelled(recipe.launch_path);
 }
 
 Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, const files::GoOn& go_on) {

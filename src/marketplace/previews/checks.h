@@ -9,8 +9,10 @@ inline constexpr std::uint64_t most_files = 5'000;
 Result<> check_target(const Target& target);                  // whether there can be such a preview
 Result<> check_recipe(const Target& target, const Recipe& recipe);        // whether it is the target's, and can be had
 
-// Whether the recipe's program is among the files.
+// Whether the recipe's program is among the files, and its path as they spell it: packages may name a folder in two
+// ways, which are one on Windows.
 bool has_program(std::span<const files::OwnedFile> files, const Recipe& recipe);
+std::string program_path(std::span<const files::OwnedFile> files, const Recipe& recipe);
 
 // Whether the file at `path` still is what was reviewed.
 Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, const files::GoOn& go_on);

@@ -117,7 +117,7 @@ Result<std::vector<files::OwnedFile>> Installer::unpack(const Path& zip, const P
     const auto bytes = std::accumulate(unpacked.begin(), unpacked.end(), std::uint64_t(0), add);
     if (unpacked.size() != recipe.file_count || bytes != recipe.expanded_bytes || !has_program(unpacked, recipe))
         return fail("The extracted preview does not match its reviewed executable and files.");
-    TRY(files::validate_windows_executable(TRY(files::join_archive_entry(folder, recipe.launch_path))));
+    TRY(files::validate_windows_executable(TRY(files::join_archive_entry(folder, program_path(unpacked, recipe)))));
     return unpacked;
 }
 

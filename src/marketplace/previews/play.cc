@@ -31,7 +31,8 @@ struct Program {
 };
 
 Result<Program> find_program(const Path& preview, const Recipe& recipe) {
-    const Path path = TRY(files::join_archive_entry(preview / files_folder, recipe.launch_path));
+    const auto installed = load_installation(preview).value_or(Installation());
+    const Path path = TRY(files::join_archive_entry(preview / files_folder, program_path(installed.files, recipe)));
     if (files::is_link(path)) return fail("The reviewed executable cannot be a link.");
     files::Failure failure;
     Path real = std::filesystem::canonical(path, failure);

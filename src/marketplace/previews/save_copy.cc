@@ -61,7 +61,7 @@ Result<> Staging::check(const Selection& save, const Path& path) const {
 }
 
 Result<std::string> Staging::find_place(const Path& path) {
-    std::string destination = TRY(destination_of(road, path));
+    std::string destination = destination_of(road, path);
     if (TRY(state_of(road, destination, go_on)) == SaveState::packaged || !taken.add(destination))
         return fail("A selected save conflicts with another file in the new preview.");
     TRY(files::join_archive_entry(road.to, destination));

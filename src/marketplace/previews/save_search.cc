@@ -36,6 +36,10 @@ bool has_way(Path path) {
     return files::kind_of(path) == Kind::folder;
 }
 
+Result<Path> program_folder(const Installation& installed) {
+    return TRY(files::archive_entry_path(program_path(installed.files, installed.recipe))).parent_path();
+}
+
 // What it holds, if it is a save that the player made or changed.
 Result<std::optional<Save>> look_at(const SaveRoad& road, const std::string& name, const files::GoOn& go_on) {
     const Path path = TRY(files::join_archive_entry(road.from, name));
@@ -50,7 +54,7 @@ Result<std::optional<Save>> look_at(const SaveRoad& road, const std::string& nam
     }
     if (files::look_of(path) != look) return fail(save_changed);          // the game writes it right now
     if (is_untouched(road, name, *sha256)) return std::nullopt;
-    std::string destination = TRY(destination_of(road, name));
+    std::string destination = destination_of(road, name);
     const SaveState state = TRY(state_of(road, destination, go_on));
     return Save{name, std::move(destination), look->size, *sha256, state};
 }
@@ -73,11 +77,9 @@ bool is_save(const Path& file) {
            (name == "profile.dat" || is_bank(name) || is_in_save_folder(file));
 }
 
-Result<std::string> destination_of(const SaveRoad& road, const Path& save) {
-    const Path before = TRY(files::archive_entry_path(road.earlier.recipe.launch_path)).parent_path(),
-               now = TRY(files::archive_entry_path(road.newer.recipe.launch_path)).parent_path();
-    const auto inside = files::path_inside(before, save);
-    return road.names.spelled((inside ? now / *inside : save).native());
+std::string destination_of(const SaveRoad& road, const Path& save) {
+    const auto inside = files::path_inside(road.before, save);
+    return road.names.spelled((inside ? road.now / *inside : save).native());
 }
 
 Result<SaveState> state_of(const SaveRoad& road, const std::string& destination, const files::GoOn& go_on) {
@@ -108,6 +110,8 @@ Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, c
                   .to = preview / files_folder,
                   .earlier = std::move(earlier.installation),
                   .newer = std::move(newer)};
+    road.before = TRY(program_folder(road.earlier));
+    road.now = TRY(program_folder(road.newer));
     road.names = files::KnownPaths(road.newer.files);
     const auto listing = TRY(files::scan_installed_files(road.to, files::always, files::Names::any));
     for (auto& folder : listing.folders) road.names.add(folder);

@@ -9,6 +9,7 @@ namespace previews {
 struct SaveRoad {
     Path from, to;                                            // their files
     Installation earlier, newer;
+    Path before, now;                                         // where they have their programs
     files::KnownPaths names;                                  // what the newer one came with, and what else lies in it
 };
 Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, const Release& source);
@@ -20,7 +21,7 @@ Result<std::vector<Save>> find_saves(const SaveRoad& road, const files::GoOn& go
 bool is_save(const Path& file);
 // A save beside the program stays beside it, where the newer preview has its program elsewhere. Folders and files that
 // are there are named as they are spelled there: the game looks for them so.
-Result<std::string> destination_of(const SaveRoad& road, const Path& save);
+std::string destination_of(const SaveRoad& road, const Path& save);
 // Whether it can go there. A save that the newer preview came with makes way, unless the player has used it already.
 Result<SaveState> state_of(const SaveRoad& road, const std::string& destination, const files::GoOn& go_on);
 // Whether the earlier preview came with it, and the player changed nothing.

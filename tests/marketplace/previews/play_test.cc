@@ -43,6 +43,22 @@ TEST_CASE("a preview plays in its own folder and learns nothing of the launcher,
     CHECK(player.status(player.target) == R"("installed")");
 }
 
+TEST_CASE("a preview plays whose package spells its program's folder in two ways") {
+    Season season;
+    const std::string program = windows_program("kites");
+    const Target target = season.offer(
+        1, {{.launch_path = "bin/Kites.exe",
+             .launch_sha256 = sha256_hex(program),
+             .file_count = 2,
+             .expanded_bytes = program.size() + 4},
+            make_zip({{"Bin/data.txt", "wind"}, {"bin/Kites.exe", program}})});
+    Tester tester(season);
+    REQUIRE(tester.install(target).contains("installed"));
+    CHECK(tester.ask("marketplace_preview_play", target) == "null");
+    CHECK(tester.runner.started().contains((tester.game(target) / "Bin/Kites.exe\n").native()));
+    CHECK(tester.ask("marketplace_preview_stop", target) == "null");
+}
+
 TEST_CASE("only exactly what was reviewed starts") {
     Player player;
     const Path program = player.game(player.target) / "bin/Kites.exe";
