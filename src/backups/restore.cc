@@ -5,7 +5,7 @@
 #include "downloads/install_request.h"
 #include "library/document.h"
 #include "library/installation.h"
-#include "storage/busy.h"
+#include "storage/go_live.h"
 #include <fmt/format.h>
 
 namespace backups {
@@ -30,31 +30,37 @@ Result<std::string> activate_restored_installation(Store& store, const std::stri
     package.restored_at = now_unix_ms();
     const auto before = TRY(store.lock())->library->share(game);
     Unfinished listed = TRY(Unfinished::list(store, folders_of_activation(before.get(), package)));
-    auto core = TRY(store.lock());
-    TRY(go_on(0));                                            // under the lock that whoever cancels takes too
-    if (TRY(downloads::game_install_folder(*core, game)) != folder)
-        return fail("The destination library changed. Choose Restore again.");
-    TRY(ensure_game_not_played(*core, game));
-    const auto* entry = core->library->find(game);
-    const auto* installed = entry && entry->updates.hold ? library::version_to_replace(*entry) : nullptr;
-    if (installed && !library::is_same_version(*installed, package)) return fail(std::string(library::hold_reason));
-    TRY(files::check_library_folder(staged));
-    const auto* project = catalogue::find_game(game);
-    if (!project) return fail("Unknown PC catalogue project.");
+    std::string title;
+    const auto check = [&](Core& core) -> Result<> {
+        TRY(go_on(0));                                        // under the lock that whoever cancels takes too
+        if (TRY(downloads::game_install_folder(core, game)) != folder)
+            return fail("The destination library changed. Choose Restore again.");
+        const auto* entry = core.library->find(game);
+        const auto* installed = entry && entry->updates.hold ? library::version_to_replace(*entry) : nullptr;
+        if (installed && !library::is_same_version(*installed, package)) return fail(std::string(library::hold_reason));
+        TRY(files::check_library_folder(staged));
+        const auto* project = catalogue::find_game(game);
+        if (!project) return fail("Unknown PC catalogue project.");
+        title = project->title;
 
-    const auto program = files::path_inside(staged, package.executable);
-    if (!program || program->empty()) return fail("The restored executable lies outside the staged installation.");
-    package.executable = TRY(files::join_archive_entry(root, TRY(slash_path(*program))));
-    if (files::rename_without_replace(staged, root)) return fail("Could not activate the restored game folder.");
-    (void)files::flush_folder(folder);
-    auto recorded = library::record_managed_installation(*core->library, game, project->title, std::move(package));
-    if (recorded) {
-        listed.keep(*core, {root});
-        return project->title;
-    }
-    if (files::rename_without_replace(root, staged))
-        return fail("The original installation was kept. The unlinked restored files remain in the library folder.");
-    return std::unexpected(std::move(recorded.error()));
+        const auto program = files::path_inside(staged, package.executable);
+        if (!program || program->empty()) return fail("The restored executable lies outside the staged installation.");
+        package.executable = TRY(files::join_archive_entry(root, TRY(slash_path(*program))));
+        return {};
+    };
+    const auto record = [&](Core& core) -> Result<> {
+        TRY(library::record_managed_installation(*core.library, game, title, std::move(package)));
+        listed.keep(core, {root});
+        return {};
+    };
+    TRY(go_live(store, game,
+                {.check = check,
+                 .staged = {{staged, root}},
+                 .not_placed = "Could not activate the restored game folder.",
+                 .record = record,
+                 .not_put_back = "The original installation was kept. The unlinked restored files remain in "
+                                 "the library folder."}));
+    return title;
 }
 
 }

@@ -9,6 +9,8 @@
 #include "library/document.h"
 #include "library/installation.h"
 #include "saves/slot_owner.h"
+#include "storage/busy.h"
+#include "storage/go_live.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
 #include <algorithm>
@@ -102,9 +104,9 @@ const InstalledVersion* last_version(const library::Entry* entry, const library:
 }
 
 // What the player has in the game moves into the next version, which is still being staged: from the one that it
-// replaces, and from where the game was before it left the library. Answers whether nothing from there stayed back.
-Result<bool> carry_over(const library::Entry* entry, const library::Entry* uninstalled, const GameFiles& staged,
-                        const InstalledVersion& next, const archive::Progress& progress) {
+// replaces, and from where the game was before it left the library.
+Result<Carried> carry_over(const library::Entry* entry, const library::Entry* uninstalled, const GameFiles& staged,
+                           const InstalledVersion& next, const archive::Progress& progress) {
     const bool replaces = entry && library::version_to_replace(*entry);
     std::vector<GameFiles> copies;
     if (replaces) copies = replaced_copies(*entry, next);
@@ -121,39 +123,37 @@ Result<bool> carry_over(const library::Entry* entry, const library::Entry* unins
     return carry_user_files(copies, staged, progress);
 }
 
-// Under the library lock, so that nobody sees the game between the rename and the record.
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
-                  storage::Unfinished& listed, bool has_all_from_before) {
-    auto core = TRY(run.store.lock());
-    TRY(run.tell(*core, {Status::activating, run.done, 0, 100}));
-    if (TRY(game_install_folder(*core, run.job.game_id)) != folder)
-        return fail("The install folder changed. Retry the download to use the new folder.");
+                  storage::Unfinished& listed, const Carried& carried, bool has_all_from_before) {
     const Path root = version.root;
-    const Result<> failed = fail("Could not activate the staged installation.");
-    if (files::rename_without_replace(payload, root)) return failed;
-    const Result<> recorded = files::flush_folder(folder)
-        ? failed
-        : library::record_managed_installation(*core->library, run.job.game_id, run.job.title, std::move(version));
-    if (!recorded) {
-        if (files::rename_without_replace(root, payload))
-            return fail("Could not restore the staged package after saving failed.");
-        return recorded;
-    }
-    listed.keep(*core, {root});
-    if (has_all_from_before) library::forget_uninstalled_game(*core->library, run.job.game_id);
-    core->downloads->stored.touch([&](Document& queue) {
-        Job& job = *std::ranges::find(queue.jobs, run.job.id, &Job::id);
-        job.status = Status::complete;
-        job.reused = run.reused;
-        job.retry = {};
-    });
-    (void)core->downloads->stored.save();                     // the game is installed, whether or not this is written
-    return {};
+    const auto check = [&](Core& core) -> Result<> {
+        TRY(run.tell(core, {Status::activating, run.done, 0, 100}));
+        if (TRY(game_install_folder(core, run.job.game_id)) != folder)
+            return fail("The install folder changed. Retry the download to use the new folder.");
+        return ensure_unchanged(carried);
+    };
+    const auto record = [&](Core& core) -> Result<> {
+        TRY(library::record_managed_installation(*core.library, run.job.game_id, run.job.title, std::move(version)));
+        listed.keep(core, {root});
+        if (has_all_from_before) library::forget_uninstalled_game(*core.library, run.job.game_id);
+        core.downloads->stored.touch([&](Document& queue) {
+            Job& job = *std::ranges::find(queue.jobs, run.job.id, &Job::id);
+            job.status = Status::complete;
+            job.reused = run.reused;
+            job.retry = {};
+        });
+        (void)core.downloads->stored.save();                  // the game is installed, whether or not this is written
+        return {};
+    };
+    return storage::go_live(run.store, run.job.game_id,
+                            {.check = check,
+                             .staged = {{payload, root}},
+                             .not_placed = "Could not activate the staged installation.",
+                             .record = record,
+                             .not_put_back = "Could not restore the staged package after saving failed."});
 }
 
-}
-
-Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
+Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::vector<VerifiedFile>& packages) {
     const Path folder = TRY(install_folder(run));
     if (files::make_folders(folder)) return fail("Could not create the game library.");
     const Path root = folder / fmt::format("release-{}-{}", run.job.asset.id, now_unix_ms());
@@ -161,8 +161,6 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     if (!staging) return fail("Could not create the package staging folder.");
     const Path payload = staging->path / "payload";
 
-    std::vector<Path> paths;
-    for (const VerifiedFile& package : packages) paths.push_back(package.path);
     const auto tell = [&](Status status) {
         return [&run, status](std::uint64_t done, std::uint64_t total) {
             return run.tell(status, 0, total > 0 ? done * 100 / total : 0);
@@ -180,10 +178,10 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     const InstalledVersion* last = adopted ? nullptr : last_version(entry.get(), uninstalled.get());
     if (last) version.data_prepared = last->data_prepared && last->digest == version.digest;
-    bool has_all_from_before = false;
-    if (adopted) TRY(adopt_existing_folder(*adopted, payload, staged, tell(Status::activating)));
-    else has_all_from_before =
-        TRY(carry_over(entry.get(), uninstalled.get(), next, version, tell(Status::activating)));
+    TRY(storage::lock_when_not_played(run.store, run.job.game_id));              // his saves have to come along
+    const auto progress = tell(Status::activating);
+    const Carried carried = adopted ? TRY(adopt_existing_folder(*adopted, payload, staged, progress))
+                                    : TRY(carry_over(entry.get(), uninstalled.get(), next, version, progress));
     if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
             leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
@@ -191,7 +189,30 @@ Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
     if (last) saves::take_saves_along(TRY(run.store.lock())->data_folder, last->root, root);
 
     auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
-    TRY(activate(run, folder, payload, std::move(version), listed, is_all_there && has_all_from_before));
+    return activate(run, folder, payload, std::move(version), listed, carried, is_all_there && carried.is_whole);
+}
+
+// Whoever plays the game is left to it, as when the launcher had started it: the job goes on when he has ended.
+Result<> wait_while_played(const JobRun& run, const Error& refusal) {
+    auto core = TRY(run.store.lock());
+    if (refusal.code != storage::is_played && storage::ensure_game_not_played(*core, run.job.game_id)) return {};
+    return run.tell(*core, {.status = Status::activating, .is_played = true});
+}
+
+}
+
+Result<> activate_download(JobRun& run, std::vector<VerifiedFile> packages) {
+    std::vector<Path> paths;
+    for (const VerifiedFile& package : packages) paths.push_back(package.path);
+    const auto install = [&]() -> Result<> {
+        auto done = stage_and_activate(run, paths, packages);
+        if (!done) TRY(wait_while_played(run, done.error()));
+        return done;
+    };
+    auto done = install();
+    // He played while his files were copied, and has ended: they are copied anew. But a program may never stop writing.
+    for (int more = 2; more > 0 && !done && done.error().code == written_since; --more) done = install();
+    TRY(done);
     keep_base_package(openttd_delta_plan(), run.job, paths.front());
     for (const Path& path : paths) (void)files::remove(path);
     return {};

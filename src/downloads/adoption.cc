@@ -1,6 +1,5 @@
 #include "downloads/adoption.h"
 #include "base/parallel.h"
-#include "downloads/user_files.h"
 #include "files/guards.h"
 
 namespace downloads {
@@ -35,8 +34,8 @@ Result<Path> existing_game_folder(const Path& chosen) {
     return folder;
 }
 
-Result<> adopt_existing_folder(const Path& chosen, const Path& payload, const StagedInstall& staged,
-                               const archive::Progress& progress) {
+Result<Carried> adopt_existing_folder(const Path& chosen, const Path& payload, const StagedInstall& staged,
+                                      const archive::Progress& progress) {
     const Path folder = TRY(existing_game_folder(chosen)), program = staged.executable.lexically_relative(payload);
     // The player may have chosen the folder of the package, or the one in it that has the program.
     std::vector<std::string> layouts = {""};
@@ -47,8 +46,8 @@ Result<> adopt_existing_folder(const Path& chosen, const Path& payload, const St
         if (!installed || files::kind_of(executable) != files::Kind::file) continue;
         if (!in_parallel(installed->size(), [&](std::size_t i) { return check_unchanged(folder, (*installed)[i]); }))
             continue;
-        TRY(carry_user_files({{folder, executable, *installed}}, {payload, staged.executable, staged.files}, progress));
-        return {};
+        return carry_user_files({{folder, executable, *installed}}, {payload, staged.executable, staged.files},
+                                progress);
     }
     return fail("The selected folder does not match this reviewed Windows version. "
                 "Choose the exact version or install a fresh copy.");

@@ -1,5 +1,5 @@
 #pragma once
-#include "downloads/packages.h"
+#include "downloads/user_files.h"
 
 // Taking over a game that the player installed by himself.
 namespace downloads {
@@ -9,7 +9,7 @@ Result<Path> existing_game_folder(const Path& chosen);
 
 // Proves that the folder has the very package that was staged, but for settings, and brings what else is in it into the
 // staging folder. The chosen folder is only read.
-Result<> adopt_existing_folder(const Path& chosen, const Path& payload, const StagedInstall& staged,
-                               const archive::Progress& progress = {});
+Result<Carried> adopt_existing_folder(const Path& chosen, const Path& payload, const StagedInstall& staged,
+                                      const archive::Progress& progress = {});
 
 }

@@ -13,6 +13,7 @@ struct Progress {
     Status status;
     std::uint64_t downloaded = 0, speed = 0;                  // bytes, and bytes a second
     std::uint64_t percent = 0;                                // while extracting and activating
+    bool is_played = false;                                   // the game, and the launcher did not start it
 };
 
 // Refuses when the job was removed, cancelled or paused, and when its game, a policy or the player's settings want it

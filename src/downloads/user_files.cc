@@ -16,17 +16,18 @@ constexpr std::uint64_t most_files = 50'000, most_bytes = 68'719'476'736;
 
 using files::InstalledFile, files::InstalledListing;
 
-Result<InstalledListing> list_files(const GameFiles& old) {
-    auto found = TRY(files::scan_installed_files(old.root, files::always, files::Names::any));
-    if (found.others.empty() || old.may_stay) return found;
+Result<InstalledListing> list_files(const Path& root, bool may_stay) {
+    auto found = TRY(files::scan_installed_files(root, files::always, files::Names::any));
+    if (found.others.empty() || may_stay) return found;
     const std::string& other = found.others.front();
-    if (!files::is_link(other.empty() ? old.root : old.root / other)) return fail("Could not read previous user files.");
+    if (!files::is_link(other.empty() ? root : root / other)) return fail("Could not read previous user files.");
     return fail(other.empty() ? "Linked user-data folders need manual migration."
                               : "Linked user files need manual migration.");
 }
 
-auto still_in_use(const Path& file) {
-    return fail(fmt::format("Could not read {}. Close any program using it and retry the update.", file.native()));
+auto still_in_use(const Path& file, const char* code = "") {
+    return fail(fmt::format("Could not read {}. Close any program using it and retry the update.", file.native()),
+                code);
 }
 
 Path below(const Path& root, const Path& path) {
@@ -51,11 +52,9 @@ struct Found {
     bool may_stay = false;
 };
 
-// What will be copied, and what it must still look like afterwards.
-struct Selection {
+// What will be copied.
+struct Selection : Carried {
     std::map<Path, Found> files;                              // by their places below the new version
-    std::vector<InstalledListing> seen;                       // in each old version
-    bool is_whole = true;                                     // nothing stays behind that a later version could bring
 };
 
 // Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be mods
@@ -69,8 +68,9 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
     std::map<std::string_view, const OwnedFile*> packaged;
     for (const OwnedFile& file : old.files) packaged[file.path] = &file;
     const Path old_folder = old.executable.parent_path(), new_folder = below(next.root, next.executable.parent_path());
-    const bool is_first = selection.seen.empty();
-    const InstalledListing& found = selection.seen.emplace_back(TRY(list_files(old)));
+    const bool is_first = selection.from.empty();
+    auto listing = TRY(list_files(old.root, old.may_stay));
+    const InstalledListing& found = selection.from.emplace_back(old.root, std::move(listing), old.may_stay).found;
     selection.is_whole = selection.is_whole && found.others.empty();
     for (const InstalledFile& listed : found.files) {
         const Found file{old.root / listed.path, listed.bytes, listed.modified, old.may_stay};
@@ -155,8 +155,8 @@ Result<bool> carry(const Found& file, const Path& target, const files::GoOn& go_
 
 }
 
-Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
-                              const archive::Progress& progress) {
+Result<Carried> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
+                                 const archive::Progress& progress) {
     files::KnownPaths names(next.files);
     Selection selection;
     for (const GameFiles& version : old) {
@@ -175,14 +175,17 @@ Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles
         selection.is_whole = selection.is_whole && came;
     }
     if (!selection.files.empty() && files::flush_disk(next.root)) return fail("Could not flush preserved user data.");
-    // A save that was written meanwhile would be torn, or missing.
-    for (std::size_t i = 0; i < old.size(); ++i) {
+    return selection;
+}
+
+Result<> ensure_unchanged(const Carried& carried) {
+    for (auto& [root, found, may_stay] : carried.from) {
         std::vector<InstalledFile> changed;
-        std::ranges::set_symmetric_difference(selection.seen[i].files, TRY(list_files(old[i])).files,
+        std::ranges::set_symmetric_difference(found.files, TRY(list_files(root, may_stay)).files,
                                               std::back_inserter(changed), std::less());
-        if (!changed.empty()) return still_in_use(changed[0].path);
+        if (!changed.empty()) return still_in_use(changed[0].path, written_since);
     }
-    return selection.is_whole;
+    return {};
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "downloads/packages.h"
+#include "files/installed_files.h"
 
 // What a player made in a game's folder moves with him to the next version.
 namespace downloads {
@@ -13,12 +14,21 @@ struct GameFiles {
     Path version_note = {};                                   // tells the game its release: an old one never replaces it
 };
 
+struct Carried {
+    struct Version { Path root; files::InstalledListing found; bool may_stay; };
+    std::vector<Version> from;                                // as they were
+    bool is_whole = true;                                     // nothing stayed that a later version could still bring
+};
 // Copies into the new version, which is still being staged, the files that did not come with the old ones, and settings
 // that were changed. Of a file that several have, the newest counts; but mods that the launcher installed come from the
-// first version alone. Answers whether nothing stayed behind that a later version could still bring: of those that only
-// add, and where it may stay. `progress` is told of the bytes.
-Result<bool> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
-                              const archive::Progress& progress = {});
+// first version alone. What stays behind are files of those that only add, and where it may stay. `progress` is told of
+// the bytes.
+Result<Carried> carry_user_files(const std::vector<GameFiles>& old, const GameFiles& next,
+                                 const archive::Progress& progress = {});
+
+// Asked right before the new version counts: what somebody wrote since into an old one would be torn, or missing.
+Result<> ensure_unchanged(const Carried& carried);
+inline constexpr const char* written_since = "written_since"; // the refusal's code
 
 // Settings or a save, by its name.
 bool is_settings_file(const Path& path);

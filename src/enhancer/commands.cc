@@ -8,6 +8,7 @@
 #include "library/document.h"
 #include "preferences/online.h"
 #include "storage/game_work.h"
+#include "storage/go_live.h"
 
 namespace enhancer {
 namespace {
@@ -58,7 +59,7 @@ Result<ScanReport> save_tuning(Store& store, WorkLock& work, Sdk& sdk, std::stop
 template <auto change>
 Result<ScanReport> when_idle(Store& store, WorkLock& work, Sdk& sdk, std::stop_token ending, string game) {
     const auto operation = TRY(Operation::begin(store, game, std::move(ending)));
-    const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game));
+    const Subject subject = TRY(find_subject(*TRY(storage::lock_when_not_played(store, game)), sdk, game));
     const auto working = TRY(work.lock());
     TRY(change(store, subject, files::until(operation->stop)));
     return report_on(store, subject, operation->stop);
@@ -71,8 +72,7 @@ Result<ScanReport> bring_newer(Store& store, WorkLock& work, Sdk& sdk, std::stop
                                  "NVIDIA Streamline SDK v2.14.16."));
         TRY(sdk.ensure(stop));
     }
-    auto core = TRY(store.lock());
-    TRY(storage::ensure_game_not_played(*core, game));
+    auto core = TRY(storage::lock_when_not_played(store, game));
     const Subject subject = TRY(find_subject(*core, sdk, game));
     core.release();
     const auto working = TRY(work.lock());

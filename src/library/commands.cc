@@ -10,6 +10,7 @@
 #include "library/shortcuts.h"
 #include "preferences/games.h"
 #include "storage/busy.h"
+#include "storage/go_live.h"
 #include "storage/needs.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
@@ -159,10 +160,14 @@ Result<> roll_back(Store& store, string game) {
     core.release();
     if (earlier) (void)files::validate_windows_executable(earlier->executable);  // large ones take a while to read
 
-    auto again = TRY(store.lock());
-    TRY(ensure_game_not_busy(*again, game));
-    if (const Entry* now = again->library->find(game)) TRY(installed_versions(*again, *now));
-    return rollback_game(*again->library, game);
+    const auto check = [&](Core& core) -> Result<> {
+        TRY(ensure_game_not_busy(core, game));
+        if (const Entry* now = core.library->find(game)) TRY(installed_versions(core, *now));
+        return {};
+    };
+    return storage::go_live(store, game, {.check = check, .record = [&](Core& core) {
+        return rollback_game(*core.library, game);
+    }});
 }
 
 Result<> open_folder(shell::Shell& shell, Store& store, optional<string> game) {

@@ -3,7 +3,7 @@
 #include "catalogue/recipes.h"
 #include "downloads/queue.h"
 #include "launch/tracking.h"
-#include "library/document.h"
+#include "library/installation.h"
 #include "preferences/document.h"
 #include "storage/state.h"
 
@@ -13,11 +13,18 @@ using enum Busy;
 
 namespace {
 
-// Whoever started it, and in whichever of the game's versions.
+// Whoever started it, and in whichever of the game's versions: also in one that left the library with its files, or
+// that is to be taken over. The next one gets what is saved there.
 bool is_program_in_files(const Core& core, std::string_view game) {
-    const library::Entry* entry = core.library->find(game);
     std::vector<files::Path> folders;
-    if (entry) for (auto* version : library::recorded_versions(*entry)) folders.push_back(version->root);
+    const auto add = [&](const library::Entry* entry) {
+        if (entry) for (auto* version : library::recorded_versions(*entry)) folders.push_back(version->root);
+    };
+    add(core.library->find(game));
+    add(library::uninstalled_game(*core.library, game).get());
+    for (const downloads::Job& job : core.downloads->jobs())
+        if (job.game_id == game && job.adoption_source && downloads::is_active(job.status))
+            folders.push_back(*job.adoption_source);
     return !folders.empty() && platform::find_program_in(folders);
 }
 

@@ -8,6 +8,7 @@
 #include "saves/slot_owner.h"
 #include "storage/busy.h"
 #include "storage/counted_copy.h"
+#include "storage/go_live.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
 #include "store/state_files.h"
@@ -144,63 +145,52 @@ Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Wo
 
 // ---- the switch
 
-constexpr const char* inactive = "Could not activate the copied game folder. Check the destination and try again.";
-
-Result<> activate(const Path& from, const Path& to) {
-    if (files::rename_without_replace(from, to)) return fail(inactive);
-    return {};
-}
-
 // Either the library has the copies, in their places, or all is as it was.
-Result<> activate_all(Core& core, const std::vector<Copy>& copies, const Path& game_folder, Entry entry) {
-    std::size_t active = 0;
-    const auto activate_and_record = [&]() -> Result<> {
-        for (; active < copies.size(); ++active)
-            TRY(activate(copies[active].target, game_folder / copies[active].target.filename()));
-        if (files::flush_folder(game_folder) || files::flush_folder(game_folder.parent_path())) return fail(inactive);
-        return library::put_library_entry(*core.library, std::move(entry));
-    };
-    auto done = activate_and_record();
-    if (done) return {};
-
-    bool is_undone = true;
-    while (active-- > 0)
-        is_undone = activate(game_folder / copies[active].target.filename(), copies[active].target) && is_undone;
-    (void)files::remove(game_folder);                         // if it is empty
-    if (!is_undone)
-        done.error().text += " The original install was kept. Some copied files may remain at the destination.";
-    return done;
-}
-
 Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, const std::vector<Copy>& copies,
                      Unfinished& listed, Work& move) {
     const std::string& game = plan.entry->game_id;
-    auto core = TRY(store.lock());
-    TRY(go_on(move));
-    move.finishing = true;                                    // under the lock that whoever cancels takes too
-    const Entry* entry = core->library->find(game);
-    if (!entry) return fail("The library entry was removed.");
-    if (!library::entries_equal(*entry, *plan.entry))
-        return fail("The library entry changed during the move. Start the move again.");
-    TRY(ensure_game_not_played(*core, game));                 // somebody may have started it elsewhere
-    const Locations& locations = core->storage->locations;
-    if (TRY(resolve_location(locations, plan.location)) != plan.game_folder.parent_path())
-        return fail("A library location changed during the move.");
-    for (auto* version : library::recorded_versions(*entry)) TRY(resolve_installation_root(locations, game, *version));
-    TRY(files::check_library_folder(staging));
-    TRY(files::check_library_folder(plan.game_folder));
-    if (files::make_folders(plan.game_folder)) return fail("Could not open the destination game folder.");
-    const Path game_folder = TRY(files::validate_local_folder(plan.game_folder));
-
+    std::vector<Staged> staged;
     std::map<Path, Path> new_folders;
-    for (auto& [source, name] : plan.versions) new_folders[source] = game_folder / name;
-    for (auto& [old, moved] : new_folders) saves::take_saves_along(core->data_folder, old, moved);
-    Entry moved = *entry;
-    TRY(library::relocate(moved, new_folders));
-    TRY(activate_all(*core, copies, game_folder, std::move(moved)));
-    const auto versions = std::views::values(new_folders);
-    listed.keep(*core, {versions.begin(), versions.end()});
-    return {};
+    for (const Copy& copy : copies) {
+        staged.push_back({copy.target, plan.game_folder / copy.target.filename()});
+        new_folders[copy.source] = staged.back().to;
+    }
+    Entry moved;
+    const auto check = [&](Core& core) -> Result<> {
+        TRY(go_on(move));
+        move.finishing = true;                                // under the lock that whoever cancels takes too
+        const Entry* entry = core.library->find(game);
+        if (!entry) return fail("The library entry was removed.");
+        if (!library::entries_equal(*entry, *plan.entry))
+            return fail("The library entry changed during the move. Start the move again.");
+        const Locations& locations = core.storage->locations;
+        if (TRY(resolve_location(locations, plan.location)) != plan.game_folder.parent_path())
+            return fail("A library location changed during the move.");
+        for (auto* version : library::recorded_versions(*entry))
+            TRY(resolve_installation_root(locations, game, *version));
+        TRY(files::check_library_folder(staging));
+        TRY(files::check_library_folder(plan.game_folder));
+        if (files::make_folders(plan.game_folder)) return fail("Could not open the destination game folder.");
+        TRY(files::validate_local_folder(plan.game_folder));
+        for (auto& [old, present] : new_folders) saves::take_saves_along(core.data_folder, old, present);
+        moved = *entry;
+        return library::relocate(moved, new_folders);
+    };
+    const auto record = [&](Core& core) -> Result<> {
+        TRY(library::put_library_entry(*core.library, std::move(moved)));
+        const auto versions = std::views::values(new_folders);
+        listed.keep(core, {versions.begin(), versions.end()});
+        return {};
+    };
+    auto done = go_live(store, game, {
+        .check = check,
+        .staged = std::move(staged),
+        .not_placed = "Could not activate the copied game folder. Check the destination and try again.",
+        .record = record,
+        .not_put_back = "The original install was kept. Some copied files may remain at the destination.",
+        .tells_reason = true});
+    if (!done) (void)files::remove(plan.game_folder);         // if it is empty
+    return done;
 }
 
 // ---- the original

@@ -132,6 +132,52 @@ TEST_CASE("a game that outlived its launcher is left alone until it ends") {
     CHECK(text_in(player.core()->library->find("paper-boats")->managed->current.root / "save") == "deep");
 }
 
+TEST_CASE("an update never goes live under a game that somebody plays, and brings what he saved") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Sample sample;
+    Installer player(sample.service);
+    REQUIRE(player.install().status == Status::complete);
+    const Path root = player.core()->library->find("paper-boats")->managed->current.root;
+    write_text(root / "1.sav", "older");
+    const auto release = *player.core()->releases->find("paper-boats");
+    platform::Process game;
+    const auto play = [&] { game = platform::Process::start({"sleep", {"60"}, root}).value(); };
+    const auto save = [&] { write_text(root / "1.sav", "newer"), write_text(root / "2.sav", "new"); };
+    bool waits = true;
+    std::function<void()> act = play;
+    files::Step step = files::Step::create;
+    std::string file = "PaperBoats.exe";
+    SUBCASE("started while the package is unpacked") {}
+    SUBCASE("started while his files are copied") { step = files::Step::write, file = "1.sav"; }
+    SUBCASE("started when all is copied") { step = files::Step::flush, file = "payload"; }
+    SUBCASE("played and ended meanwhile") { waits = false, act = save, step = files::Step::write, file = "1.sav"; }
+    {
+        std::atomic<bool> is_done = false;
+        files::interfere([&](files::Step now, const Path& path) {
+            const bool is_copied = step != files::Step::flush || std::filesystem::exists(path / "1.sav");
+            if (now == step && path.filename() == file && is_copied && !is_done.exchange(true)) act();
+            return files::Failure();
+        });
+        const auto id = enqueue_download(*player.core()->downloads, {.release = release, .asset_id = 1}).value();
+        if (waits) {
+            const Job job = player.wait(id, [](Status now) { return now == Status::scheduled || !is_active(now); });
+            CHECK(job.status == Status::scheduled);
+            CHECK(job.error == "Waiting for play or setup to finish.");
+            save();
+            game.stop();
+        }
+        const Job job = player.end(id);
+        files::interfere({});
+        CHECK(job.error == "");
+        REQUIRE(job.status == Status::complete);
+    }
+    const Path next = player.core()->library->find("paper-boats")->managed->current.root;
+    CHECK(next != root);
+    CHECK(text_in(next / "1.sav") == "newer");
+    CHECK(text_in(next / "2.sav") == "new");
+    CHECK(player.service.asked(address).size() == 2);          // once for each install
+}
+
 TEST_CASE("what a server sends is refused unless it is the reviewed package, and leaves nothing behind") {
     if (!catalogue::find_game("paper-boats")) return;
     Sample sample;

@@ -31,6 +31,13 @@ struct Version {
     StagedInstall staged;
 };
 
+// Whether all came along that could.
+Result<bool> carry(const std::vector<GameFiles>& old, const GameFiles& next, const archive::Progress& progress = {}) {
+    const Carried carried = TRY(carry_user_files(old, next, progress));
+    TRY(ensure_unchanged(carried));
+    return carried.is_whole;
+}
+
 }
 
 TEST_CASE("the player's own files and changed settings move on to the next version") {
@@ -57,7 +64,7 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     old.write("tools/.quellspire-setup.log", "mine");
     old.write("mods/.tolvu-workshop-v1/a/repair-backup-1.rtz", "stays");
 
-    CHECK(carry_user_files({old.files()}, next.files()) == true);
+    CHECK(carry({old.files()}, next.files()) == true);
     for (auto& [path, content] : std::map<std::string, std::string>{{"bin/Saves/1.sav", "deep"},
                                                                     {"bin/Saves/Auto.sav", "2"},
                                                                     {"bin/Saves/auto.sav", "-"},
@@ -78,7 +85,7 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     }
 
     std::filesystem::create_symlink("/", old.root / "saves/link");
-    CHECK(carry_user_files({old.files()}, next.files()).error().text == "Linked user files need manual migration.");
+    CHECK(carry({old.files()}, next.files()).error().text == "Linked user files need manual migration.");
 }
 
 TEST_CASE("a note that tells the game its release is never an old one") {
@@ -88,7 +95,7 @@ TEST_CASE("a note that tells the game its release is never an old one") {
     old.write("version.json", "1, and what the game added");
     GameFiles files = next.files();
     files.version_note = "version.json";
-    CHECK(carry_user_files({old.files()}, files) == true);
+    CHECK(carry({old.files()}, files) == true);
     CHECK(next.read("version.json") == "2");
 }
 
@@ -109,7 +116,7 @@ TEST_CASE("of several earlier versions the newest of each file moves on, with it
     write(old, "3.sav", "only", 5), write(again, "4.sav", "only", 6);
     write(old, "game.ini", "newer", 8), write(again, "game.ini", "older", 7);
     std::uint64_t told = 0, all = 0;
-    CHECK(carry_user_files({old.files(), again.files()}, next.files(), [&](std::uint64_t done, std::uint64_t total) {
+    CHECK(carry({old.files(), again.files()}, next.files(), [&](std::uint64_t done, std::uint64_t total) {
         told = done, all = total;
         return Result<>();
     }) == true);
@@ -137,8 +144,8 @@ TEST_CASE("where one earlier version has a file and another a folder, the newer 
         std::filesystem::last_write_time(again.root / "Save/slot1", date - std::chrono::hours(2));
         std::filesystem::last_write_time(again.root / "Save/slot2",
                                          date + std::chrono::hours(is_folder_newer ? 1 : -1));
-        const auto carried = is_folder_newer ? carry_user_files({old.files(), again.files()}, next.files())
-                                             : carry_user_files({again.files(), old.files()}, next.files());
+        const auto carried = is_folder_newer ? carry({old.files(), again.files()}, next.files())
+                                             : carry({again.files(), old.files()}, next.files());
         CHECK(carried);
         CHECK(next.read("save.bak") == "mine");
         if (is_folder_newer) CHECK(next.read("save/slot1") + next.read("save/slot2") == "a foldera folder");
@@ -155,7 +162,7 @@ TEST_CASE("a save that is written during the update is not left behind") {
             if (path.filename() == "1.sav") old.write(written, "deeper");
             return files::Failure();
         });
-        const auto carried = carry_user_files({old.files()}, next.files());
+        const auto carried = carry({old.files()}, next.files());
         files::interfere({});
         REQUIRE_FALSE(carried);
         CHECK(carried.error().text ==
@@ -170,14 +177,14 @@ TEST_CASE("an update waits for the player where he has very much, a game that he
     old.write("1.sav", "deep");
     old.write("movie", "");
     GameFiles files = old.files();
-    const auto carry = [&] { return carry_user_files({files}, next.files()); };
+    const auto bring = [&] { return carry({files}, next.files()); };
     std::filesystem::resize_file(old.root / "movie", *files::disk_space(folder.path).free + (1ull << 37));
-    CHECK(carry().error().text == "User data exceeds the automatic migration limit.");
+    CHECK(bring().error().text == "User data exceeds the automatic migration limit.");
     files.may_stay = true;
-    CHECK(carry() == false);                                  // there is more to bring, once the disk has room
+    CHECK(bring() == false);                                  // there is more to bring, once the disk has room
     CHECK(next.read("1.sav") == "-");
     std::filesystem::remove(old.root / "movie");
-    CHECK(carry() == true);
+    CHECK(bring() == true);
     CHECK(next.read("1.sav") == "deep");
 }
 
@@ -187,7 +194,7 @@ TEST_CASE("files beside the program stay beside it, and others where they were")
     Version next(folder / "new", "Game-2/Game.exe", {{"Game-2/Game.exe", "2"}});
     old.write("Game-1/save", "a");
     old.write("shots/1.png", "b");
-    CHECK(carry_user_files({old.files()}, next.files()) == true);
+    CHECK(carry({old.files()}, next.files()) == true);
     CHECK(next.read("Game-2/save") == "a");
     CHECK(next.read("shots/1.png") == "b");
     CHECK(next.read("Game-1/save") == "-");

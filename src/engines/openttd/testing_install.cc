@@ -13,6 +13,7 @@
 #include "net/endpoints.h"
 #include "preferences/document.h"
 #include "storage/busy.h"
+#include "storage/go_live.h"
 #include "storage/unfinished.h"
 
 namespace engines::openttd {
@@ -76,29 +77,30 @@ Result<> download(net::Client& client, const downloads::Job& job, const download
     return {};
 }
 
-// Nobody has to stop playing for Testing: all that arrived waits until the game has ended.
-Result<Store::Locked> lock_when_not_played(Store& store, std::stop_token stop, const files::GoOn& go_on) {
-    for (Bell end;; end.wait(stop, std::chrono::seconds(1))) {
-        TRY(go_on(0));
-        auto core = TRY(store.lock());
-        if (storage::ensure_game_not_played(*core, game_id)) return core;
-    }
-}
-
-Result<> activate(Core& core, const Standing& before, const Path& payload, library::InstalledVersion version) {
-    const Standing now = TRY(look(core));
-    if (now.game_folder != before.game_folder || now.entry->executable != before.entry->executable ||
-        now.entry->testing || now.is_offline)
-        return fail("OpenTTD or its settings changed during the download. Reopen Release channel and try again.");
+Result<> activate(Store& store, const Standing& before, const Path& payload, library::InstalledVersion version,
+                  storage::Unfinished& listed) {
+    library::Entry entry;
     const Path root = version.root;
-    if (files::rename_without_replace(payload, root)) return fail("Could not activate the staged Testing package.");
-    (void)files::flush_folder(now.game_folder);
-    library::Entry entry = *now.entry;
-    entry.testing = library::TestingInstallation{std::move(version)};
-    const auto recorded = library::put_library_entry(*core.library, std::move(entry));
-    if (!recorded && files::rename_without_replace(root, payload))
-        return fail("The Testing installation could not be recorded or moved back.");
-    return recorded;
+    const auto check = [&](Core& core) -> Result<> {
+        const Standing now = TRY(look(core));
+        if (now.game_folder != before.game_folder || now.entry->executable != before.entry->executable ||
+            now.entry->testing || now.is_offline)
+            return fail("OpenTTD or its settings changed during the download. Reopen Release channel and try again.");
+        entry = *now.entry;
+        entry.testing = library::TestingInstallation{std::move(version)};
+        return {};
+    };
+    const auto record = [&](Core& core) -> Result<> {
+        TRY(library::put_library_entry(*core.library, std::move(entry)));
+        listed.keep(core, {root});
+        return {};
+    };
+    return storage::go_live(store, game_id,
+                            {.check = check,
+                             .staged = {{payload, root}},
+                             .not_placed = "Could not activate the staged Testing package.",
+                             .record = record,
+                             .not_put_back = "The Testing installation could not be recorded or moved back."});
 }
 
 }
@@ -126,10 +128,14 @@ Result<std::string> install_testing(Store& store, net::Client& client, std::stop
 
     const Path root = testing_root(before.game_folder, job.asset.id);
     auto listed = TRY(storage::Unfinished::list(store, {{root, {storage::Leftover::Kind::version}}}));
-    auto core = TRY(lock_when_not_played(store, stop, go_on));
-    TRY(activate(*core, before, payload, downloads::installed_version(job, root, payload, staged)));
-    listed.keep(*core, {root});
-    return installed;
+    // Nobody has to stop playing for Testing: all that arrived waits until the game has ended.
+    for (Bell end;; end.wait(stop, std::chrono::seconds(1))) {
+        TRY(go_on(0));
+        const auto version = downloads::installed_version(job, root, payload, staged);
+        const auto done = activate(store, before, payload, version, listed);
+        if (done) return installed;
+        if (done.error().code != storage::is_played) return std::unexpected(done.error());
+    }
 }
 
 }
