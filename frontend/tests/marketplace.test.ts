@@ -228,7 +228,7 @@ const target = (publicationId: string) =>
         originalDataRequired: false});
 
 test('previews are installed one after another, and one that was ended is no refusal', async () => {
-    const {followPreviews, install, play, standing, stopWork, works} = await import('../src/library/previews');
+    const {followPreviews, install, play, standing, stopAllWork, stopWork, works} = await import('../src/library/previews');
     followPreviews();
     const begun: string[] = [], pending: ((refusal: string) => void)[] = [];
     const hear = (publicationId: string) => {
@@ -269,6 +269,16 @@ test('previews are installed one after another, and one that was ended is no ref
     account.value = {phase: 'signed-out'} as typeof account.value;
     pending[2]('The connected account changed.');
     equal(await left, null);
+
+    // Whoever signs out leaves nothing for which the next player would have to wait.
+    const hanging = [install(target('e')), install(target('f'))], ended: string[] = [];
+    await pause();
+    answers.cancel_library_move = ({gameId}) => {
+        ended.push(gameId);
+        pending[3]('It was interrupted.');
+    };
+    await stopAllWork();
+    deepEqual([await Promise.all(hanging), ended, begun.at(-1)], [[null, null], ['private-preview:e'], 'e']);
     const refused = await play(target('a')).catch(refusal => refusal);
     deepEqual([refused.message, refused.remedy.label], ['It has changed.', 'Repair']);
 });
@@ -296,6 +306,33 @@ test('a preview that is taken back stays where it can be stopped, as long as it 
     for (let rounds = 0; rounds < 100 && previews.value!.length > 1; ++rounds)
         await new Promise(done => setTimeout(done));
     deepEqual(previews.value!.map(one => one.target.publicationId), ['c']);
+});
+
+test('whoever has signed out hears at the end that a preview may still run', async () => {
+    const {isPlayed} = await import('../src/library/previews');
+    const {account, follow, isLoaded} = await import('../src/core/state');
+    let played = ['b'];
+    const state = {phase: 'signed-out', accountKey: 'a'};
+    answers = {
+        native_auth_status: () => ({...state}),
+        snapshot: () => ({
+            running: played.map(id => ({gameId: `private-preview:${id}`, seconds: 1})),
+            preferences: {}, downloads: [], preparations: [],
+        }),
+        marketplace_request: () => ({previews: []}),
+    };
+    const become = async (phase: string) => {
+        state.phase = phase;
+        account.value = {...state} as typeof account.value;
+        await new Promise(done => setTimeout(done, 20));
+        return [isLoaded.value, isPlayed.value];
+    };
+    follow();
+    deepEqual(await become('signed-in'), [true, true]);
+    deepEqual(await become('signed-out'), [false, true]);
+    played = [];
+    deepEqual(await become('signed-in'), [true, false]);
+    deepEqual(await become('signed-out'), [false, false]);
 });
 
 test('a build goes on from wherever it was left, and asks for its package only when that has not arrived', async () => {

@@ -1,7 +1,8 @@
 // The ways out of the launcher.
+import {effect} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
 import {isTyping} from '../core/keyboard';
-import {downloads, refresh, settings, settled} from '../core/state';
+import {downloads, isLoaded, refresh, settings, settled} from '../core/state';
 import {textsUnsent} from '../core/unsent';
 import {joined} from '../core/words';
 import {underWay} from '../library/builds';
@@ -37,7 +38,9 @@ const losses = (texts: string) => joined('\n',
     downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
     ...[...going.value.map(nameOf), ...coming.value.map(nameOfEpisode)]
         .map(work => `${work} is not finished. It ends now and has to begin anew.`),
-    isPlayed.value && 'The preview that you play ends now, and what you have not saved in it is lost.',
+    isPlayed.value && (isLoaded.value
+        ? 'The preview that you play ends now, and what you have not saved in it is lost.'
+        : 'If the preview that you played still runs, it ends now, and what is not saved in it is lost.'),
     lossesOfPlayer(),
     isImporting.value && 'An archive of mods is being imported. Changes to profiles since then are not saved yet.',
     texts);
@@ -67,11 +70,17 @@ export async function restartToUpdate() {
     if (await isFreeToRestart()) await restart();
 }
 
+/// What the player chose holds on after they have signed out.
+let endsWithWindow = false;
+effect(() => {
+    if (settings.value) endsWithWindow = settings.value.closeToTray === false;
+});
+
 /// The window hides behind the tray's icon, or the launcher ends: as the player chose. Hiding may be refused, for want
 /// of a tray; the player can still quit.
 export async function closeWindow() {
     await finishWriting();
-    if (settings.value?.closeToTray === false) return quit();
+    if (endsWithWindow) return quit();
     try {
         await invoke('close_launcher_window');
     } catch (refusal) {

@@ -4,6 +4,7 @@ import {go} from '../core/route';
 import {account, isOffline} from '../core/state';
 import {joined} from '../core/words';
 import {forgetZip} from '../library/builds';
+import {stopAllWork} from '../library/previews';
 import {confirm} from '../parts/dialog';
 import {noteSignOut} from '../views/sign-in';
 import {lossesOfPlayer, textsLost} from './quit';
@@ -11,8 +12,8 @@ import {lossesOfPlayer, textsLost} from './quit';
 async function endSession() {
     noteSignOut();
     const patience = new Promise(done => setTimeout(done, 2000));
-    // Friends would see a game that goes on, and the next one's build would wait for this one's.
-    await Promise.race([Promise.allSettled([stopTelling(), forgetZip()]), patience]);
+    // Friends would see a game that goes on, and the next one's builds and previews would wait for this one's.
+    await Promise.race([Promise.allSettled([stopTelling(), forgetZip(), stopAllWork()]), patience]);
     account.value = await invoke('native_auth_sign_out');
     go('/');                                                  // the next one may be somebody else
 }

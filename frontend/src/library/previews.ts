@@ -5,7 +5,7 @@ import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
 import {list, name, number, received, record, text} from '../core/received';
 import type {Preview, PreviewProgress, PreviewResult, PreviewSave, PreviewTarget} from '../core/records';
-import {ownedByPlayer, player, running} from '../core/state';
+import {isLoaded, ownedByPlayer, player, running} from '../core/state';
 import {size} from '../core/words';
 import {tell} from '../parts/toast';
 
@@ -19,10 +19,16 @@ const preview = record<Preview>({title: name, instructions: text, target});
 
 /// What a preview is called among the running games, and while something is done to it.
 const prefix = 'private-preview:';
-export const keyOf = ({publicationId}: PreviewTarget) => prefix + publicationId;
+type Named = Pick<PreviewTarget, 'publicationId'>;
+export const keyOf = ({publicationId}: Named) => prefix + publicationId;
 export const idOf = (gameId: string) => (gameId.startsWith(prefix) ? gameId.slice(prefix.length) : null);
 const runningIds = computed(() => running.value.flatMap(({gameId}) => idOf(gameId) ?? []).join());
-export const isPlayed = computed(() => runningIds.value !== '');
+
+/// Who signs out can play on until the launcher ends, but from then on no page hears whether one still runs.
+export const isPlayed = signal(false);
+effect(() => {
+    if (isLoaded.value) isPlayed.value = runningIds.value !== '';
+});
 
 /// One that its makers take back while it is played stays: else the player could not stop it.
 export async function lookAtPreviews() {
@@ -119,14 +125,16 @@ async function makeSure(target: PreviewTarget, how: {verifyOnly: true} | {repair
 export const check = (target: PreviewTarget) => makeSure(target, {verifyOnly: true});
 export const repair = (target: PreviewTarget) => makeSure(target, {repair: true});
 
-export async function stopWork(target: PreviewTarget) {
+export async function stopWork(target: Named) {
     const {publicationId: id} = target, mine = awaited.get(id);
     if (mine) mine.isStopped = true;
     if (works.peek()[id]?.phase === 'waiting') return show(id);
     show(id, {phase: 'stopping', done: 0, total: 0});         // the core may wait for a slow service
     await endWork(target);
 }
-export const endWork = (target: PreviewTarget) => invoke('cancel_library_move', {gameId: keyOf(target)});
+export const endWork = (target: Named) => invoke('cancel_library_move', {gameId: keyOf(target)});
+export const stopAllWork = () =>
+    Promise.all(Object.keys(works.peek()).map(publicationId => stopWork({publicationId})));
 
 /// One whose files have changed can be put right where that is told.
 function withRepair(refusal: Refusal, target: PreviewTarget) {
