@@ -341,19 +341,22 @@ test('a build goes on from wherever it was left, and asks for its package only w
     const of = {title: 'Boats', target: {...target(''), spaceId: 's', listingRevision: 1, ownershipRevision: 1}};
     const core = standIn(), {marketplace_request} = answers;
     const selection = {id: 'zip', file: {name: 'mine.zip', sizeBytes: 9, sha256: 'a'}, preview: null};
-    let hasArrived = false, isCut = true;
+    let hasArrived = false, isCut = true, revision = 1, chosenFor = 1;
     Object.assign(answers, {
         marketplace_request: (args: Asked) => {
             steps.push(args.action);
             if (args.action === 'build-submit' && !hasArrived) throw new Error(refusal('upload_missing'));
             return marketplace_request(args);
         },
-        choose_marketplace_zip: () => {
+        choose_marketplace_zip: ({target}) => {
             steps.push('choose');
+            chosenFor = target.listingRevision;
             return selection;
         },
-        upload_marketplace_zip: async () => {
+        upload_marketplace_zip: async ({target}) => {
             steps.push('send');
+            if (target.listingRevision !== revision) throw new Error(refusal('revision_changed'));
+            if (chosenFor !== revision) throw new Error(refusal('build_selection_changed'));
             if (isCut) {
                 await stopSending();
                 throw new Error(refusal('upload_cancelled'));
@@ -371,6 +374,16 @@ test('a build goes on from wherever it was left, and asks for its package only w
     equal(await finish(of, build), true);
     deepEqual(steps.splice(0), ['build-submit', 'choose', 'send', 'build-submit', 'preview-publish']);
     deepEqual([chosen.value, underWay.value, core.done.size], [null, null, 3]);
+
+    // The listing was saved since the package was chosen: one more press asks for that anew.
+    hasArrived = false;
+    chosen.value = {target: of.target, selection, buildId} as unknown as typeof chosen.value;
+    const saved = {...of, target: {...of.target, listingRevision: revision = 2}};
+    await rejects(() => finish(saved, build), /build_selection_changed/);
+    equal(await finish(saved, build), true);
+    deepEqual(steps.splice(0), ['build-submit', 'send', 'build-submit', 'choose', 'send', 'build-submit',
+        'preview-publish']);
+    revision = chosenFor = 1;
 
     const {settleRequests} = await import('../src/library/requests');
     core.lost = 'build-reserve';                              // only the answer would have told the build's id

@@ -86,9 +86,10 @@ export async function stopSending() {
 /// The package is not the announced one, or was chosen for an earlier text of the listing.
 const isOther = ({code}: Refusal) => code === 'build_file_changed' || code === 'build_selection_changed';
 
-/// Sends the chosen package. Answers false when the player ended that, which is no refusal.
-async function send(buildId: string) {
-    const {target, selection: {id: selectionId, file}} = chosen.peek()!;
+/// Sends the chosen package, for the listing as it is now. Answers false when the player ended that, which is no
+/// refusal.
+async function send({target}: Of, {buildId}: Known) {
+    const {selection: {id: selectionId, file}} = chosen.peek()!;
     isStopped = false;
     underWay.value = {buildId, phase: 'sending', done: 0, total: file.sizeBytes};
     try {
@@ -118,7 +119,7 @@ function step(phase: Way['phase'], action: string, of: Of, build: Known) {
     return changeBuild(action, of, build, {buildId: build.buildId});
 }
 const submit = (of: Of, build: Known) => step('checking', 'build-submit', of, build);
-const deliver = async (of: Of, build: Known) => await send(build.buildId) && !!await submit(of, build);
+const deliver = async (of: Of, build: Known) => await send(of, build) && !!await submit(of, build);
 
 /// Why builds were not published, by their ids. What cannot be played never will be.
 export const faults = ownedByPlayer<Record<string, {text: string; isFinal: boolean}>>({});
