@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
+#include <set>
 
 namespace downloads {
 namespace {
@@ -50,6 +51,7 @@ struct Found {
     std::uint64_t bytes = 0;
     std::filesystem::file_time_type modified = {};
     bool may_stay = false;
+    std::string part = {};                                    // of what may stay: it comes whole or not at all
 };
 
 // What will be copied.
@@ -73,7 +75,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
     const InstalledListing& found = selection.from.emplace_back(old.root, std::move(listing), old.may_stay).found;
     selection.is_whole = selection.is_whole && found.others.empty();
     for (const InstalledFile& listed : found.files) {
-        const Found file{old.root / listed.path, listed.bytes, listed.modified, old.may_stay};
+        Found file{old.root / listed.path, listed.bytes, listed.modified, old.may_stay};
         std::string name = valid_utf8(listed.path);
         std::ranges::replace(name, '\\', '/');
         if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
@@ -91,6 +93,8 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
 
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
+        if (old.may_stay)
+            file.part = is_installed_mod(file.path) ? "" : *(beside.empty() ? Path(listed.path) : beside).begin();
         const Path target = names.spelled(beside.empty() ? listed.path
                                                          : (new_folder / beside).lexically_normal().native());
         if (target == next.version_note) continue;
@@ -117,14 +121,25 @@ void settle_collisions(std::map<Path, Found>& files) {
     }
 }
 
-// What may stay has no limits, as it never keeps the player from his game. But where there is more of it than the disk
-// has room for, it stays.
+// What may stay has no limits, as it never keeps the player from his game: where the disk has no room for all of it, the
+// largest parts stay. Of a folder nothing comes alone, for half a mod is none.
 void leave_too_much(Selection& selection, const Path& disk) {
-    std::uint64_t bytes = 0;
-    for (auto& [target, file] : selection.files)
-        if (__builtin_add_overflow(bytes, file.bytes, &bytes)) bytes = UINT64_MAX;
-    if (bytes <= most_bytes || bytes <= files::disk_space(disk).free.value_or(bytes)) return;
-    if (std::erase_if(selection.files, [](auto& file) { return file.second.may_stay; })) selection.is_whole = false;
+    const auto add = [](std::uint64_t& sum, std::uint64_t more) {
+        if (__builtin_add_overflow(sum, more, &sum)) sum = UINT64_MAX;
+    };
+    std::uint64_t taken = 0;
+    std::map<std::string, std::uint64_t> parts;
+    for (auto& [target, file] : selection.files) add(file.may_stay ? parts[file.part] : taken, file.bytes);
+    std::vector<std::pair<std::uint64_t, std::string>> by_size;
+    for (auto& [part, bytes] : parts) by_size.emplace_back(bytes, part);
+    std::ranges::sort(by_size);
+    std::set<std::string> staying;
+    for (auto& [bytes, part] : by_size) {
+        add(taken, bytes);
+        if (!files::ensure_free_space(disk, taken, "")) staying.insert(part);
+    }
+    const auto stays = [&](auto& file) { return file.second.may_stay && staying.contains(file.second.part); };
+    if (std::erase_if(selection.files, stays)) selection.is_whole = false;
 }
 
 Result<std::uint64_t> sum_up(const std::map<Path, Found>& files) {
@@ -166,6 +181,7 @@ Result<Carried> carry_user_files(const std::vector<GameFiles>& old, const GameFi
     leave_too_much(selection, next.root);
     settle_collisions(selection.files);
     const std::uint64_t total = TRY(sum_up(selection.files));
+    TRY(files::ensure_free_space(next.root, total, "your own files in the game"));
     std::uint64_t done = 0;
     for (auto& [target, file] : selection.files) {
         const bool came = TRY(carry(file, next.root / target, [&](std::uint64_t more) {

@@ -175,15 +175,17 @@ TEST_CASE("an update waits for the player where he has very much, a game that he
     TemporaryFolder folder;
     Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}}), next(folder / "new", "Game.exe", {{"Game.exe", "2"}});
     old.write("1.sav", "deep");
-    old.write("movie", "");
+    old.write("mods/movie", ""), old.write("mods/list", "of a movie");
     GameFiles files = old.files();
     const auto bring = [&] { return carry({files}, next.files()); };
-    std::filesystem::resize_file(old.root / "movie", *files::disk_space(folder.path).free + (1ull << 37));
+    std::filesystem::resize_file(old.root / "mods/movie", *files::disk_space(folder.path).free + (1ull << 37));
     CHECK(bring().error().text == "User data exceeds the automatic migration limit.");
     files.may_stay = true;
     CHECK(bring() == false);                                  // there is more to bring, once the disk has room
-    CHECK(next.read("1.sav") == "-");
-    std::filesystem::remove(old.root / "movie");
+    CHECK(next.read("1.sav") == "deep");
+    CHECK(next.read("mods/list") == "-");                     // half a mod is none
+    std::filesystem::remove(next.root / "1.sav");
+    std::filesystem::remove(old.root / "mods/movie");
     CHECK(bring() == true);
     CHECK(next.read("1.sav") == "deep");
 }

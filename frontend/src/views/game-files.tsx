@@ -139,7 +139,7 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
             {earlierFiles && (
                 <Row label="Your files from before"
                     hint={`In ${path(earlierFiles)}. `
-                        + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings them back. `
+                        + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings back what there is room for. `
                         + 'Links, and files whose names the game uses again, stay there: copy those yourself.'} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
