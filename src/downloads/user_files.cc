@@ -1,4 +1,5 @@
 #include "downloads/user_files.h"
+#include "base/clock.h"
 #include "base/text.h"
 #include "files/guards.h"
 #include "files/installed_files.h"
@@ -44,12 +45,20 @@ bool is_settings_file(const Path& path) {
                                  ".jsonc"});
 }
 
+bool lies_ahead(std::filesystem::file_time_type date) {
+    const std::chrono::sys_time now{std::chrono::milliseconds(now_unix_ms())};
+    return date > std::chrono::file_clock::from_sys(now) + std::chrono::seconds(1);       // disks round dates
+}
+
 namespace {
+
+using Date = std::filesystem::file_time_type;
 
 struct Found {
     Path path;
     std::uint64_t bytes = 0;
-    std::filesystem::file_time_type modified = {};
+    Date modified = {};
+    Date counts = {};                                         // by which the newest of several is found
     bool may_stay = false;
     std::string part = {};                                    // of what may stay: it comes whole or not at all
 };
@@ -75,7 +84,9 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
     const InstalledListing& found = selection.from.emplace_back(old.root, std::move(listing), old.may_stay).found;
     selection.is_whole = selection.is_whole && found.others.empty();
     for (const InstalledFile& listed : found.files) {
-        Found file{old.root / listed.path, listed.bytes, listed.modified, old.may_stay};
+        // Where a date tells nothing, what he plays now wins over what he has elsewhere.
+        const Date counts = !lies_ahead(listed.modified) ? listed.modified : is_first ? Date::max() : Date::min();
+        Found file{old.root / listed.path, listed.bytes, listed.modified, counts, old.may_stay};
         std::string name = valid_utf8(listed.path);
         std::ranges::replace(name, '\\', '/');
         if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
@@ -106,7 +117,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
         Found& taken = other->second;
         if (is_new || (taken.bytes == file.bytes && taken.modified == file.modified)) continue;
         if (old.only_adds) selection.is_whole = selection.is_whole && is_packaged;
-        else if (taken.modified < file.modified) taken = file;
+        else if (taken.counts < file.counts) taken = file;
     }
     return {};
 }
@@ -115,7 +126,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
 void settle_collisions(std::map<Path, Found>& files) {
     for (auto file = files.begin(); file != files.end();) {
         const auto is_below = [&](auto& other) { return files::path_inside(file->first, other.first).has_value(); };
-        const auto is_newer = [&](auto& other) { return other.second.modified > file->second.modified; };
+        const auto is_newer = [&](auto& other) { return other.second.counts > file->second.counts; };
         const auto first = std::next(file), last = std::find_if_not(first, files.end(), is_below);
         file = std::any_of(first, last, is_newer) ? files.erase(file) : files.erase(first, last);
     }

@@ -30,6 +30,9 @@ Result<Carried> carry_user_files(const std::vector<GameFiles>& old, const GameFi
 Result<> ensure_unchanged(const Carried& carried);
 inline constexpr const char* written_since = "written_since"; // the refusal's code
 
+// A date ahead of the clock: it was written under a wrong one, and makes a file no newer than others.
+bool lies_ahead(std::filesystem::file_time_type date);
+
 // Settings or a save, by its name.
 bool is_settings_file(const Path& path);
 

@@ -115,15 +115,19 @@ TEST_CASE("of several earlier versions the newest of each file moves on, with it
     write(old, "2.sav", "newer", 4), write(again, "2.SAV", "older", 3);
     write(old, "3.sav", "only", 5), write(again, "4.sav", "only", 6);
     write(old, "game.ini", "newer", 8), write(again, "game.ini", "older", 7);
+    constexpr int ahead = 1'100'000'000;                      // written while the clock was wrong: that is no newer one
+    write(old, "5.sav", "played", 9), write(again, "5.sav", "other", ahead);
+    write(old, "6.sav", "played", ahead), write(again, "6.sav", "other", 9);
     std::uint64_t told = 0, all = 0;
     CHECK(carry({old.files(), again.files()}, next.files(), [&](std::uint64_t done, std::uint64_t total) {
         told = done, all = total;
         return Result<>();
     }) == true);
-    CHECK(told == 23);
-    CHECK(all == 23);
+    CHECK(told == 35);
+    CHECK(all == 35);
     for (auto& [name, content] : std::map<std::string, std::string>{
-             {"1.sav", "newer"}, {"2.sav", "newer"}, {"3.sav", "only"}, {"4.sav", "only"}, {"game.ini", "newer"}})
+             {"1.sav", "newer"}, {"2.sav", "newer"}, {"3.sav", "only"}, {"4.sav", "only"}, {"game.ini", "newer"},
+             {"5.sav", "played"}, {"6.sav", "played"}})
         CHECK(next.read("bin/" + name) == content);
     CHECK(next.read("bin/2.SAV") == "-");
     CHECK(std::filesystem::last_write_time(next.root / "bin/1.sav") == date(2));
@@ -140,7 +144,8 @@ TEST_CASE("where one earlier version has a file and another a folder, the newer 
         again.write("Save/slot1", "a folder");
         again.write("Save/slot2", "a folder");
         again.write("save.bak", "mine");
-        const auto date = std::filesystem::last_write_time(old.root / "save");
+        const auto date = std::filesystem::last_write_time(old.root / "save") - std::chrono::hours(2);
+        std::filesystem::last_write_time(old.root / "save", date);
         std::filesystem::last_write_time(again.root / "Save/slot1", date - std::chrono::hours(2));
         std::filesystem::last_write_time(again.root / "Save/slot2",
                                          date + std::chrono::hours(is_folder_newer ? 1 : -1));
