@@ -1,18 +1,38 @@
 #include "downloads/adoption.h"
 #include "base/parallel.h"
 #include "files/guards.h"
+#include <mutex>
 
 namespace downloads {
 namespace {
 
-Result<> check_unchanged(const Path& folder, const OwnedFile& file) {
+Result<> check_unchanged(const Path& folder, const OwnedFile& file, const files::GoOn& go_on) {
     if (is_settings_file(file.path)) return {};
     const Path path = TRY(files::join_archive_entry(folder, file.path));
     std::error_code failure;
     if (files::kind_of(path) != files::Kind::file) return fail("A reviewed package file is missing.");
-    if (std::filesystem::file_size(path, failure) != file.bytes || TRY(files::sha256_file(path)) != file.sha256)
+    if (std::filesystem::file_size(path, failure) != file.bytes || TRY(files::sha256_file(path, go_on)) != file.sha256)
         return fail("A reviewed package file has changed.");
     return {};
+}
+
+// Whether the folder has them all, as the package brings them but for settings. A refusal is that of `progress`.
+Result<bool> has_unchanged(const Path& folder, const std::vector<OwnedFile>& files, const archive::Progress& progress) {
+    std::uint64_t done = 0, total = 0;
+    for (const OwnedFile& file : files) if (!is_settings_file(file.path)) total += file.bytes;
+    std::mutex telling;                                       // many threads read
+    Result<> may_go_on;
+    const auto go_on = [&](std::uint64_t more) -> Result<> {
+        constexpr std::uint64_t often = 1'048'576;
+        const std::scoped_lock lock(telling);
+        const std::uint64_t before = std::exchange(done, done + more);
+        if (progress && may_go_on && before / often != done / often) may_go_on = progress(done, total);
+        return may_go_on;
+    };
+    const auto same =
+        in_parallel(files.size(), [&](std::size_t i) { return check_unchanged(folder, files[i], go_on); });
+    TRY(may_go_on);
+    return same.has_value();
 }
 
 // The package's files by their names in the chosen folder, if that is the package's own folder `inside`.
@@ -44,8 +64,7 @@ Result<Carried> adopt_existing_folder(const Path& chosen, const Path& payload, c
         const Path executable = folder / program.generic_string().substr(inside.size());
         const auto installed = files_below(staged.files, inside);
         if (!installed || files::kind_of(executable) != files::Kind::file) continue;
-        if (!in_parallel(installed->size(), [&](std::size_t i) { return check_unchanged(folder, (*installed)[i]); }))
-            continue;
+        if (!TRY(has_unchanged(folder, *installed, progress))) continue;
         return carry_user_files({{folder, executable, *installed}}, {payload, staged.executable, staged.files},
                                 progress);
     }

@@ -68,7 +68,8 @@ Result<PackageStream> receive(JobRun& run, DownloadPart& part, const Path& path,
     }
     TRY(run.tell(Status::downloading, present));              // the player may have changed his mind meanwhile
 
-    auto package = TRY(PackageStream::open(path, present > 0 ? PackageStream::From::end : PackageStream::From::start));
+    const auto from = present > 0 ? PackageStream::From::end : PackageStream::From::start;
+    auto package = TRY(PackageStream::open(path, from, files::until(run.stop)));
     Pace pace(run, present);
     while (true) {
         auto room = package.room();

@@ -9,16 +9,19 @@ namespace {
 
 constexpr std::size_t pieces = 16, piece_size = 256 * 1024;
 
-bool add_content(Sha256& digest, const files::Path& path) {
+constexpr const char* unwritten = "Could not write the download cache.";
+
+Result<> add_content(Sha256& digest, const files::Path& path, const files::GoOn& go_on) {
     auto file = files::open(path);
     std::vector<std::byte> piece(piece_size);
     while (file) {
         auto got = file->read(piece);
-        if (!got) return false;
-        if (*got == 0) return true;
+        if (!got) break;
+        if (*got == 0) return {};
+        TRY(go_on(*got));
         digest.add(std::span(piece).first(*got));
     }
-    return false;
+    return fail(unwritten);
 }
 
 }
@@ -46,10 +49,11 @@ PackageStream::PackageStream(PackageStream&&) noexcept = default;
 PackageStream& PackageStream::operator=(PackageStream&&) noexcept = default;
 PackageStream::~PackageStream() = default;
 
-Result<PackageStream> PackageStream::open(const files::Path& path, From from) {
+Result<PackageStream> PackageStream::open(const files::Path& path, From from, const files::GoOn& go_on) {
     Sha256 before;
     auto file = from == From::end ? files::append(path) : files::create(path, false);
-    if (!file || (from == From::end && !add_content(before, path))) return fail("Could not write the download cache.");
+    if (!file) return fail(unwritten);
+    if (from == From::end) TRY(add_content(before, path, go_on));
     const std::uint64_t began = file->size().value_or(0);
     return PackageStream(
         std::unique_ptr<State>(new State{{std::move(*file), pieces, piece_size, std::move(before)}, path, began}));

@@ -13,7 +13,7 @@ namespace downloads {
 class PackageStream {
 public:
     enum class From : bool { start, end };                    // `end` resumes: what is there is hashed first
-    static Result<PackageStream> open(const files::Path& path, From from);
+    static Result<PackageStream> open(const files::Path& path, From from, const files::GoOn& go_on = files::always);
     PackageStream(PackageStream&&) noexcept;
     PackageStream& operator=(PackageStream&&) noexcept;
     ~PackageStream();                                         // what was received is written

@@ -41,6 +41,19 @@ TEST_CASE("a package is written and hashed, in one go or after an interruption")
     }
 }
 
+TEST_CASE("whoever resumes a large package can think better of it") {
+    TemporaryFolder folder;
+    write_text(folder / "package", std::string(10'000'000, 'x'));
+    std::uint64_t read = 0;
+    const auto stopped = [&](std::uint64_t more) -> Result<> {
+        if ((read += more) > 1'000'000) return fail("Paused.");
+        return {};
+    };
+    CHECK(PackageStream::open(folder / "package", end, stopped).error().text == "Paused.");
+    CHECK(read < 2'000'000);
+    CHECK(text_in(folder / "package").size() == 10'000'000);
+}
+
 TEST_CASE("a full disk ends the receiving") {
     TemporaryFolder folder;
     CHECK(PackageStream::open(folder / "missing/package", start).error().text == "Could not write the download cache.");

@@ -226,3 +226,19 @@ TEST_CASE("a folder is taken over only when it has the reviewed package") {
     CHECK(adopt(own.root).starts_with("The selected folder does not match"));
     CHECK(own.read("Game-2/save") == "deep ");
 }
+
+TEST_CASE("taking over a folder tells how far it is, and can be stopped") {
+    TemporaryFolder folder;
+    const std::map<std::string, std::string> package = {{"Game.exe", "1"}, {"data", std::string(20'000'000, 'x')}};
+    const Version own(folder / "own", "Game.exe", package), next(folder / "new", "Game.exe", package);
+    std::uint64_t told = 0;
+    const auto adopted = adopt_existing_folder(own.root, next.root, next.staged,
+                                               [&](std::uint64_t done, std::uint64_t total) -> Result<> {
+        told = done;
+        CHECK(total == 20'000'001);
+        if (done > 5'000'000) return fail("Paused.");
+        return {};
+    });
+    CHECK(adopted.error().text == "Paused.");
+    CHECK(told < 7'000'000);
+}
