@@ -4,7 +4,7 @@
 #include "files/guards.h"
 #include "files/installed_files.h"
 #include "files/known_paths.h"
-#include "mods/native_files.h"
+#include "mods/own_files.h"
 #include "workshop/pack_slot.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -68,12 +68,6 @@ struct Selection : Carried {
     std::map<Path, Found> files;                              // by their places below the new version
 };
 
-// Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be mods
-// that nobody can remove.
-bool is_installed_mod(const Path& file) {
-    return workshop::is_pack_or_record(file) || mods::is_native_file_or_record(file);
-}
-
 Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, Selection& selection,
                 const archive::Progress& progress) {
     std::map<std::string_view, const OwnedFile*> packaged;
@@ -93,7 +87,9 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
         const auto recorded = packaged.find(name);
         const bool is_packaged = recorded != packaged.end();
         if (is_packaged && !is_settings_file(file.path)) continue;          // the new version brings its own
-        if (!is_first && is_installed_mod(file.path)) continue;             // may look for receipts, so only now
+        // Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be
+        // mods that nobody can remove. It may look for receipts, so it is asked only now.
+        if (!is_first && mods::is_own_file(file.path)) continue;
         if (is_packaged) {
             if (progress) TRY(progress(0, 0));
             auto digest = files::sha256_file(file.path);
@@ -105,7 +101,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
         if (old.may_stay)
-            file.part = is_installed_mod(file.path) ? "" : *(beside.empty() ? Path(listed.path) : beside).begin();
+            file.part = mods::is_own_file(file.path) ? "" : *(beside.empty() ? Path(listed.path) : beside).begin();
         const Path target = names.spelled(beside.empty() ? listed.path
                                                          : (new_folder / beside).lexically_normal().native());
         if (target == next.version_note) continue;

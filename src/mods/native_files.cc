@@ -270,19 +270,38 @@ Result<> NativeFiles::install(std::size_t index, const NativeChange& change) con
     return ensure_is(live[index], wanted);
 }
 
-bool is_native_file_or_record(const Path& file) {
-    if (std::ranges::find(file, Path(bookkeeping)) != file.end()) return true;
+// ---- seen from outside
+
+static NativeReceipt receipt_beside(const Path& mods) {
     const auto& [name, limit] = store::native_mod_receipt;
-    const auto receipt = store::read_state_file<NativeReceipt>(file.parent_path() / bookkeeping / name, limit);
-    if (!receipt) return false;
+    return store::read_state_file<NativeReceipt>(mods / bookkeeping / name, limit).value_or(NativeReceipt());
+}
+
+static bool has_file(const std::optional<Generation>& release, const Path& file) {
     files::Failure failure;
     const auto size = std::filesystem::file_size(file, failure);
-    const auto has = [&](const std::optional<Generation>& release) {
-        return release && std::ranges::any_of(release->files, [&](const Stamp& one) {
-            return one.bytes == size && stamp_file(file).value_or(std::nullopt) == one;
-        });
-    };
-    return has(receipt->current) || (receipt->pending && has(receipt->pending->next));
+    return release && std::ranges::any_of(release->files, [&](const Stamp& one) {
+        return one.bytes == size && stamp_file(file).value_or(std::nullopt) == one;
+    });
+}
+
+static bool is_installed(const NativeReceipt& receipt, const Path& file) {
+    return has_file(receipt.current, file) || (receipt.pending && has_file(receipt.pending->next, file));
+}
+
+bool is_native_file_or_record(const Path& file) {
+    return std::ranges::find(file, Path(bookkeeping)) != file.end() ||
+           is_installed(receipt_beside(file.parent_path()), file);
+}
+
+bool is_unchanged_native_file_or_record(const Path& file) {
+    const auto record = std::ranges::find(file, Path(bookkeeping));
+    if (record == file.end()) return is_installed(receipt_beside(file.parent_path()), file);
+    if (file.filename() == store::native_mod_receipt.name || file.extension() == ".tmp") return true;
+    Path mods;
+    for (auto part = file.begin(); part != record; ++part) mods /= *part;
+    const NativeReceipt receipt = receipt_beside(mods);
+    return is_installed(receipt, file) || has_file(receipt.previous, file);
 }
 
 }

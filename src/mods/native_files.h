@@ -56,7 +56,9 @@ private:
     files::File lock;
 };
 
-// Whether the file is one of such a mod's, as it was installed, or belongs to what the launcher remembers of it.
+// Whether the file is one of such a mod's, as it was installed, or belongs to what the launcher remembers of it. That may
+// have files of the player's, which are no more the launcher's own than others that were changed.
 bool is_native_file_or_record(const Path& file);
+bool is_unchanged_native_file_or_record(const Path& file);
 
 }

@@ -8,6 +8,7 @@
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/installation.h"
+#include "mods/own_files.h"
 #include "storage/needs.h"
 #include "storage/state.h"
 #include "store/state_files.h"
@@ -148,6 +149,20 @@ bool remove_second_copies(const Path& root, const Path& today, const files::GoOn
     return go_on(0).has_value();
 }
 
+// Packs and mods that the launcher installed can be had again, whichever of them today's version has. False when it was
+// stopped.
+bool remove_installed_mods(const Path& root, const files::GoOn& go_on) {
+    const auto left = files::scan_installed_files(root, go_on, files::Names::any);
+    if (!left) return false;
+    std::vector<Path> own;
+    for (const files::InstalledFile& file : left->files)
+        if (mods::is_unchanged_own_file(root / file.path)) own.push_back(root / file.path);
+    // The receipts go last: a kill in between would leave files of which nobody knows any more whose they are.
+    std::ranges::stable_partition(own, [](const Path& file) { return file.filename() != "receipt.json"; });
+    for (const Path& file : own) (void)files::remove(file);
+    return go_on(0).has_value();
+}
+
 // ---- each kind in its way: whether nothing is left to do
 
 struct Clearing {
@@ -194,6 +209,7 @@ bool finish_original(const Clearing& work, Store::Locked core) {
     core.release();
     if (files::kind_of(root) != files::Kind::missing) {
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
+        if (today && !remove_installed_mods(root, work.go_on)) return false;
         if (today && !remove_second_copies(root, *today, work.go_on)) return false;
         remove_own_files(root);
         remove_empty_folders(root);

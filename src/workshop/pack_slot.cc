@@ -12,7 +12,8 @@ namespace workshop {
 namespace {
 
 constexpr std::string_view bookkeeping = ".tolvu-workshop-v1", incoming_name = "incoming.part",
-                           retired_name = "retired.part", backup_prefix = "repair-backup-";
+                           retired_name = "retired.part", backup_prefix = "repair-backup-",
+                           unfinished_backup = "repair-backup-unfinished";
 constexpr std::uint64_t largest_backup = 134'217'728;
 
 Result<files::File> lock_file(const Path& path) {
@@ -132,16 +133,28 @@ bool is_between_packs(const Path& mods, std::string_view key) {
     return files::kind_of(mods / bookkeeping / key / retired_name) != files::Kind::missing;
 }
 
-bool is_pack_or_record(const Path& file) {
-    if (std::ranges::find(file, Path(bookkeeping)) != file.end()) return true;
+static bool is_record(const Path& file) { return std::ranges::find(file, Path(bookkeeping)) != file.end(); }
+
+// Of the pack whose file it is, by its name.
+static std::optional<std::string> key_of(const Path& file) {
     constexpr std::string_view prefix = "tolvu-";
     const std::string name = file.stem();
-    return name.starts_with(prefix) && is_canonical_uuid(name.substr(prefix.size())) &&
-           is_one_of(file.extension().native(), {".rtz", ".nrm"});
+    const bool is_pack = name.starts_with(prefix) && is_canonical_uuid(name.substr(prefix.size())) &&
+                         is_one_of(file.extension().native(), {".rtz", ".nrm"});
+    return is_pack ? std::optional(name.substr(prefix.size())) : std::nullopt;
+}
+
+bool is_pack_or_record(const Path& file) { return is_record(file) || key_of(file); }
+
+bool is_unchanged_pack_or_record(const Path& file) {
+    if (is_record(file)) return !is_repair_backup(file);
+    const auto key = key_of(file);
+    return key && find_own_pack(file.parent_path(), *key, file.extension().native().substr(1));
 }
 
 bool is_repair_backup(const Path& file) {
-    return file.filename().native().starts_with(backup_prefix) &&
+    const std::string name = file.filename();
+    return name.starts_with(backup_prefix) && name != unfinished_backup &&
            file.parent_path().parent_path().filename() == bookkeeping;
 }
 
@@ -290,7 +303,7 @@ Result<> PackSlot::back_up_modified(Receipt settled) const {
     TRY(ensure_room(std::min(*bytes, largest_backup)));
 
     // It gets its name when it is whole: what a kill leaves of it goes with the next one.
-    const Path unfinished = state / fmt::format("{}unfinished", backup_prefix),
+    const Path unfinished = state / unfinished_backup,
                backup = state / fmt::format("{}{}{}", backup_prefix, now_unix_ms(), pack.extension().native());
     if (files::remove(unfinished)) return fail(change_unfinished);
     const auto back_up = [&]() -> Result<> {

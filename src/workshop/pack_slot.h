@@ -74,6 +74,8 @@ bool is_between_packs(const Path& mods, std::string_view key);
 
 // Whether the file's place is one of the launcher's own among a game's mods: that of a pack, or of what it remembers.
 bool is_pack_or_record(const Path& file);
+// The same for what is still as the launcher left it.
+bool is_unchanged_pack_or_record(const Path& file);
 
 // The pack that the launcher put there, unless the player changed or took away its file. Seen from outside, too.
 std::optional<Pack> find_own_pack(const Path& mods, std::string_view key, std::string_view extension);

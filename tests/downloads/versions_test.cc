@@ -113,6 +113,50 @@ TEST_CASE("installed mods come from the version that is replaced, and the player
     }
 }
 
+TEST_CASE("versions that the library forgets lose the mods that the launcher installed, and nothing of the player's") {
+    Updating player;
+    const std::string content = make_mod(mod_manifest("sails")), library = "of a native mod";
+    const workshop::Pack pack{"00000000-0000-4000-8000-000000000001", "1.0", sha256_hex(content), content.size()};
+    const auto slot_in = [&](const Path& root, int listing) {
+        const std::string key = fmt::format("11111111-2222-4333-8444-{:012}", listing);
+        return workshop::PackSlot::open(root / "mods", key, "rtz").value();
+    };
+    const auto put_in = [&](const Path& root, int listing) {
+        const auto slot = slot_in(root, listing);
+        REQUIRE(workshop::stage_pack_from_bytes(slot, pack, content));
+        REQUIRE(slot.complete_change(pack));
+        return slot.pack_file();
+    };
+    const Path first = player.install("v1"), mods = first / "mods", native = mods / ".tolvu-native-kv-v1";
+    const Path second = player.install("v2");
+    for (const Path& root : {first, second}) std::filesystem::create_directories(root / "mods");
+    std::filesystem::create_directories(native / "change-1");
+    put_in(first, 1);
+    write_text(slot_in(first, 2).incoming(), "half");
+    const Path changed = put_in(first, 3);
+    write_text(changed, "changed");
+    write_text(put_in(first, 4), "kept before its repair");
+    {
+        const auto slot = slot_in(first, 4);
+        REQUIRE(slot.back_up_modified(slot.receipt().value()));
+    }
+    write_text(mods / "library.dll", library);
+    write_text(native / "change-1/retired-0", library);
+    write_text(native / "change-1/retired-1", "the player's own");
+    const mods::Generation release{"", "1.0", {mods::Stamp(), {library.size(), sha256_hex(library)}}};
+    const auto& [receipt, limit] = store::native_mod_receipt;
+    REQUIRE(store::write_state_file(native / receipt, mods::NativeReceipt{.current = release}, limit));
+
+    for (const std::string version : {"v3", "v4", "v5", "v6"}) player.install(version);
+    player.finish_leftovers();
+    std::vector<std::string> kept;
+    for (auto& file : std::filesystem::recursive_directory_iterator(first))
+        if (file.is_regular_file()) kept.push_back(text_in(file.path()));
+    std::ranges::sort(kept);
+    CHECK(kept == std::vector<std::string>{"changed", "kept before its repair", "kept before its repair",
+                                           "the player's own"});
+}
+
 TEST_CASE("versions that the library forgets lose what their package brought") {
     Updating player;
     std::vector<Path> roots;
