@@ -21,7 +21,11 @@ Result<Process> start(const Command& command) {
 
 std::optional<std::string> version_of(const files::Path& program) {
     const files::File output(::memfd_create("version", MFD_CLOEXEC));
-    auto process = start({.program = program, .arguments = {"--version"}, .output = output.fd()});
+    // Each function that the program uses is looked for at once, not when it is called first.
+    auto process = start({.program = program,
+                          .arguments = {"--version"},
+                          .environment = {{"LD_BIND_NOW", "1"}},
+                          .output = output.fd()});
     if (!process) return std::nullopt;
     for (const auto patience = steady_now() + 10s; !process->has_ended(); std::this_thread::sleep_for(2ms))
         if (steady_now() > patience) return process->stop(), std::nullopt;

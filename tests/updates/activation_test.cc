@@ -1,5 +1,7 @@
-#include "support/killed.h"
+#include "base/version.h"
 #include "support/folder.h"
+#include "support/killed.h"
+#include "support/launcher.h"
 #include "updates/activation.h"
 #include <doctest/doctest.h>
 #include <sys/stat.h>
@@ -36,6 +38,15 @@ TEST_CASE("only a program that starts here, as the version that it should be, ta
     struct stat now{};
     ::stat(here.program.c_str(), &now);
     CHECK((now.st_mode & 0777) == 0755);
+}
+
+TEST_CASE("a program that lacks one function of the system's libraries is refused, though it would only need it later") {
+    const Installed here;
+    std::string launcher = text_in(Launcher::built());
+    CHECK(updates::try_next_program(here.program, launcher, program_version));
+    launcher.replace(launcher.find("curl_multi_wakeup"), 17, "curl_multi_wakeux");
+    CHECK_FALSE(updates::try_next_program(here.program, launcher, program_version));
+    CHECK(here.files() == 1);
 }
 
 TEST_CASE("a program is replaced whole or not at all, whenever the launcher is killed") {
