@@ -97,6 +97,8 @@ std::optional<GdkWindowEdge> find_edge(std::string_view name) {
 
 Window::Window(const WindowOptions& wanted, WebKitWebView* view, Listener& listener, std::function<void()> close)
     : options(fit_to_screen(wanted)), view(view), frame(GTK_WINDOW(gtk_window_new(options.floating ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))), listener(listener), close(std::move(close)) {
+    const Ref<GtkWindowGroup> alone(gtk_window_group_new());  // a dialog holds up those of its parent's group
+    gtk_window_group_add_window(alone.get(), frame);
     gtk_window_set_title(frame, options.title.c_str());
     gtk_window_set_decorated(frame, options.decorated);
     gtk_window_set_keep_above(frame, options.above_others);

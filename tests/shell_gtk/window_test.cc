@@ -123,15 +123,17 @@ bool says_opaque(std::string_view title) {
     return says;
 }
 
-void answer_box(int response) {                               // of the desktop, as soon as there is one
+GtkDialog* find_box() {                                       // of the desktop
     GtkDialog* box = nullptr;
-    REQUIRE(comes([&] {
-        GList* windows = gtk_window_list_toplevels();
-        for (GList* window = windows; window; window = window->next) if (GTK_IS_DIALOG(window->data)) box = GTK_DIALOG(window->data);
-        g_list_free(windows);
-        return box != nullptr;
-    }));
-    gtk_dialog_response(box, response);
+    GList* windows = gtk_window_list_toplevels();
+    for (GList* window = windows; window; window = window->next) if (GTK_IS_DIALOG(window->data)) box = GTK_DIALOG(window->data);
+    g_list_free(windows);
+    return box;
+}
+
+void answer_box(int response) {                               // as soon as there is one
+    REQUIRE(comes([] { return find_box() != nullptr; }));
+    gtk_dialog_response(find_box(), response);
 }
 
 constexpr char ask[] = "const ask = (name, key = __tolvu.key) => fetch('/ipc/' + encodeURIComponent(name), "
@@ -330,6 +332,28 @@ TEST_CASE("alert and confirm are boxes of the desktop, and files are picked in o
     answer_box(GTK_RESPONSE_CANCEL);
     CHECK(comes([&] { return is_done; }));
     CHECK(!picked);
+}
+
+TEST_CASE("an open file dialog holds up its own window, and no other") {
+    auto& [home, bus, core, shell] = desktop();
+    REQUIRE(loads());
+    REQUIRE(shell->open_window({.label = "friends-chat", .title = "Chat", .page = "/friends-chat.html"}));
+    REQUIRE(comes([] { return run_script(find_view("Chat"), "return typeof __tolvu") == "object"; }));
+    WebKitWebView *asking = find_view(main_window.title), *other = find_view("Chat");
+    for (auto* view : {asking, other})
+        run_script(view, "window.clicks = 0; addEventListener('mousedown', () => ++window.clicks)");
+    bool is_done = false;
+    std::jthread player([&] {
+        (void)shell->pick({.title = "Open", .folder = home.path});
+        shell->post([&] { is_done = true; });
+    });
+    REQUIRE(comes([] { return find_box() && gtk_widget_get_mapped(GTK_WIDGET(find_box())); }));
+    for (auto* view : {asking, other}) click(view, 5, 5);
+    CHECK(comes([&] { return run_script(other, "return window.clicks") == "1"; }));
+    CHECK(run_script(asking, "return window.clicks") == "0");
+    answer_box(GTK_RESPONSE_CANCEL);
+    CHECK(comes([&] { return is_done; }));
+    shell->destroy("friends-chat");
 }
 
 // Says yes to whatever the boxes ask.
