@@ -10,6 +10,7 @@
 #include <csignal>
 #include <fmt/format.h>
 #include <glib-unix.h>
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 
 namespace shell {
@@ -197,9 +198,43 @@ private:
     std::map<std::string, std::unique_ptr<Window>> opened;
 };
 
+bool answers(const char* bus) {
+    return Ref<GIOStream>(g_dbus_address_get_stream_sync(bus, nullptr, nullptr, nullptr)) != nullptr;
+}
+
+// The one for screen readers, as the session names it.
+std::string accessibility_bus() {
+    if (const char* address = g_getenv("AT_SPI_BUS_ADDRESS")) return address;
+    const std::unique_ptr<Display, FreedBy<XCloseDisplay>> screen(XOpenDisplay(nullptr));
+    if (!screen) return {};
+    Atom type;
+    int bits;
+    unsigned long length = 0, more;
+    unsigned char* address = nullptr;
+    XGetWindowProperty(screen.get(), DefaultRootWindow(screen.get()), XInternAtom(screen.get(), "AT_SPI_BUS", False), 0,
+                       1'024, False, XA_STRING, &type, &bits, &length, &more, &address);
+    const std::unique_ptr<unsigned char, FreedBy<XFree>> freed(address);
+    return {reinterpret_cast<char*>(address), length};
+}
+
+// The web view ends the program when the session names a message bus that is gone, as after a new login. It does without.
+void leave_out_lost_buses() {
+    if (const char* bus = g_getenv("DBUS_SESSION_BUS_ADDRESS"); bus && !answers(bus)) g_unsetenv("DBUS_SESSION_BUS_ADDRESS");
+    if (const auto bus = accessibility_bus(); !bus.empty() && !answers(bus.c_str()))
+        g_setenv("AT_SPI_BUS_ADDRESS", "disabled:", TRUE);
+}
+
+// Wayland desktops have X11 too, and without it no window could be placed. Some name their own for all programs.
+bool open_screen() {
+    if (const char* wish = g_getenv("GDK_BACKEND"); wish && !std::string_view(wish).contains("x11")) g_unsetenv("GDK_BACKEND");
+    gdk_set_allowed_backends("x11");
+    return gtk_init_check(nullptr, nullptr);
+}
+
 }
 
 std::unique_ptr<Shell> make_gtk_shell() {
+    leave_out_lost_buses();
     // Without a graphics card the web view draws fastest and most safely in memory that it shares with us.
     std::error_code ignored;
     std::filesystem::directory_iterator devices("/dev/dri", ignored);
@@ -209,8 +244,7 @@ std::unique_ptr<Shell> make_gtk_shell() {
     const char* exceptions = g_getenv(g_getenv("no_proxy") ? "no_proxy" : "NO_PROXY");
     g_setenv("no_proxy", exceptions && *exceptions ? fmt::format("{},127.0.0.1", exceptions).c_str() : "127.0.0.1", TRUE);
     auto sandbox = allows_sandbox();
-    gdk_set_allowed_backends("x11");                          // Wayland desktops have it too, and there no window could be placed
-    if (!gtk_init_check(nullptr, nullptr)) return nullptr;
+    if (!open_screen()) return nullptr;
     expect_lost_screen();
     return std::make_unique<GtkShell>(std::move(sandbox));
 }

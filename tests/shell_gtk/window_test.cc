@@ -56,6 +56,8 @@ struct Desktop {
     Desktop() {
         for (auto name : {"XDG_DATA_HOME", "XDG_CACHE_HOME"}) setenv(name, (home / name).c_str(), 1);
         setenv("GSETTINGS_BACKEND", "memory", 1);
+        setenv("AT_SPI_BUS_ADDRESS", "unix:path=/nonexistent/at-spi/bus_0", 1);           // one that is gone
+        setenv("GDK_BACKEND", "wayland", 1);                                              // for all programs
         const std::string screen = getenv("DISPLAY");
         g_test_dbus_up(bus.get());                            // forgets the screen
         setenv("DISPLAY", screen.c_str(), 1);
