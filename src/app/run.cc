@@ -17,10 +17,32 @@ namespace {
 
 std::string not_started(const Error& why) { return "Could not start Tolvu: " + why.text; }
 
+// The same process goes on as the program that an update has put into this one's place. Whoever started it and reads
+// its streams keeps them; all else is closed.
+int start_anew(const Arguments& arguments = {}) {
+    const char* program = platform::own_program().c_str();
+    ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    std::vector<char*> words = {const_cast<char*>(program)};
+    for (auto& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
+    words.push_back(nullptr);
+    ::execv(program, words.data());
+    fmt::print(stderr, "{}\n", not_started(Error(files::describe({errno, std::system_category()}))));
+    return 101;
+}
+
+// Whether an update has replaced the file of this very program.
+bool was_replaced() {
+    files::Failure failure;
+    const files::Path& program = platform::own_program();
+    return std::filesystem::read_symlink("/proc/self/exe", failure) != program &&
+           files::kind_of(program) == files::Kind::file;
+}
+
 Result<int> launch(const Arguments& arguments, const std::function<std::unique_ptr<shell::Shell>()>& make_shell) {
     const Folders folders = TRY(Folders::find());
     std::optional<Instance> instance(std::in_place);
     if (TRY(instance->claim(folders.data, arguments)) == Instance::Role::handed_over) return 0;
+    if (was_replaced()) return start_anew(arguments);          // an earlier start made room for it
 
     platform::Runner::find(folders.configuration).adopt_prefix();
     const auto shell = make_shell();
@@ -34,16 +56,6 @@ Result<int> launch(const Arguments& arguments, const std::function<std::unique_p
     Worker listener;                                          // also after a fault it goes before the program
     instance->listen(listener, [&](const Arguments& arguments) { (*program)->started_again(arguments); });
     return shell->run();
-}
-
-// The same process goes on as the program that an update has put into this one's place. Whoever started it and reads
-// its streams keeps them; all else is closed.
-int start_anew() {
-    const char* program = platform::own_program().c_str();
-    ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
-    ::execl(program, program, nullptr);
-    fmt::print(stderr, "{}\n", not_started(Error(files::describe({errno, std::system_category()}))));
-    return 101;
 }
 
 // The program's other life, which has nothing of the launcher.

@@ -111,10 +111,13 @@ bool is_group_running(std::uint32_t group) {
     return false;
 }
 
-// Read before anything else happens: of a file that was replaced, the system says "… (deleted)".
+// Read before anything else happens: of a file that was replaced, the system says "… (deleted)". That can be so already.
 const files::Path program_at_start = [] {
+    constexpr std::string_view replaced = " (deleted)";
     files::Failure failure;
-    return std::filesystem::read_symlink("/proc/self/exe", failure);
+    const files::Path program = std::filesystem::read_symlink("/proc/self/exe", failure);
+    if (!program.native().ends_with(replaced) || files::kind_of(program) == files::Kind::file) return program;
+    return files::Path(program.native().substr(0, program.native().size() - replaced.size()));
 }();
 
 }

@@ -82,29 +82,56 @@ TEST_CASE("a second start brings the first one's window forward") {
     CHECK(third.finish() == 0);
 }
 
+namespace {
+
+// An earlier version of the launcher that holds the folder.
+struct Earlier {
+    std::optional<files::File> lock;
+    const files::File listening{::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0)};
+
+    explicit Earlier(const files::Path& folder) {
+        std::filesystem::create_directories(folder);
+        lock = files::create(folder / "launcher.lock", false, 0600).value();
+        REQUIRE(::flock(lock->fd(), LOCK_EX) == 0);
+        const std::string name = "tolvu-launcher-" + sha256_hex(folder.native());
+        sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+        name.copy(address.sun_path + 1, name.size());
+        const socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + name.size();
+        REQUIRE(::bind(listening.fd(), reinterpret_cast<const sockaddr*>(&address), size) == 0);
+        const timeval limit{30, 0};
+        ::setsockopt(listening.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+        REQUIRE(::listen(listening.fd(), 1) == 0);
+    }
+    files::File later_start() const { return files::File(::accept4(listening.fd(), nullptr, nullptr, SOCK_CLOEXEC)); }
+};
+
+}
+
 TEST_CASE("a start beside an earlier version that still runs brings that one forward") {
     TemporaryFolder home;
-    const auto folder = Launcher::data(home);
-    std::filesystem::create_directories(folder);
-    const files::File lock = files::create(folder / "launcher.lock", false, 0600).value();
-    REQUIRE(::flock(lock.fd(), LOCK_EX) == 0);
-    const files::File listening(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
-    const std::string name = "tolvu-launcher-" + sha256_hex(folder.native());
-    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    name.copy(address.sun_path + 1, name.size());
-    const socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + name.size();
-    REQUIRE(::bind(listening.fd(), reinterpret_cast<const sockaddr*>(&address), size) == 0);
-    const timeval limit{30, 0};
-    ::setsockopt(listening.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-    REQUIRE(::listen(listening.fd(), 1) == 0);
-
+    const Earlier earlier(Launcher::data(home));
     Launcher later(home, {"--one"});
-    const files::File other(::accept4(listening.fd(), nullptr, nullptr, SOCK_CLOEXEC));
+    const files::File other = earlier.later_start();
     REQUIRE(other);
     char told[16];
     CHECK(std::string(told, ::recv(other.fd(), told, sizeof told, 0)) == std::string("--one\0", 6));
     ::send(other.fd(), "!", 1, MSG_NOSIGNAL);
     CHECK(later.wait() == 0);
+}
+
+TEST_CASE("a start that waits while an update takes the program's place goes on as the new one") {
+    TemporaryFolder home;
+    const auto program = home / "tolvu", newer = home / "newer", said = home / "said";
+    std::filesystem::copy_file(Launcher::built(), program);
+    Earlier earlier(Launcher::data(home));
+    Launcher later(home, {"tolvu-rarozuv://library"}, program);
+    REQUIRE(earlier.later_start());                           // it gets no answer
+    write_text(newer, "#!/bin/sh\necho \"$0 $*\" > " + said.string() + "\n");
+    std::filesystem::permissions(newer, std::filesystem::perms::owner_all);
+    std::filesystem::rename(newer, program);
+    earlier.lock.reset();
+    CHECK(later.wait() == 0);
+    CHECK(text_in(said) == program.string() + " tolvu-rarozuv://library\n");
 }
 
 TEST_CASE("a fault ends the launcher, also while others start") {
