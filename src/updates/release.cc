@@ -78,11 +78,16 @@ bool is_update(const Release& release, std::string_view version) {
     return !release.address.empty() && (!offered || offered > parse_version(version));
 }
 
-bool is_update_of(const files::Path& program, const Release& release) {
-    if (!is_update(release)) return false;
+std::optional<std::string> newer_in_place(const files::Path& program) {
     const auto there = files::look_of(program);
-    return !there || there == files::look_of("/proc/self/exe") ||
-           is_update(release, platform::version_of(program).value_or(""));
+    if (!there || there == files::look_of("/proc/self/exe")) return std::nullopt;
+    auto version = platform::version_of(program);
+    const bool is_newer = version && parse_version(*version) > parse_version(program_version);
+    return is_newer ? std::move(version) : std::nullopt;
+}
+
+bool is_update_of(const files::Path& program, const Release& release) {
+    return is_update(release) && is_update(release, newer_in_place(program).value_or(std::string(program_version)));
 }
 
 Result<Addresses> check_release_package(const net::Endpoints& endpoints, const Release& release) {

@@ -22,7 +22,9 @@ struct Release {
 std::optional<Release> read_release(json::Value manifest);
 // Whether it is for this system, and neither that version nor an older one.
 bool is_update(const Release& release, std::string_view version = program_version);
-// The same for whatever stands in the program's place by now: the player may have put a newer one there.
+// The version that lies in the program's place by now, when the player has put a newer one there.
+std::optional<std::string> newer_in_place(const files::Path& program);
+// Whether the release is newer than both the program that runs and what lies in its place.
 bool is_update_of(const files::Path& program, const Release& release);
 
 // A package may lie under two names. The feed's is the first.

@@ -14,7 +14,7 @@ Result<> write_storage_file(const Path& folder, std::string_view name, std::stri
 
 struct StagedUpdate {
     Release release;
-    std::string package;                                      // the new program itself
+    std::string package;                                      // the new program itself; empty: it has its place already
 };
 // The package first, and then what tells of it: one without the other counts as nothing.
 Result<> stage_update(const Path& folder, const StagedUpdate& update);

@@ -115,7 +115,7 @@ Result<> LauncherUpdates::save_update_preferences(bool automatic) {
 Result<> LauncherUpdates::install_staged_update(const std::function<Result<>(const StagedUpdate&)>& install) {
     if (is_busy.exchange(true)) return fail("Wait for the updater to finish checking or downloading.");
     const Turn turn{is_busy};
-    const auto update = TRY(load_staged_update(folder, around.client.endpoints(), around.program));
+    const auto update = TRY(load_update());
     if (!update) {
         wanted = Wanted::by_choice;                           // the status may still offer one
         return fail("No downloaded update is ready. Check for updates first.");
@@ -127,6 +127,14 @@ Result<> LauncherUpdates::install_staged_update(const std::function<Result<>(con
         wanted = Wanted::newer;
     }
     return installed;
+}
+
+// What a restart leads to: the update that was fetched, or a newer program that the player has installed by hand.
+Result<std::optional<StagedUpdate>> LauncherUpdates::load_update() const {
+    auto staged = load_staged_update(folder, around.client.endpoints(), around.program);
+    if (staged && *staged) return staged;
+    auto version = newer_in_place(around.program);
+    return version ? std::optional(StagedUpdate{{.version = std::move(*version)}, {}}) : std::move(staged);
 }
 
 // ---- Looking and fetching
@@ -171,7 +179,7 @@ Result<> LauncherUpdates::look_and_fetch(Wanted wish) {
     const bool looks = wish == Wanted::by_player ||
                        state.read([](const Status& now) { return now.automatic; }).value_or(false);
     const net::Endpoints& endpoints = around.client.endpoints();
-    const auto staged = load_staged_update(folder, endpoints, around.program);
+    const auto staged = load_update();
     if (staged && *staged) {
         mark_ready(**staged);
         return wish == Wanted::newer ? replace_refused((*staged)->release) : Result<>();

@@ -52,6 +52,7 @@ private:
     void want(Wanted wish);
     void update_thread_main(std::stop_token stop);
     void run_update_cycle(Wanted wish);
+    Result<std::optional<StagedUpdate>> load_update() const;
     Result<> look_and_fetch(Wanted wish);
     Result<> replace_refused(const Release& refused);
     Result<> fetch(Release release, std::uint64_t started);

@@ -69,6 +69,20 @@ TEST_CASE("a player is back in the next version by one command, once nothing wou
     CHECK(player.launcher->finish() == 0);
 }
 
+TEST_CASE("a restart leads to the newer launcher that the player has installed by hand") {
+    Tester player;
+    player.start(player.program);
+    const auto mark = player.home / "started", unpacked = player.home / "unpacked";
+    write_text(unpacked, newer_launcher(mark));
+    std::filesystem::permissions(unpacked, std::filesystem::perms::owner_all);
+    std::filesystem::rename(unpacked, player.program);
+    REQUIRE(soon([&] { return player.is("ready"); }));
+    CHECK(player.restart() == "null");
+    while (player.launcher->event("tolvu-community-connection") == R"({"accountKey":null})") {}
+    CHECK(std::filesystem::exists(mark));
+    CHECK(text_in(player.program) == newer_launcher(mark));
+}
+
 TEST_CASE("an update that cannot start here leaves the launcher as it is, and can be tried again") {
     Tester player;
     const auto end = player.home / "end";
@@ -79,6 +93,8 @@ TEST_CASE("an update that cannot start here leaves the launcher as it is, and ca
                                 "Try restarting to update again.";
     const int restart = player.launcher->begin("launcher_update_restart");
     CHECK(soon([&] { return player.is("installing"); }));      // the launcher answers while the program takes its time
+    player("project_media_upload_state");
+    CHECK(player.is("installing"));
     write_text(end, "");
     CHECK(player.launcher->answer(restart) == refusal);
     CHECK(player.is("ready"));

@@ -305,7 +305,7 @@ TEST_CASE("an update that was refused gives way to the one that mends it, and st
     CHECK(soon([&] { return it.status().status == Step::ready; }));
 }
 
-TEST_CASE("an update that is older than what the player has installed by hand is never offered again") {
+TEST_CASE("a newer launcher that the player has installed by hand is what a restart leads to, and nothing older") {
     Updater it;
     const auto install_by_hand = [&](std::string_view version) {
         const auto unpacked = it.folder / "unpacked";
@@ -313,19 +313,26 @@ TEST_CASE("an update that is older than what the player has installed by hand is
         std::filesystem::permissions(unpacked, std::filesystem::perms::owner_all);
         std::filesystem::rename(unpacked, it.program);
     };
-    const auto install = [&] { return it.updates->install_staged_update([](auto&) { return Result<>(); }); };
+    const auto install = [&](const updates::StagedUpdate& update) {
+        CHECK(update.package.empty());
+        return Result<>();
+    };
+    const auto is_ready = [&](std::string_view version) {
+        return soon([&] { return it.status().status == Step::ready && it.status().version == version; });
+    };
     install_by_hand("0.0.1");
     it.offer();
     CHECK(it.outcome() == "ready");
     install_by_hand(after_next);
-    CHECK(soon([&] { return it.status().status == Step::current; }));
+    CHECK(is_ready(after_next));
     CHECK_FALSE(std::filesystem::exists(it.kept / "package.exe"));
+    CHECK(it.updates->install_staged_update(install));
 
     install_by_hand("0.0.1");
     REQUIRE(it.outcome() == "ready");
     it.updates->stop();                                       // it had no time to notice
     install_by_hand(next);
-    CHECK(install().error().text == "No downloaded update is ready. Check for updates first.");
+    CHECK(it.updates->install_staged_update(install));
     CHECK_FALSE(std::filesystem::exists(it.kept / "package.exe"));
 }
 
