@@ -83,7 +83,8 @@ std::vector<GameFiles> replaced_copies(const library::Entry& entry, const Instal
     std::vector<GameFiles> copies;
     const auto add = [&](const InstalledVersion& version) {
         if (files::kind_of(version.root) != files::Kind::missing)
-            copies.push_back({version.root, version.executable, version.files});
+            copies.push_back({.root = version.root, .executable = version.executable, .files = version.files,
+                              .keeps_changed = is_same_version(version, next)});
     };
     const auto* replaced = library::version_to_replace(entry);
     if (replaced) add(*replaced);
@@ -114,11 +115,12 @@ Result<Carried> carry_over(const library::Entry* entry, const library::Entry* un
         for (GameFiles& copy : replaced_copies(*uninstalled, next)) {
             copy.only_adds = replaces;                        // he has played since, or brought back a backup
             copy.may_stay = true;                             // nothing there keeps him from the game
+            copy.keeps_changed = true;
             copies.push_back(copy);
         }
         for (const InstalledVersion& left : uninstalled->left_behind)
             copies.push_back({.root = left.root, .executable = left.executable, .files = left.files,
-                              .only_adds = true, .may_stay = true});
+                              .only_adds = true, .may_stay = true, .keeps_changed = true});
     }
     return carry_user_files(copies, staged, progress);
 }

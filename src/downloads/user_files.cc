@@ -86,16 +86,22 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
         if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
         const auto recorded = packaged.find(name);
         const bool is_packaged = recorded != packaged.end();
-        if (is_packaged && !is_settings_file(file.path)) continue;          // the new version brings its own
+        const bool is_replaced = is_packaged && !is_settings_file(file.path);         // the new version brings its own
+        if (is_replaced && !old.keeps_changed) continue;
         // Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be
         // mods that nobody can remove. It may look for receipts, so it is asked only now.
         if (!is_first && mods::is_own_file(file.path)) continue;
         if (is_packaged) {
-            if (progress) TRY(progress(0, 0));
-            auto digest = files::sha256_file(file.path);
-            if (!digest && !old.may_stay) return still_in_use(name);
-            if (!digest) selection.is_whole = false;
+            const auto go_on = [&](std::uint64_t) { return progress ? progress(0, 0) : Result<>(); };
+            auto digest = files::sha256_file(file.path, go_on);
+            TRY(go_on(0));
+            if (!digest && !is_replaced && !old.may_stay) return still_in_use(name);
+            if (!digest && !is_replaced) selection.is_whole = false;
             if (!digest || *digest == recorded->second->sha256) continue;
+        }
+        if (is_replaced) {
+            selection.files.try_emplace(new_folder / replaced_files / old.root.filename() / (name + replaced_ending), file);
+            continue;
         }
 
         // What lay beside the program lies beside it again.

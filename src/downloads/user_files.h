@@ -11,6 +11,7 @@ struct GameFiles {
     std::span<const OwnedFile> files;
     bool only_adds = false;                                   // what the versions before it have stays, older or not
     bool may_stay = false;                                    // what cannot be copied is left there, and refuses nothing
+    bool keeps_changed = false;                               // files of the package too: nobody can go back to this copy
     Path version_note = {};                                   // tells the game its release: an old one never replaces it
 };
 
@@ -19,6 +20,11 @@ struct Carried {
     std::vector<Version> from;                                // as they were
     bool is_whole = true;                                     // nothing stayed that a later version could still bring
 };
+
+// Where the new version has what was changed of the files that it replaced: beside its program, by the old version's
+// folder, and with an ending by which no game takes it for one of its own.
+inline constexpr const char *replaced_files = "repair-backups", *replaced_ending = ".tolvu-backup";
+
 // Copies into the new version, which is still being staged, the files that did not come with the old ones, and settings
 // that were changed. Of a file that several have, the newest counts; but mods that the launcher installed come from the
 // first version alone. What stays behind are files of those that only add, and where it may stay. `progress` is told of

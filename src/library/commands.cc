@@ -1,6 +1,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/games.h"
+#include "downloads/user_files.h"
 #include "engines/openttd/music.h"
 #include "enhancer/settings.h"
 #include "library/entry_view.h"
@@ -78,6 +79,13 @@ Result<files::IntegrityResult> verify_game(Store& store, std::stop_token stop, s
     TRY(resolve_installation_root(core->storage->locations, game, installed));
     core.release();
     return verify_owned_files(installed.root, installed.files, files::until(stop));
+}
+
+// By a repair: what was changed and is neither a save nor a setting, for those stay the player's.
+Result<std::vector<string>> files_to_replace(Store& store, std::stop_token stop, string game) {
+    auto changed = TRY(verify_game(store, std::move(stop), std::move(game))).changed;
+    std::erase_if(changed, downloads::is_settings_file);
+    return changed;
 }
 
 struct Installed { const InstalledVersion& version; Path library; };
@@ -206,6 +214,8 @@ using namespace commands;
 constexpr const char* manage_shortcuts = "Open the main Tolvu library to manage shortcuts.";
 
 constexpr Command rows[] = {
+    command<files_to_replace>("files_to_replace", Run::task, "gameId")
+        .in_chat().when_interrupted("Verification stopped unexpectedly."),
     command<import_game>("import_executable", Run::task, "gameId", "title", "autoEnableRtx").in_chat(),
     command<open_folder>("open_folder", Run::task, "gameId").in_chat(),
     command<take_out>("remove_game", Run::at_once, "gameId").in_chat(),

@@ -2,6 +2,7 @@
 #include "catalogue/recipes.h"
 #include "core/core.h"
 #include "downloads/checks.h"
+#include "downloads/user_files.h"
 #include "files/guards.h"
 #include "launch/application_profile.h"
 #include "library/installation.h"
@@ -38,6 +39,7 @@ struct GameStorage {
     bool portable_backup = false;
     std::optional<string> earlier_files;                      // of the player's, which the next install takes over
     bool are_earlier_files_away = false;                      // their disk is
+    std::optional<Path> replaced_files;                       // what repairs put aside
     std::vector<Path> saves_elsewhere;                        // outside the game's files, and so in no backup
     static const json::Record table;
 };
@@ -49,6 +51,7 @@ constinit const json::Record GameStorage::table = {"GameStorage", json::strict, 
     json::required("portableBackup", &GameStorage::portable_backup),
     json::defaulted("earlierFiles", &GameStorage::earlier_files).unless_empty(),
     json::defaulted("areEarlierFilesAway", &GameStorage::are_earlier_files_away).unless_empty(),
+    json::defaulted("replacedFiles", &GameStorage::replaced_files).unless_empty(),
     json::defaulted("savesElsewhere", &GameStorage::saves_elsewhere).unless_empty()}};
 
 Result<Overview> library_storage(Core& core) { return storage_overview(core); }
@@ -110,6 +113,8 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     storage.movement = last_move(core, game);
     storage.portable_backup = downloads::portable_reference_job(game, installed->current).has_value();
     add_earlier_files(core, game, storage);
+    const Path replaced = installed->current.executable.parent_path() / downloads::replaced_files;
+    if (files::kind_of(replaced) == files::Kind::folder) storage.replaced_files = replaced;
     storage.saves_elsewhere = saves_elsewhere(core, *entry, installed->current.root);
     return storage;
 }

@@ -64,6 +64,32 @@ struct Updating : Profile {
 
 }
 
+TEST_CASE("a file of the game that the player changed is put aside by a repair, and by a new install") {
+    Updating player;
+    const std::string named = R"({"gameId":")" + player.game + R"("})";
+    const auto change = [&](const Path& root, const std::string& content) {
+        write_text(root / "data", content);
+        write_text(root / "ares.ini", "mine");
+        return std::string(root.filename()) + "/data.tolvu-backup";
+    };
+    Path root = player.install("v1");
+    const auto first = change(root, "scores");
+    CHECK(player("files_to_replace", named) == R"(["data"])");
+    CHECK_FALSE(player("game_library_storage", named).contains("replacedFiles"));
+    root = player.install("v1");
+    CHECK(text_in(root / "data") == "v1");
+    CHECK(text_in(root / "ares.ini") == "mine");
+    CHECK(text_in(root / "repair-backups" / first) == "scores");
+    CHECK(player("game_library_storage", named).contains(R"("replacedFiles":")" + (root / "repair-backups").native()));
+
+    const auto second = change(root, "more scores");
+    player.uninstall();
+    root = player.install("v2");
+    CHECK(text_in(root / "data") == "v2");
+    CHECK(text_in(root / "repair-backups" / first) == "scores");
+    CHECK(text_in(root / "repair-backups" / second) == "more scores");
+}
+
 TEST_CASE("a version that is installed again after going back has what was saved in it") {
     Updating player;
     write_text(player.install("v1") / "1.sav", "older");

@@ -292,6 +292,7 @@ export type Commands = {
     remove_game: (args: OneGame) => null;
     uninstall_game: (args: OneGame) => string;
     verify_game: (args: OneGame) => Integrity;
+    files_to_replace: (args: OneGame) => string[];
     repair_game: (args: OneGame) => string;
     rollback_game: (args: OneGame) => null;
     save_launch_options: (args: OneGame & {arguments: string; version: string}) => null;

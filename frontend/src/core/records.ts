@@ -505,6 +505,8 @@ export interface GameStorage {
     earlierFiles?: string;
     /// Their disk is not connected.
     areEarlierFilesAway?: true;
+    /// Where what repairs replaced lies: files of the game that the player had changed.
+    replacedFiles?: string;
     /// Where the game may have saves that no backup of it holds.
     savesElsewhere?: string[];
 }

@@ -2,7 +2,8 @@ import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
-import type {Game} from './games';
+import {confirm, prepareQuestion} from '../parts/dialog';
+import {gameOf, type Game} from './games';
 import {fileFor, reasons} from './jobs';
 
 /// Asks for a game's newest release. What is known of it has to do when no answer comes soon.
@@ -79,9 +80,21 @@ export const wantsDisc = ({entry, project}: Game) => !!project?.disc && !!entry?
 const discRemedy = (gameId: string): Remedy =>
     ({label: 'Choose your disc image…', act: () => play(gameId, 'prepare_original_data')});
 
+/// Installs the game's version anew. The player reads first which changed files that replaces.
+export async function repairGame(gameId: string, began?: (job: string) => void) {
+    const pose = prepareQuestion(), start = async () => began?.(await invoke('repair_game', {gameId}));
+    const replaced = await invoke('files_to_replace', {gameId}).catch(() => []);       // repair tells what is wrong
+    if (!replaced.length) return start();
+    const {title} = gameOf(gameId), names = replaced.slice(0, 8), others = replaced.length - names.length;
+    pose(`Repairing ${title} replaces files that were changed. Repair it?`, () => confirm(`Repair ${title}?`,
+        `These files were changed, and come back as they were at first: ${names.join(', ')}${
+            others ? ` and ${others} more` : ''}. Yours are kept: “Your files from before” then tells where.`,
+        'Repair', start));
+}
+
 /// For a game whose program is gone, or not the one that was added or installed.
 const programRemedy = (gameId: string): Remedy => (entryOf.value.get(gameId)?.managed
-    ? {label: 'Repair', act: () => invoke('repair_game', {gameId})}
+    ? {label: 'Repair', act: () => repairGame(gameId)}
     : {label: 'Review executable', act: () => importProgram(gameId)});
 
 export const playInBrowser = (gameId: string, privateSession = false) =>

@@ -9,7 +9,7 @@ import {count, path, size} from '../core/words';
 import {lastWork} from '../library/game-work';
 import type {Game} from '../library/games';
 import {isFinished} from '../library/jobs';
-import {importProgram} from '../library/play';
+import {importProgram, repairGame} from '../library/play';
 import {areGoingUp, gameWithSaves, unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Switch} from '../parts/controls';
@@ -60,10 +60,10 @@ function Check({gameId, isManaged}: {gameId: string; isManaged: boolean}) {
     const verify = async () => {
         found.value = await invoke('verify_game', {gameId});
     };
-    const repair = async () => {
-        repairing.value = await invoke('repair_game', {gameId});
+    const repair = () => repairGame(gameId, job => {
+        repairing.value = job;
         found.value = null;
-    };
+    });
     return (
         <>
             <Row label="Condition" hint={isManaged ? 'Repairing installs this version again.'
@@ -120,7 +120,7 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
         if (move && !isMoving) readEnds.add(move.began);
     }, [move?.began, isMoving]);
     if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
-    const {location, locations, earlierFiles, areEarlierFilesAway} = storage.value;
+    const {location, locations, earlierFiles, areEarlierFilesAway, replacedFiles} = storage.value;
     const nameOf = ({path, available}: StorageLocation) => (available ? path : `${path} (not connected)`);
     const moveTo = (location: string) => invoke('move_library_game', {gameId, location}).then(look);
     const here = locations.find(({id}) => id === location), others = locations.filter(one => one !== here);
@@ -141,6 +141,10 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
                     hint={`In ${path(earlierFiles)}. `
                         + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings back what there is room for. `
                         + 'Links, and files whose names the game uses again, stay there: copy those yourself.'} />
+            )}
+            {replacedFiles && (
+                <Row label="Your files from before" hint={`What you had changed and a repair replaced lies in ${
+                    path(replacedFiles)}. Without its ending “.tolvu-backup”, a file can go back to its place.`} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && others.length > 0 && (
