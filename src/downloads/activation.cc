@@ -37,11 +37,24 @@ struct Uninstalled {
     bool is_all_there = false;
 };
 
-// Earlier launchers remembered no game that left the library. What the player had in it is in the version that was
-// written to last.
-Uninstalled find_left_version(Store& store, const Path& folder) {
+using Date = std::filesystem::file_time_type;
+
+Date last_written(const Path& root) {
+    Date last = Date::min();
+    if (const auto found = files::scan_installed_files(root, files::always, files::Names::any))
+        for (auto& file : found->files) if (!lies_ahead(file.modified)) last = std::max(last, file.modified);
+    return last;
+}
+
+// The game as the list of those that left has it, or a version that was written to after all that it names: earlier
+// launchers kept none, and it may have been out of reach when the game left. Only in the main library such a folder is
+// the launcher's own for certain: whatever lies on another disk may be somebody else's.
+Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled listed) {
     InstalledVersion last;
-    auto newest = std::filesystem::file_time_type::min();
+    Date newest = Date::min();
+    if (listed.entry)
+        for (auto* version : library::recorded_versions(*listed.entry))
+            newest = std::max(newest, last_written(version->root));
     files::Failure failure;
     for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
          entry.increment(failure)) {
@@ -49,31 +62,36 @@ Uninstalled find_left_version(Store& store, const Path& folder) {
         if (!root.filename().native().starts_with("release-") || files::kind_of(root) != files::Kind::folder ||
             storage::is_unfinished_version(store, root))
             continue;
-        if (const auto found = files::scan_installed_files(root, files::always, files::Names::any))
-            for (auto& file : found->files)
-                if (file.modified >= newest) newest = file.modified, last.root = root;
+        if (const Date written = last_written(root); written > newest) newest = written, last.root = root;
     }
-    if (last.root.empty()) return {};
-    return {std::make_shared<const library::Entry>(library::Entry{.managed = {{.current = std::move(last)}}})};
+    if (last.root.empty()) return listed;
+    library::Entry game{.managed = {{.current = std::move(last)}}};
+    if (listed.entry)
+        for (auto* version : library::left_by_uninstalls(*listed.entry)) game.left_behind.push_back(*version);
+    return {std::make_shared<const library::Entry>(std::move(game)), listed.is_all_there};
 }
 
-Result<Uninstalled> uninstalled_game(const JobRun& run, const Path& folder) {
+Result<Uninstalled> uninstalled_game(const JobRun& run) {
+    const std::string& id = run.job.game_id;
     auto core = TRY(run.store.lock());
-    const auto game = library::uninstalled_game(*core->library, run.job.game_id);
+    const bool has_left = core->library->uninstalled && !core->library->find(id);
+    const Path own_folder = core->storage->locations.main_root / id;
+    const auto game = library::uninstalled_game(*core->library, id);
     if (!game) {
-        const bool is_unknown = core->library->uninstalled && !core->library->find(run.job.game_id);
         core.release();
-        return is_unknown ? find_left_version(run.store, folder) : Uninstalled();
+        return has_left ? with_unlisted_version(run.store, own_folder, {}) : Uninstalled();
     }
     const auto is_away = [&](const InstalledVersion& version) {
-        return !storage::resolve_installation_root(core->storage->locations, run.job.game_id, version) ||
+        return !storage::resolve_installation_root(core->storage->locations, id, version) ||
                files::kind_of(version.root) != files::Kind::folder;
     };
     library::Entry there = *game;
     const bool is_last_away = is_away(*library::version_to_replace(there));
     const bool is_all_there = std::erase_if(there.left_behind, is_away) == 0 && !is_last_away;
     if (is_last_away && there.left_behind.empty()) return Uninstalled();
-    return Uninstalled{std::make_shared<const library::Entry>(std::move(there)), is_all_there};
+    core.release();
+    Uninstalled listed{std::make_shared<const library::Entry>(std::move(there)), is_all_there};
+    return has_left && is_all_there ? with_unlisted_version(run.store, own_folder, std::move(listed)) : listed;
 }
 
 // Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back
@@ -175,7 +193,7 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
                          .version_note = staged.version_note};
     const auto& adopted = run.job.adoption_source;
     const auto entry = TRY(library_entry(run));
-    const auto [uninstalled, is_all_there] = adopted ? Uninstalled() : TRY(uninstalled_game(run, folder));
+    const auto [uninstalled, is_all_there] = adopted ? Uninstalled() : TRY(uninstalled_game(run));
     if (adopted) version.restored_at = now_unix_ms();
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     const InstalledVersion* last = adopted ? nullptr : last_version(entry.get(), uninstalled.get());

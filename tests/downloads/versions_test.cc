@@ -231,7 +231,8 @@ TEST_CASE("a game that left the library before such games were remembered comes 
     write_text(first / "1.sav", "older");
     write_text(second / "1.sav", "deep");
     const auto written = std::filesystem::last_write_time(second / "1.sav");
-    std::filesystem::last_write_time(second / "1.sav", written + std::chrono::hours(1));   // disks round times
+    for (auto& file : std::filesystem::directory_iterator(first))                          // disks round times
+        std::filesystem::last_write_time(file, written - std::chrono::hours(1));
     SUBCASE("uninstalled") { player.uninstall(); }
     SUBCASE("taken out, with all its files") { CHECK(player("remove_game", named) == "null"); }
     library::forget_uninstalled_game(*(*player.store.lock())->library, player.game);
@@ -241,6 +242,39 @@ TEST_CASE("a game that left the library before such games were remembered comes 
     CHECK(text_in(third / "data") == "v3");
     std::filesystem::remove(third / "1.sav");                 // what he gave up does not come back
     CHECK_FALSE(std::filesystem::exists(player.install("v4") / "1.sav"));
+}
+
+TEST_CASE("a game comes back as it was last, also when the list of such games was out of reach then") {
+    Updating player;
+    const Path first = player.install("v1");
+    write_text(first / "1.sav", "older"), write_text(first / "2.sav", "deep");
+    player.uninstall();
+    for (auto& file : std::filesystem::directory_iterator(first))
+        std::filesystem::last_write_time(file, std::filesystem::last_write_time(file) - std::chrono::hours(1));
+    auto list = std::exchange((*player.store.lock())->library->uninstalled, std::nullopt);
+    write_text(player.install("v1") / "1.sav", "newer");
+    player.uninstall();
+    (*player.store.lock())->library->uninstalled = std::move(list);
+    const Path again = player.install("v2");
+    CHECK(text_in(again / "1.sav") == "newer");
+    CHECK(text_in(again / "2.sav") == "deep");
+}
+
+TEST_CASE("a disk that somebody else prepared puts nothing into a game") {
+    Updating player;
+    TemporaryFolder disk;
+    const Path prepared = disk / "Tolvu Library/ares/release-1-1/dxgi.dll";
+    std::filesystem::create_directories(prepared.parent_path());
+    write_text(prepared, "foreign");
+    {
+        const auto core = player.store.lock();
+        storage::Locations& locations = (*core)->storage->locations;
+        REQUIRE(storage::add_location(locations, disk.path));
+        REQUIRE(storage::set_default_location(locations, (*locations.stored)->folders.begin()->first));
+    }
+    const Path root = player.install("v1");
+    REQUIRE(files::path_inside(disk.path, root));
+    CHECK_FALSE(std::filesystem::exists(root / "dxgi.dll"));
 }
 
 TEST_CASE("a game comes back from another disk, and without its files while that is away") {
