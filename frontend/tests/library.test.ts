@@ -76,7 +76,7 @@ test('a new snapshot keeps every part that did not change', () => {
 
 test('an update is a release that none of whose files is installed', () => {
     const file = {id: 7, managed: true, sha256: 'aa', dependency: null};
-    const release = (...assets: object[]) => ({releaseId: 3, assets}) as unknown as Release;
+    const release = (...assets: object[]) => ({releaseId: 3, tag: 'v3', assets}) as unknown as Release;
     const updates = {hold: false};
     const entry = {releaseId: 3, assetId: 7, packageSha256: 'aa', dependencySha256: null, updates} as unknown as Entry;
     equal(updateFor(entry, release(file)), undefined);
@@ -87,6 +87,12 @@ test('an update is a release that none of whose files is installed', () => {
     equal(updateFor({...entry, releaseId: 2}, release(file))?.id, 7);
     equal(updateFor(entry, release({...file, sha256: 'bb'}))?.id, 7);
     equal(updateFor(entry, release({...file, dependency: {sha256: 'cc'}}))?.id, 7);
+
+    const tagged = (packageVersion: string, tag: string) =>
+        updateFor({...entry, releaseId: 2, packageVersion}, {...release(file), tag})?.id;
+    deepEqual([tagged('v149', 'v148'), tagged('v1.10', ' V1.9.2'), tagged('1.2.0', '1.2')], [undefined, undefined, 7]);
+    deepEqual([tagged('v149', 'v150'), tagged('latest', 'latest'), tagged('v149', '2024.1'), tagged('2-a', '1-a')],
+        [7, 7, 7, 7]);                                        // nobody can tell which is newer
 
     const held = {...entry, updates: {hold: true}} as unknown as Entry;
     const job = (releaseId: number) => ({release: {releaseId}, asset: file}) as unknown as Job;

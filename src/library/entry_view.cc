@@ -30,7 +30,8 @@ constinit const json::Record EntryView::table = {"LibraryEntry", json::strict, {
     required("earlierVersion", &EntryView::earlier_version),
     required("testingVersion", &EntryView::testing_version),
     required("testingSelected", &EntryView::testing_selected),
-    required("updates", &EntryView::updates)}};
+    required("updates", &EntryView::updates),
+    json::defaulted("packageVersion", &EntryView::package_version).unless_empty()}};
 
 namespace {
 
@@ -64,6 +65,7 @@ EntryView library_entry_view(const Entry& entry) {
         view.installed_bytes = installed.bytes;
         view.release_id = installed.release_id;
         view.asset_id = installed.asset_id;
+        view.package_version = installed.version;
         view.package_sha256 = installed.digest;
         if (installed.dependency) view.dependency_sha256 = installed.dependency->sha256;
         view.data_prepared = installed.data_prepared;

@@ -26,6 +26,7 @@ struct EntryView {
     std::optional<std::string> testing_version;
     bool testing_selected = false;
     UpdatePolicy updates;
+    std::optional<std::string> package_version;               // the player may name the game's own as he likes
     static const json::Record table;
 };
 

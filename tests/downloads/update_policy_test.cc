@@ -89,7 +89,23 @@ TEST_CASE("versions are compared number by number, when they are written alike")
     CHECK_FALSE(is_newer("1.2.3.4", "1.2.3.4"));
     CHECK_FALSE(is_newer("1.3", "1.2.9"));
     for (auto odd : {"1.2.3-beta", "1..2", "1.2.", "1.2.3.4.5", "latest", "1.18446744073709551616"})
-        CHECK_FALSE(parse_dotted_version(odd));
+        CHECK_FALSE(compare_versions(odd, odd));
+}
+
+TEST_CASE("an older release is no update, and takes the place of no newer one") {
+    struct Case { std::string installed, tag; bool is_update; };
+    for (auto& [has, tag, is_update] : std::initializer_list<Case>{{"v149", "v148", false},
+                                                                   {"v1.10", "V1.9.2", false},
+                                                                   {"v149", "v149", true},       // its files were replaced
+                                                                   {"nightly-0105", "nightly", true},
+                                                                   {"latest", "latest", true},
+                                                                   {"v149", "2024.1", true}}) {
+        CAPTURE(tag);
+        const library::Entry entry = installed(has);
+        CHECK(update_available(entry, release(tag)) == is_update);
+        const auto reason = policy_block_reason(&entry, job(Origin::manual, release(tag)));
+        CHECK(reason == (is_update ? std::nullopt : std::optional(older_reason)));
+    }
 }
 
 TEST_CASE("an update comes by itself only when there is one file to take") {

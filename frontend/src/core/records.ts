@@ -49,6 +49,8 @@ export interface Entry {
     testingVersion: string | null;
     testingSelected: boolean;
     updates: UpdatePolicy;
+    /// Of what is installed; the player may change `versionLabel`.
+    packageVersion?: string;
 }
 
 export type Backlog = '' | 'playing' | 'on-hold' | 'unplayed' | 'completed';

@@ -55,10 +55,23 @@ const isInstalled = (entry: Entry, {releaseId}: Release, file: ReleaseAsset) =>
 export const isHeld = ({release, asset}: Job, entry?: Entry) =>
     !!entry?.packageSha256 && entry.updates.hold && !isInstalled(entry, release, asset);
 
+const versionParts = /^([^0-9]*)([0-9]+(?:\.[0-9]+){0,3})$/;
+
+/// Whether a release comes before the installed one, as the core has it (`compare_versions`): number by number, where
+/// both are written alike. A host may take its newest release back.
+export function isOlder({tag}: Release, {packageVersion}: Entry): boolean {
+    const [, prefix, numbers] = versionParts.exec(tag.trim()) ?? [];
+    const [, ownPrefix, ownNumbers] = versionParts.exec(packageVersion?.trim() ?? '') ?? [];
+    if (!numbers || !ownNumbers || prefix.toLowerCase() !== ownPrefix.toLowerCase()) return false;
+    const own = ownNumbers.split('.'), other = numbers.split('.');
+    const steps = [0, 1, 2, 3].map(i => Number(other[i] ?? 0) - Number(own[i] ?? 0));
+    return (steps.find(step => step !== 0) ?? 0) < 0;
+}
+
 /// The file that would bring an installed game to its newest release. There is none when it came from one of that
-/// release's files, or when the player stays with what is installed.
+/// release's files or from a newer release, or when the player stays with what is installed.
 export function updateFor(entry: Entry, release?: Release): ReleaseAsset | undefined {
-    if (!release || !entry.packageSha256 || entry.updates.hold) return undefined;
+    if (!release || !entry.packageSha256 || entry.updates.hold || isOlder(release, entry)) return undefined;
     const files = installable(release);
     return files.some(file => isInstalled(entry, release, file)) ? undefined : files[0];
 }

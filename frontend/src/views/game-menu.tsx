@@ -4,7 +4,7 @@ import {checkRelease, choose, isOffline, releases, saveSettings, settings} from 
 import {gameOf, type Game} from '../library/games';
 import {step} from '../library/discovery';
 import {backUp, isWorkedOn} from '../library/game-work';
-import {installable, newerRelease, updateFor} from '../library/jobs';
+import {installable, isOlder, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, playInBrowser} from '../library/play';
 import {Button} from '../parts/button';
 import {confirm} from '../parts/dialog';
@@ -23,6 +23,8 @@ async function lookForRelease({id, entry}: Game) {
     const release = await checkRelease(id);
     if (entry?.releaseId === release.releaseId && !updateFor(entry, release))
         return tell(`You have ${release.tag}, the newest that can be installed from here.`);
+    if (entry && isOlder(release, entry))
+        return tell(`You have ${entry.packageVersion}. The release that is offered now, ${release.tag}, is older.`);
     if (release.newerTag) return tell(`${release.tag} can be installed.${newerRelease(release)}`);
     tell(`The newest release is ${release.tag}.${installable(release).length ? ''
         : ' It holds nothing that can be installed from here.'}`);
