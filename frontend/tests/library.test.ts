@@ -4,7 +4,7 @@ import {keepEqual} from '../src/core/equal';
 import type {Entry, Job, Release} from '../src/core/records';
 import {ago, clock, date, duration, size} from '../src/core/words';
 import {projects, search, type Project} from '../src/library/catalogue';
-import {canInstall, isHeld, isOvertaken, secondsLeft, share, updateFor} from '../src/library/jobs';
+import {canInstall, isHeld, isOvertaken, secondsLeft, serverWait, share, updateFor} from '../src/library/jobs';
 import {unchecked} from '../src/library/unchecked';
 import {blocksOf} from '../src/parts/release-notes';
 
@@ -115,6 +115,12 @@ test('a download tells how far it is, and never more than it knows', () => {
     deepEqual([share(job({total: 0})), share(job({downloaded: 300}))], [0, 1]);
     deepEqual([share(job({status: 'extracting', progress: 40})), share(job({status: 'verifying'}))], [0.4, undefined]);
     deepEqual([secondsLeft(job({speed: 0})), secondsLeft(job({status: 'paused'}))], [undefined, undefined]);
+});
+
+test('a download tells until when the server asked to wait, and nothing of its own few seconds', () => {
+    const job = (status: Job['status'], nextAt: number) => ({status, retry: {attempts: 0, nextAt}}) as Job;
+    deepEqual([job('queued', 900_000), job('scheduled', 900_000), job('scheduled', 15_000), job('failed', 900_000)]
+        .map(one => serverWait(one, 0)), [900_000, 900_000, undefined, undefined]);
 });
 
 test('numbers and times read well at their borders', () => {

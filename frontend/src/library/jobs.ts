@@ -21,6 +21,11 @@ export const statusWords: Record<Job['status'], string> = {
     complete: 'Installed',
 };
 
+/// Until when the server wants to be left alone, which also holds after "Try again". Between two tries the launcher
+/// itself waits for some seconds, and nothing is to be said of those.
+export const serverWait = (job: Job, now = Date.now()) =>
+    (isWaiting(job) && job.retry.nextAt > now + 20_000 ? job.retry.nextAt : undefined);
+
 /// How far the present step is, from 0 to 1; nothing while that cannot be told.
 export function share(job: Job): number | undefined {
     switch (job.status) {

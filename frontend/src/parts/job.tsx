@@ -3,10 +3,11 @@ import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
 import {entryOf, isOffline, releases, settings} from '../core/state';
-import {count, duration, joined, size, timeOfDay} from '../core/words';
+import {clock, count, duration, joined, size, timeOfDay} from '../core/words';
 import {gameOf} from '../library/games';
 import {
-    isFinished, isGoing, isHeld, isOvertaken, isStopped, isWaiting, reasons, secondsLeft, share, statusWords,
+    isFinished, isGoing, isHeld, isOvertaken, isStopped, isWaiting, reasons, secondsLeft, serverWait, share,
+    statusWords,
 } from '../library/jobs';
 import {install, isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
 import {Button} from './button';
@@ -70,6 +71,8 @@ function reasonOf(job: Job): string {
     if (isLeftByPlay(job)) return 'Paused while you played.';
     if (job.error.startsWith(reasons.waitsForHours) && settings.value)
         return `Waits for your download hours, from ${timeOfDay(settings.value.downloadStart)}. Keep Tolvu open.`;
+    const wait = !isOffline.value && serverWait(job);
+    if (wait) return `The server asked to wait until ${clock(wait + 59_999)}.`;              // the next whole minute
     if (job.error) return job.error;
     if (isHeldBack(job)) return 'The installed version is held.';
     if (job.status === 'queued' && isOffline.value) return 'Waits until offline mode is off.';
