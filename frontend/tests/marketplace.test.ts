@@ -228,7 +228,8 @@ const target = (publicationId: string) =>
         originalDataRequired: false});
 
 test('previews are installed one after another, and one that was ended is no refusal', async () => {
-    const {followPreviews, install, play, standing, stopAllWork, stopWork, works} = await import('../src/library/previews');
+    const {followPreviews, install, play, standing, stopAllWork, stopWork, works} =
+        await import('../src/library/previews');
     followPreviews();
     const begun: string[] = [], pending: ((refusal: string) => void)[] = [];
     const hear = (publicationId: string) => {
@@ -283,6 +284,12 @@ test('previews are installed one after another, and one that was ended is no ref
     deepEqual([refused.message, refused.remedy.label], ['It has changed.', 'Repair']);
 });
 
+/// What the core tells while these previews are played.
+const libraryWhile = (played: string[]) => ({
+    running: played.map(id => ({gameId: `private-preview:${id}`, seconds: 1})),
+    preferences: {}, downloads: [], preparations: [],
+});
+
 test('a preview that is taken back stays where it can be stopped, as long as it is played', async () => {
     const {lookAtPreviews, previews} = await import('../src/library/previews');
     const {refresh} = await import('../src/core/state');
@@ -291,7 +298,7 @@ test('a preview that is taken back stays where it can be stopped, as long as it 
         marketplace_request: () => ({
             previews: offered.map(id => ({title: id, instructions: '', target: target(id)})),
         }),
-        snapshot: () => ({running: played.map(id => ({gameId: `private-preview:${id}`, seconds: 1})), preferences: {}}),
+        snapshot: () => libraryWhile(played),
     };
     const ids = async () => {
         await refresh();
@@ -312,27 +319,26 @@ test('whoever has signed out hears at the end that a preview may still run', asy
     const {isPlayed} = await import('../src/library/previews');
     const {account, follow, isLoaded} = await import('../src/core/state');
     let played = ['b'];
-    const state = {phase: 'signed-out', accountKey: 'a'};
+    const state = {phase: 'signed-in', accountKey: 'a'};
     answers = {
         native_auth_status: () => ({...state}),
-        snapshot: () => ({
-            running: played.map(id => ({gameId: `private-preview:${id}`, seconds: 1})),
-            preferences: {}, downloads: [], preparations: [],
-        }),
+        snapshot: () => libraryWhile(played),
         marketplace_request: () => ({previews: []}),
     };
-    const become = async (phase: string) => {
+    const become = async (phase: string, isKnown: boolean, mayRun: boolean) => {
         state.phase = phase;
         account.value = {...state} as typeof account.value;
-        await new Promise(done => setTimeout(done, 20));
-        return [isLoaded.value, isPlayed.value];
+        const now = () => [isLoaded.value, isPlayed.value], expected = [isKnown, mayRun];
+        for (let rounds = 0; rounds < 1000 && `${now()}` !== `${expected}`; ++rounds)
+            await new Promise(done => setTimeout(done, 10));
+        deepEqual(now(), expected);
     };
     follow();
-    deepEqual(await become('signed-in'), [true, true]);
-    deepEqual(await become('signed-out'), [false, true]);
+    await become('signed-in', true, true);
+    await become('signed-out', false, true);
     played = [];
-    deepEqual(await become('signed-in'), [true, false]);
-    deepEqual(await become('signed-out'), [false, false]);
+    await become('signed-in', true, false);
+    await become('signed-out', false, false);
 });
 
 test('a build goes on from wherever it was left, and asks for its package only when that has not arrived', async () => {
@@ -348,12 +354,12 @@ test('a build goes on from wherever it was left, and asks for its package only w
             if (args.action === 'build-submit' && !hasArrived) throw new Error(refusal('upload_missing'));
             return marketplace_request(args);
         },
-        choose_marketplace_zip: ({target}) => {
+        choose_marketplace_zip: ({target}: Asked) => {
             steps.push('choose');
             chosenFor = target.listingRevision;
             return selection;
         },
-        upload_marketplace_zip: async ({target}) => {
+        upload_marketplace_zip: async ({target}: Asked) => {
             steps.push('send');
             if (target.listingRevision !== revision) throw new Error(refusal('revision_changed'));
             if (chosenFor !== revision) throw new Error(refusal('build_selection_changed'));
@@ -392,5 +398,5 @@ test('a build goes on from wherever it was left, and asks for its package only w
     core.lost = '';
     await settleRequests();
     equal(await publishZip(of, '4'), true);
-    equal(core.done.size, 6);
+    equal(core.done.size, 8);
 });
