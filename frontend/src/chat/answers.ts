@@ -1,6 +1,6 @@
 // What the community service answers about people and their messages.
 import {invoke} from '../core/api';
-import {list, name, number, received, record, text, time} from '../core/received';
+import {list, number, received, record, text, time} from '../core/received';
 
 export interface Person {
     handle: string;
@@ -27,9 +27,9 @@ export interface Conversation {
     posts: Post[];
 }
 
-const person = record<Person>({handle: text, name});
+const person = record<Person>({handle: text, name: text});
 const post = record<Post>({author: text, text, at: time});
-const conversation = record<Conversation>({id: text, title: name, posts: list(post)});
+const conversation = record<Conversation>({id: text, title: text, posts: list(post)});
 
 export const askFriends = (action: string, data: object = {}) => invoke('friend_request', {action, data});
 const askMessages = (action: string, data: object = {}) => invoke('message_request', {action, data});

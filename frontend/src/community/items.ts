@@ -1,6 +1,6 @@
 // What the community service answers about discussions, guides, groups, people and all else: one form for everything.
 import {invoke, type Refusal} from '../core/api';
-import {key, list, name, number, optional, orNone, received, record, text, time} from '../core/received';
+import {key, list, number, optional, orNone, received, record, text, time} from '../core/received';
 import type {Area, Verb} from './areas';
 
 export interface Post {
@@ -47,11 +47,11 @@ export interface Item {
 }
 
 const post = record<Post>({
-    id: key, text, author: optional(key), by: optional(name), at: optional(time),
+    id: key, text, author: optional(key), by: optional(text), at: optional(time),
 });
 
 export const item: (from: unknown) => Item | undefined = record<Item>({
-    id: key, title: name, about: optional(text), author: optional(key), by: optional(name), at: optional(time),
+    id: key, title: text, about: optional(text), author: optional(key), by: optional(text), at: optional(time),
     when: optional(time), projectId: optional(key), count: optional(number), unread: optional(number),
     revision: optional(number), area: optional(key), text: optional(text), posts: optional(list(post)),
     items: optional(list(from => item(from))), games: optional(list(key)),

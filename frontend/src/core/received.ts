@@ -14,8 +14,6 @@ export const text = only<string>(from => typeof from === 'string');
 /// Names something, and may stand in an address.
 export const key = only<string>(from => typeof from === 'string' && /^[\w.~-]{1,128}$/.test(from));
 export const number = only<number>(Number.isFinite);
-/// It stands in sentences of ours, so what turns their direction is left out.
-export const name: Read<string> = from => text(from)?.replace(/[\u202a-\u202e\u2066-\u2069]/g, '');
 /// Unix milliseconds. The calendar ends before the numbers do.
 export const time = only<number>(from => Number.isFinite(from) && !isNaN(+new Date(from)));
 /// "2026-12-31".

@@ -1,6 +1,6 @@
 // The community's charts, as they are published day by day.
 import {invoke} from '../core/api';
-import {calendarDay, list, name, optional, orNone, received, record, text} from '../core/received';
+import {calendarDay, list, optional, orNone, received, record, text} from '../core/received';
 import type {Chart, ChartDay, ChartKind, ChartPeriod, ChartRow} from '../core/records';
 
 interface Which {
@@ -10,7 +10,7 @@ interface Which {
 
 const publishedDay = record<ChartDay>({id: text, day: calendarDay});
 const row = record<ChartRow>({
-    project: record<ChartRow['project']>({id: text, title: name, url: text, thumbnail: text, repo: optional(text)}),
+    project: record<ChartRow['project']>({id: text, title: text, url: text, thumbnail: text, repo: optional(text)}),
     releases: list(record<ChartRow['releases'][number]>({tag: text, publishedAt: text})),
 });
 

@@ -2,7 +2,7 @@
 import {signal} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
-import {list, name, number, orNone, received, record, text} from '../core/received';
+import {list, number, orNone, received, record, text} from '../core/received';
 import type {EditorContext, ListingDraft, ListingForm, Workspace} from '../core/records';
 import {ownedByPlayer, player} from '../core/state';
 import {forgetTyped, saveTyped, type, typed} from '../parts/typed';
@@ -23,10 +23,10 @@ const ask = (action: string, data: object) => invoke('marketplace_request', {act
 
 export async function shelves(): Promise<Shelf[]> {
     const {spaces} = received<{spaces: Workspace[]}>(
-        await ask('spaces', {}), {spaces: list(record<Workspace>({id: text, title: name}))});
+        await ask('spaces', {}), {spaces: list(record<Workspace>({id: text, title: text}))});
     return Promise.all(spaces.map(async space => received<Shelf>(
         {...space, ...await ask('listings', {spaceId: space.id}) as object},
-        {listings: list(record<Listing>({id: text, title: name, revision: number}))})));
+        {listings: list(record<Listing>({id: text, title: text, revision: number}))})));
 }
 
 export const emptyForm: ListingForm = {

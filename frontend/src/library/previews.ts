@@ -3,7 +3,7 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {queue} from '../core/queue';
-import {list, name, number, received, record, text} from '../core/received';
+import {list, number, received, record, text} from '../core/received';
 import type {Preview, PreviewProgress, PreviewResult, PreviewSave, PreviewTarget} from '../core/records';
 import {isLoaded, ownedByPlayer, player, running} from '../core/state';
 import {size} from '../core/words';
@@ -15,7 +15,7 @@ export const previews = ownedByPlayer<Preview[] | null>(null);
 const target = record<PreviewTarget>({
     accountKey: text, listingId: text, publicationId: text, architecture: text, archiveBytes: number, version: text,
 });
-const preview = record<Preview>({title: name, instructions: text, target});
+const preview = record<Preview>({title: text, instructions: text, target});
 
 /// What a preview is called among the running games, and while something is done to it.
 const prefix = 'private-preview:';

@@ -6,6 +6,7 @@ import {keepEqual} from '../core/equal';
 import type {Panel} from '../core/records';
 import {watch} from '../core/watch';
 import {position} from '../core/words';
+import '../parts/direction';
 import {startDragging} from '../parts/drag-window';
 import './pin.css';
 

@@ -6,6 +6,7 @@ import {invoke, listen} from '../core/api';
 import '../core/keyboard';
 import type {TrayMenu, TrayRow} from '../core/records';
 import {isMainWindowFree} from '../frame/before-restart';
+import '../parts/direction';
 import './tray-menu.css';
 
 const menu = signal<TrayMenu | null>(null);

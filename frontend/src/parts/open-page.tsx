@@ -2,6 +2,7 @@ import type {ComponentType} from 'preact';
 import {render} from 'preact';
 import '../core/keyboard';
 import {Dialog} from './dialog';
+import './direction';
 import {Hint} from './hint';
 import './links';
 import {Toasts} from './toasts';

@@ -1,0 +1,11 @@
+// Titles and names of others stand in sentences of ours. Characters that turn the direction of what follows would turn
+// our own words round, so no text is drawn with them. Scripts that run from right to left need none.
+import {options} from 'preact';
+
+const others = options.vnode;
+options.vnode = node => {
+    const drawn = node as {type: unknown; props: unknown};
+    if (drawn.type === null && typeof drawn.props === 'string')                // a text, not an element
+        drawn.props = drawn.props.replace(/[\u202a-\u202e\u2066-\u2069]/g, '');
+    others?.(node);
+};
