@@ -100,6 +100,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
             if (!digest || *digest == recorded->second->sha256) continue;
         }
         if (is_replaced) {
+            file.part = replaced_files;
             selection.files.try_emplace(new_folder / replaced_files / old.root.filename() / (name + replaced_ending), file);
             continue;
         }
