@@ -123,7 +123,9 @@ Result<Listing> list_captures(State& state, const Filter& filter) {
     if (state.has_unlisted) keep_abandoned_captures(state);
     const auto lock = TRY(state.index.lock());
     Listing listing{.limit = most_captures};
-    for (auto& one : TRY(read_capture_index(state.root))) {
+    const auto index = TRY(read_capture_index(state.root));
+    if (index.size() == most_captures) listing.older_in = (state.root / "captures").native();
+    for (auto& one : index) {
         if (one.owner != owner || !capture_matches_filter(one, filter)) continue;
         files::Failure failure;
         const auto file = resolve_capture_file(state.root, one);

@@ -33,7 +33,8 @@ constinit const json::Record Listing::Item::table = {"Capture", json::strict, {
 
 constinit const json::Record Listing::table = {"Captures", json::strict, {
     required("items", &Listing::items),
-    required("limit", &Listing::limit)}};
+    required("limit", &Listing::limit),
+    json::defaulted("olderIn", &Listing::older_in).unless_empty()}};
 
 constinit const json::Record Options::table = {"Options", json::strict, {
     json::defaulted("audio", &Options::audio),

@@ -57,6 +57,16 @@ TEST_CASE("a screenshot is taken from the overlay or by its key, and is found, s
     CHECK(remove() == "null");
     CHECK(remove() == "! That capture is unavailable for this game.");
     CHECK(player.files() == 1);
+
+    // Once the list is full, the oldest leave it, and the player learns where they are.
+    const auto told = R"("olderIn":")" + player.captures.native();
+    const auto list = [&] { return player("overlay_capture_list", R"({"gameId":"another"})"); };
+    CHECK_FALSE(list().contains(told));
+    auto index = json::read<json::Array>(text_in(player.root / "captures.json")).value();
+    const auto any = index.front();
+    index.resize(200, any);
+    write_text(player.root / "captures.json", json::compact(index));
+    CHECK(list().contains(told));
 }
 
 TEST_CASE("a screenshot that fails says why, leaves no file, and harms none that was taken before") {

@@ -1,6 +1,6 @@
 // The commands that the pages call, with their arguments and answers, and the events that they hear.
 import type {
-    Account, ArtworkRole, Capture, ChartKind, ChartPeriod, ChatContext, CheckSummary, ClipRange, Collection,
+    Account, ArtworkRole, CaptureList, ChartKind, ChartPeriod, ChatContext, CheckSummary, ClipRange, Collection,
     CollectionRules, Discovery, EditorContext, Entry, ExecutableBinding, FilmOptions, GameLanguages, GamePreferences,
     GameStorage, GameWork, GpuProfile, ImportPlan, Integrity, JobStatus, LauncherUpdate, LaunchProfileChange,
     LaunchProfiles, Layout, LibraryTarget, ListingDraft, ListingTarget, LoadOrder, LoadOrderChange,
@@ -235,7 +235,7 @@ export type Commands = {
     preview_game_capture_clip: (args: {gameId: string; id: string; clip: ClipRange}) => ArrayBuffer;
     /// Answers all of them.
     set_game_capture_marker: (args: {gameId: string; id: string; second: number; marked: boolean}) => number[];
-    overlay_capture_list: (args: {gameId?: string; videos?: boolean}) => {items: Capture[]; limit: number};
+    overlay_capture_list: (args: {gameId?: string; videos?: boolean}) => CaptureList;
     overlay_capture_open: (args: {id: string; gameId?: string; videos?: boolean}) => null;
     overlay_capture_delete: (args: {id: string; gameId?: string; videos?: boolean}) => null;
     overlay_capture_preview: (

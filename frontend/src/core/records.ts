@@ -520,6 +520,13 @@ export interface MeasuredVersion {
     otherBytes: number;
 }
 
+export interface CaptureList {
+    items: Capture[];
+    limit: number;
+    /// Where the files of older captures lie, once there are more than are listed.
+    olderIn?: string;
+}
+
 export interface Integrity {
     checked: number;
     healthy: number;

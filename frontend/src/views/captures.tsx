@@ -2,8 +2,8 @@ import type {ComponentChildren} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
-import type {Capture} from '../core/records';
-import {ago, clock, dayName, joined, position, size} from '../core/words';
+import type {Capture, CaptureList} from '../core/records';
+import {ago, clock, dayName, joined, path, position, size} from '../core/words';
 import {stillOf} from '../library/stills';
 import {Button} from '../parts/button';
 import {ask, confirm, prepareClose, thenClose} from '../parts/dialog';
@@ -91,6 +91,14 @@ interface CapturesProps {
     /// What shows a film, where one can be shown.
     film?: (one: Capture) => ComponentChildren;
 }
+
+/// The list is one for all games and players of this PC.
+export const OlderCaptures = ({list: {limit, olderIn}}: {list: CaptureList}) => olderIn && (
+    <p class="soft">
+        Only the {limit} newest captures on this PC are listed. Older ones stay in {path(olderIn)}, where you can
+        delete them.
+    </p>
+);
 
 export function Captures({items, gameId, changed, more, film}: CapturesProps) {
     const remove = (one: Capture) => () => {

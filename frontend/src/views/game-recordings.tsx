@@ -2,30 +2,31 @@ import {signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
-import type {Capture} from '../core/records';
+import type {CaptureList} from '../core/records';
 import {path} from '../core/route';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
 import type {Game} from '../library/games';
 import {Empty} from '../parts/controls';
 import {Export, ExportProgress} from './capture-export';
-import {Captures} from './captures';
+import {Captures, OlderCaptures} from './captures';
 import {FilmCutter} from './film-cutter';
 
-interface Recordings {
+interface Recordings extends CaptureList {
     gameId: string;
-    items: Capture[];
     refusal: string;
 }
 
-const known = signal<Recordings>({gameId: '', items: [], refusal: ''});
+const nothing = {items: [], limit: 0, refusal: ''};
+const known = signal<Recordings>({gameId: '', ...nothing});
 
 async function look(gameId: string) {
-    const found: Recordings = {gameId, items: [], refusal: ''};
+    let found: Recordings = {gameId, ...nothing};
     try {
         const lists = await Promise.all([true, false].map(videos => invoke('overlay_capture_list', {gameId, videos})));
-        found.items = lists.flatMap(({items}) => items)
+        const items = lists.flatMap(({items}) => items)
             .sort((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt));
+        found = {...found, ...lists[0], items};
     } catch (refused) {
         found.refusal = (refused as Error).message;
     }
@@ -36,7 +37,7 @@ async function look(gameId: string) {
 export function useRecordings(gameId: string) {
     const isSignedIn = account.value?.phase === 'signed-in';
     useEffect(() => {
-        known.value = {gameId, items: [], refusal: ''};
+        known.value = {gameId, ...nothing};
         return isSignedIn ? watch(5, () => look(gameId)) : undefined;
     }, [gameId, isSignedIn]);
 }
@@ -67,6 +68,7 @@ export function GameRecordings({game}: {game: Game}) {
     return (
         <>
             <ExportProgress />
+            <OlderCaptures list={known.value} />
             <Captures items={items} gameId={game.id} changed={changed}
                 film={one => <FilmCutter one={one} changed={changed} />}
                 more={one => <><ExportProgress /><Export one={one}>Export…</Export></>} />

@@ -3,16 +3,16 @@ import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import * as memory from '../core/memory';
-import type {Capture, FilmOptions, OverlayContext, RecordStatus} from '../core/records';
+import type {CaptureList, FilmOptions, OverlayContext, RecordStatus} from '../core/records';
 import {watch} from '../core/watch';
 import {position} from '../core/words';
 import {Button} from '../parts/button';
 import {Choice, Empty, Row, Switch} from '../parts/controls';
-import {Captures} from './captures';
+import {Captures, OlderCaptures} from './captures';
 import {shareButton, Shared} from './overlay-share';
 
 const status = signal<RecordStatus | null>(null);
-const captures = signal<Capture[]>([]);
+const captures = signal<CaptureList>({items: [], limit: 0});
 const refusal = signal('');
 
 /// The overlay's page is made anew each time; how the player films stays.
@@ -27,7 +27,7 @@ const lengths = [['30', '30 s'], ['60', '1 min'], ['120', '2 min']] as const;
 async function look() {
     try {
         status.value = keepEqual(status.value, await invoke('overlay_record_status'));
-        captures.value = keepEqual(captures.value, (await invoke('overlay_capture_list', {})).items);
+        captures.value = keepEqual(captures.value, await invoke('overlay_capture_list', {}));
         refusal.value = '';
     } catch (refused) {
         refusal.value = (refused as Error).message;
@@ -107,7 +107,7 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
             </Empty>
         );
     }
-    const said = refusal.value || now.message, hasKeys = !!playing && !playing.attached;
+    const {items} = captures.value, said = refusal.value || now.message, hasKeys = !!playing && !playing.attached;
     return (
         <div class="sections">
             {(playing || now.mode) && (
@@ -124,7 +124,7 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
                 </section>
             )}
             {said && <p role="status" class="soft">{said}</p>}
-            <Shared captures={captures.value} />
+            <Shared captures={items} />
             <section>
                 <h2>
                     Captures
@@ -138,8 +138,9 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
                         </Button>
                     </span>
                 </h2>
-                {!captures.value.length && <p class="soft">Your captures appear here.</p>}
-                <Captures items={captures.value} changed={look} more={shareButton} />
+                {!items.length && <p class="soft">Your captures appear here.</p>}
+                <OlderCaptures list={captures.value} />
+                <Captures items={items} changed={look} more={shareButton} />
             </section>
         </div>
     );
