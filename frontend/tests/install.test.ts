@@ -1,3 +1,4 @@
+import './page';
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Job, Release} from '../src/core/records';

@@ -1,3 +1,4 @@
+import './page';
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import {refresh} from '../src/core/state';
