@@ -6,7 +6,6 @@
 #include "engines/openmw/profiles.h"
 #include "engines/openmw/snapshot.h"
 #include "engines/openmw/zip_import.h"
-#include <ranges>
 
 using namespace commands;
 
@@ -75,18 +74,6 @@ std::uint64_t size_of_archive(const Path& archive) {
     return unknown ? 0 : size;
 }
 
-// Removes files that the registry names for no version of any mod.
-void discard_unrecorded(const Path& storage, const Package& package) {
-    const auto registry = load_mod_registry(storage);
-    const Path folder = package_folder(storage, package);
-    const auto is_there = [&](const Package& recorded) { return package_folder(storage, recorded) == folder; };
-    if (!registry || std::ranges::any_of(registry->packages | std::views::values, is_there)) return;
-    for (auto& [id, versions] : registry->history)
-        if (std::ranges::any_of(versions, is_there)) return;
-    (void)files::remove_tree(folder);
-    (void)files::remove(choice_file(storage, package.archive_sha256));
-}
-
 // From now on the profile uses the imported package, with all its plugins.
 Result<> save_import(const Path& storage, Registry& registry, std::string_view profile_id, Package package) {
     Profile* profile = find(registry.profiles, profile_id);
@@ -99,7 +86,7 @@ Result<> save_import(const Path& storage, Registry& registry, std::string_view p
     choice->plugins.reset();
     auto recorded = record_package_version(registry, package);
     if (recorded) recorded = write_mod_registry(storage, registry);
-    if (!recorded) discard_unrecorded(storage, package);
+    if (!recorded && mark_unneeded(storage, package)) remove_unneeded(storage);
     return recorded;
 }
 

@@ -24,6 +24,11 @@ Result<bool> is_as_recorded(const Path& path, const FileRecord& file, const file
 
 Path package_folder(const Path& storage, const Package& package);
 
+// Files that may go are marked so before the registry forgets them, or a kill would leave them for ever. Of what is
+// marked the second function removes what the registry on the disk names for no version of any mod.
+Result<> mark_unneeded(const Path& storage, const Package& package);
+void remove_unneeded(const Path& storage);
+
 // Whether the package's folder holds its files as they were imported, and nothing else. Tells `go_on` of all bytes.
 Result<> verify_imported_package(const Path& storage, const Package& package, const files::GoOn& go_on = files::always,
                                  HashFile& hash = files::sha256_of_program);
@@ -31,7 +36,7 @@ Result<> verify_imported_package(const Path& storage, const Package& package, co
 // The new folder in which a package is put together. What is not activated goes with the value.
 class PackageStaging {
 public:
-    // Removes what imports before this one left behind, so there may be only one at a time.
+    // Removes what work before this left behind, so there may be only one at a time.
     static Result<PackageStaging> begin(const Path& storage);
     PackageStaging(PackageStaging&& other) noexcept : storage(other.storage), staged(std::exchange(other.staged, {})) {}
     ~PackageStaging();

@@ -1,5 +1,6 @@
 #include "engines/openmw/registry.h"
 #include "base/text.h"
+#include "engines/openmw/packages.h"
 #include "files/guards.h"
 #include "store/state_files.h"
 #include <algorithm>
@@ -54,6 +55,53 @@ Result<> check_registry(const Registry& registry) {
     return {};
 }
 
+// Of a mod whose current version goes, the newest one that a profile chose becomes the current one.
+std::vector<Package> let_go_of_unneeded(Registry& registry) {
+    const auto is_chosen = [&](const Package& package) {
+        return std::ranges::any_of(registry.profiles, [&](const Profile& profile) {
+            return std::ranges::any_of(profile.mods, [&](const Choice& mod) {
+                return mod.id == package.id && mod.version.value_or(package.version) == package.version;
+            });
+        });
+    };
+    auto versions = std::exchange(registry.history, {});
+    for (auto& [id, package] : std::exchange(registry.packages, {})) versions[id].push_back(package);
+    std::vector<Package> released;
+    for (auto& [id, all] : versions) {
+        const auto unneeded = std::ranges::stable_partition(all, is_chosen);
+        released.insert(released.end(), unneeded.begin(), unneeded.end());
+        all.erase(unneeded.begin(), unneeded.end());
+        if (all.empty()) continue;
+        registry.packages[id] = std::move(all.back());
+        all.pop_back();
+        if (!all.empty()) registry.history[id] = std::move(all);
+    }
+    return released;
+}
+
+std::optional<std::uint64_t> length_of(const Registry& registry) {
+    std::uint64_t length = 0;
+    const auto count = [&](std::string_view piece) { return length += piece.size(), true; };
+    const auto encoded = json::write(json::type<Registry>, &registry, json::Layout::indented, count);
+    return encoded ? std::optional(length) : std::nullopt;
+}
+
+Result<> write_whole(const Path& storage, Registry& registry) {
+    const auto& [name, limit] = store::mod_registry;
+    const auto length = length_of(registry);
+    if (!length) return fail("Invalid mod registry.");
+    if (*length <= limit) return store::write_state_file(storage / name, registry, limit);
+    Registry shorter = registry;
+    const auto released = let_go_of_unneeded(shorter);
+    if (length_of(shorter).value_or(limit + 1) > limit)
+        return fail("The mod registry exceeds its budget. Existing profiles and files were kept.");
+    for (auto& package : released) TRY(mark_unneeded(storage, package));
+    TRY(store::write_state_file(storage / name, shorter, limit));
+    remove_unneeded(storage);
+    registry = std::move(shorter);
+    return {};
+}
+
 }
 
 Result<Path> mod_storage_folder(const Path& data_folder) {
@@ -98,19 +146,11 @@ Result<Registry> load_mod_registry(const Path& storage) {
 }
 
 Result<> write_mod_registry(const Path& storage, Registry& registry) {
-    const auto& [name, limit] = store::mod_registry;
-    if (store::is_redirected(storage / name)) return fail("The mod registry path changed.");
+    if (store::is_redirected(storage / store::mod_registry.name)) return fail("The mod registry path changed.");
     if (registry.revision == std::numeric_limits<std::uint64_t>::max())
         return fail("Profile revision exceeded its limit.");
     ++registry.revision;
-    std::uint64_t size = 0;
-    const auto encoded = json::write(json::type<Registry>, &registry, json::Layout::indented,
-                                     [&](std::string_view piece) { return size += piece.size(), true; });
-    Result<> written;
-    if (!encoded) written = fail("Invalid mod registry.");
-    else if (size > limit)
-        written = fail("The mod registry exceeds its budget. Existing profiles and files were kept.");
-    else written = store::write_state_file(storage / name, registry, limit);
+    const auto written = write_whole(storage, registry);
     if (!written) --registry.revision;
     return written;
 }

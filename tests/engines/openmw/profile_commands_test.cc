@@ -6,6 +6,7 @@
 #include "library/document.h"
 #include "library/launch_target.h"
 #include "support/desktop.h"
+#include "support/killed.h"
 #include "support/plugins.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -186,6 +187,53 @@ TEST_CASE("files that the registry has no room for do not stay") {
     for (const char* folder : {"packages", "choices"})
         for (auto& left : std::filesystem::directory_iterator(modder.storage / folder))
             CHECK(left.path().filename() == package.archive_sha256);
+}
+
+TEST_CASE("mods that no profile chose make room for new ones, whenever that is cut short") {
+    Modder modder;
+    modder.save(evening, 0);
+    const Package lanterns = modder.import_lanterns();
+    const auto unneeded = [&](const std::string& id, char digit) {                // until somebody chooses it
+        Package package{.id = id, .title = std::string(6'000'000, 'a'), .game_id = "openmw", .version = id,
+                        .archive_sha256 = std::string(64, digit)};
+        std::filesystem::create_directories(package_folder(modder.storage, package) / "Textures");
+        return package;
+    };
+    const auto names = [&] {
+        std::set<std::string> all;
+        for (auto& one : std::filesystem::directory_iterator(modder.storage / "packages"))
+            all.insert(one.path().filename());
+        return all;
+    };
+    Registry registry = load_mod_registry(modder.storage).value();
+    registry.packages["maps"] = unneeded("maps", '1');
+    registry.packages[lanterns.id] = unneeded(lanterns.id, '2');                  // newer than the one that is chosen
+    registry.history[lanterns.id] = {lanterns};
+    REQUIRE(write_mod_registry(modder.storage, registry));
+    CHECK(names().size() == 3);
+
+    const Path saved = modder.folder / "saved";
+    copy_folder(modder.storage, saved);
+    Package fresh = unneeded("fresh", '3');
+    registry.profiles[0].mods.push_back({fresh.id, fresh.version, true});
+    registry.packages["fresh"] = fresh;
+    const std::set<std::string> needed = {lanterns.archive_sha256, fresh.archive_sha256};
+    for (int step = 1;; ++step) {
+        CAPTURE(step);
+        copy_folder(saved, modder.storage);
+        std::filesystem::create_directories(package_folder(modder.storage, fresh));
+        const bool was_killed = killed_at(step, [&] { (void)write_mod_registry(modder.storage, registry); });
+        const Registry now = load_mod_registry(modder.storage).value();
+        for (auto& [id, package] : now.packages) CHECK(names().contains(package.archive_sha256));
+        CHECK(resolve_saved_package(now, now.profiles[0].mods[0]));
+        remove_unneeded(modder.storage);                      // as the next import does
+        if (now.packages.contains("fresh")) CHECK(names() == needed);
+        if (!was_killed) break;
+    }
+    CHECK(names() == needed);
+    const Registry last = load_mod_registry(modder.storage).value();
+    CHECK(last.packages.at(lanterns.id) == lanterns);
+    CHECK(last.history.empty());
 }
 
 TEST_CASE("a configuration is replaced whole, and nothing else in the profile's folder is touched") {

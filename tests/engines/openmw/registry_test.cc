@@ -65,6 +65,7 @@ TEST_CASE("a registry that cannot be saved keeps its revision and the old file")
     REQUIRE(write_mod_registry(storage.path, registry));
     const std::string before = text_in(storage.file);
 
+    registry.profiles = {profile_of("evening")};
     registry.packages["lanterns"] = package_of("lanterns");
     registry.packages["lanterns"].title = std::string(16'777'216, 'a');
     CHECK(sentence(write_mod_registry(storage.path, registry)) ==
