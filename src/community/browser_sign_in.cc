@@ -7,7 +7,6 @@
 #include "community/token_service.h"
 #include "platform/local_port.h"
 #include "shell/assets.h"
-#include <arpa/inet.h>
 #include <fmt/format.h>
 #include <map>
 #include <poll.h>
@@ -82,17 +81,11 @@ Result<std::string> BrowserReturn::wait_for_browser_return(const ExpectedReturn&
         pollfd waiting{door.fd(), POLLIN, 0};
         if (::poll(&waiting, 1, 100) <= 0) continue;
 
-        sockaddr_in peer{};
-        socklen_t size = sizeof peer;
-        const files::File connection(::accept4(door.fd(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC));
-        if (!connection) {
-            if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) continue;
-            return fail("The browser return closed. Start sign-in again.");
-        }
-        // The link, with all that a return must bring, can be read by every user of this computer.
-        if (!platform::is_own_program(connection.fd())) continue;
+        const auto visitor = platform::accept(door);
+        if (!visitor) return fail("The browser return closed. Start sign-in again.");
+        const files::File& connection = *visitor;
+        if (!connection) continue;
         if (++connections > most_connections) return fail("Too many invalid browser returns. Start sign-in again.");
-        if (ntohl(peer.sin_addr.s_addr) >> 24 != 127) continue;
         const timeval patience{0, 500'000};
         if (::setsockopt(connection.fd(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience) ||
             ::setsockopt(connection.fd(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience))

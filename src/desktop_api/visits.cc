@@ -1,5 +1,6 @@
 #include "desktop_api/visits.h"
 #include "base/clock.h"
+#include "platform/local_port.h"
 #include <algorithm>
 #include <poll.h>
 #include <sys/socket.h>
@@ -51,7 +52,7 @@ private:
     // The visitor's line once it has ended, or an empty one when it never will.
     std::optional<std::string_view> hear() {
         char piece[8'192];
-        const auto count = ::recv(connection.fd(), piece, sizeof piece, 0);
+        const auto count = ::recv(connection.fd(), piece, sizeof piece, MSG_DONTWAIT);
         if (count < 0 && errno == EAGAIN && !is_late()) return std::nullopt;
         if (count <= 0) return "";
         const auto end = std::string_view(piece, std::size_t(count)).find('\n');
@@ -62,7 +63,7 @@ private:
     }
 
     void tell() {
-        const auto count = ::send(connection.fd(), text.data(), text.size(), MSG_NOSIGNAL);
+        const auto count = ::send(connection.fd(), text.data(), text.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
         if (count < 0 && errno == EAGAIN && !is_late()) return;
         if (count < 0) return void(stage = Stage::gone);
         text.erase(0, std::size_t(count));
@@ -74,7 +75,7 @@ private:
     // A socket that is closed with unread bytes takes back its answer.
     void see_off() {
         char rest[65'536];
-        const auto count = ::recv(connection.fd(), rest, sizeof rest, 0);
+        const auto count = ::recv(connection.fd(), rest, sizeof rest, MSG_DONTWAIT);
         if (count == 0 || (count < 0 && errno != EAGAIN) || is_late()) stage = Stage::gone;
     }
 
@@ -86,10 +87,9 @@ private:
 
 // False when nobody can come any more.
 bool let_in(const files::File& port, std::vector<Visit>& visits) {
-    files::File connection(::accept4(port.fd(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-    if (!connection) return errno == EAGAIN || errno == EINTR || errno == ECONNABORTED;
-    visits.emplace_back(std::move(connection));
-    return true;
+    auto visitor = platform::accept(port);
+    if (visitor && *visitor) visits.emplace_back(std::move(*visitor));
+    return visitor.has_value();
 }
 
 }

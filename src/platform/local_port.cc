@@ -18,9 +18,32 @@ constexpr std::string_view line_end = "\r\n", head_end = "\r\n\r\n";
 
 // Of the system's lists of connections.
 constexpr std::uint64_t largest_table = 64 << 20;
-constexpr std::string_view established = "01";
 std::string spell(const sockaddr_in& end) {
     return fmt::format("{:08X}:{:04X}", end.sin_addr.s_addr, ntohs(end.sin_port));
+}
+
+bool is_own_program(int connection) {
+    sockaddr_in ours{}, theirs{};
+    socklen_t size = sizeof ours;
+    if (::getsockname(connection, reinterpret_cast<sockaddr*>(&ours), &size) ||
+        ::getpeername(connection, reinterpret_cast<sockaddr*>(&theirs), &size))
+        return false;
+    // The system lists the other end with its user, and counts what no program holds any more as its own. Some programs
+    // speak IPv4 by sockets of the newer kind.
+    struct Table { const char *file, *before_address; };
+    for (auto [file, before_address] :
+         {Table{"/proc/net/tcp", ""}, Table{"/proc/net/tcp6", "0000000000000000FFFF0000"}}) {
+        const std::string table = files::read_whole(file, largest_table).value_or("");
+        const std::string line = fmt::format("{} {}{} ", spell(theirs), before_address, spell(ours));
+        const auto found = table.find(line);
+        if (found == table.npos) continue;
+        std::istringstream rest(table.substr(found + line.size(), 120));
+        std::string state, queues, timer, repeats, waited;
+        uid_t user = 0;
+        std::uint64_t holder = 0;
+        return rest >> state >> queues >> timer >> repeats >> user >> waited >> holder && holder && user == ::getuid();
+    }
+    return false;
 }
 
 }
@@ -39,26 +62,11 @@ std::uint16_t port_of(const files::File& socket) {
     return ::getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&place), &size) ? 0 : ntohs(place.sin_port);
 }
 
-bool is_own_program(int connection) {
-    sockaddr_in ours{}, theirs{};
-    socklen_t size = sizeof ours;
-    if (::getsockname(connection, reinterpret_cast<sockaddr*>(&ours), &size) ||
-        ::getpeername(connection, reinterpret_cast<sockaddr*>(&theirs), &size))
-        return false;
-    // The system lists the other end with its user. Some programs speak IPv4 by sockets of the newer kind.
-    struct Table { const char *file, *before_address; };
-    for (auto [file, before_address] :
-         {Table{"/proc/net/tcp", ""}, Table{"/proc/net/tcp6", "0000000000000000FFFF0000"}}) {
-        const std::string table = files::read_whole(file, largest_table).value_or("");
-        const std::string line = fmt::format("{} {}{} {} ", spell(theirs), before_address, spell(ours), established);
-        const auto found = table.find(line);
-        if (found == table.npos) continue;
-        std::istringstream rest(table.substr(found + line.size(), 100));
-        std::string queues, timer, repeats;
-        uid_t user = 0;
-        return rest >> queues >> timer >> repeats >> user && user == ::getuid();
-    }
-    return false;
+std::expected<files::File, files::Failure> accept(const files::File& port) {
+    files::File connection(::accept4(port.fd(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (connection) return is_own_program(connection.fd()) ? std::move(connection) : files::File();
+    if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) return files::File();
+    return std::unexpected(files::Failure(errno, std::generic_category()));
 }
 
 std::string read_head(int connection) {

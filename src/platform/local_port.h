@@ -11,9 +11,10 @@ namespace platform {
 files::File open_local_port(int most_waiting);
 std::uint16_t port_of(const files::File& socket);             // 0 when it cannot be told
 
-// Whether a program of the player's own is at the other end. Every user of this computer reaches its ports, and reads
-// in the list of processes what a browser was told. Nobody can tell it of a line that is closed.
-bool is_own_program(int connection);
+// The line of a program that came to the port, empty when none is there yet. Every user of this computer reaches its
+// ports, and reads in the list of processes what a browser was told: only the player's own programs get in, and who has
+// hung up already is none of them. Others are sent away at once, so that they take nobody's place.
+std::expected<files::File, files::Failure> accept(const files::File& port);
 
 inline constexpr std::size_t largest_head = 8'192;
 // What a visitor says until the head has ended, it is too large, two seconds are over, or the connection's own patience is.

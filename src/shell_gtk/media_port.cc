@@ -138,10 +138,10 @@ void MediaPort::listen(std::stop_token stop) {
         seats.acquire();
         pollfd waiting{listener.fd(), POLLIN, 0};
         ::poll(&waiting, 1, -1);
-        const int visitor = ::accept4(listener.fd(), nullptr, nullptr, SOCK_CLOEXEC);
-        const std::shared_ptr<files::File> connection(new files::File(visitor), leave);
+        auto visitor = platform::accept(listener);
+        const std::shared_ptr<files::File> connection(new files::File(std::move(visitor).value_or(files::File())), leave);
         if (*connection) players->run([this, connection] { serve(connection->fd()); });
-        else if (!stop.stop_requested()) std::this_thread::sleep_for(moment);     // the program may open no more files
+        else if (!visitor && !stop.stop_requested()) std::this_thread::sleep_for(moment);     // the program may open no more files
     }
 }
 
@@ -157,7 +157,6 @@ void MediaPort::serve(int connection) {
 }
 
 void MediaPort::answer(int connection) {
-    if (!platform::is_own_program(connection)) return;
     const timeval patience{2, 0};
     ::setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     const std::string head = platform::read_head(connection);
