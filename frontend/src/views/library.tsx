@@ -1,5 +1,6 @@
 import {computed, signal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
+import {placeAgain} from '../core/order';
 import {collections, releases, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {projects, queries, search, type Project} from '../library/catalogue';
@@ -101,11 +102,17 @@ function Shelf({name}: {name: string}) {
     const games = useSteady(collection
         ? gamesIn(collection).filter(parts.all.holds).sort(orders[settings.value!.sort])
         : shelves[name]?.games() ?? []);
-    const before = settings.value!.homeShelves;
     const takeAway = async () => {
-        await saveSettings(({homeShelves}) => ({homeShelves: homeShelves.filter(one => one !== name)}));
-        tell(`“${title}” is off this page. The settings bring it back.`,
-            {word: 'Undo', act: () => saveSettings({homeShelves: before})});
+        let then: string[] = [];
+        await saveSettings(({homeShelves}) => {
+            then = homeShelves;
+            return {homeShelves: homeShelves.filter(one => one !== name)};
+        });
+        const putBack = () => saveSettings(({homeShelves}) => {
+            const others = homeShelves.filter(one => one !== name), at = placeAgain(name, then, others);
+            return {homeShelves: [...others.slice(0, at), name, ...others.slice(at)]};
+        });
+        tell(`“${title}” is off this page. The settings bring it back.`, {word: 'Undo', act: putBack});
     };
     return games.length > 0 && (
         <section class="shelf">

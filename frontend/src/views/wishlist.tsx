@@ -1,7 +1,8 @@
 import type {TargetedDragEvent} from 'preact';
 import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {choose, preferences, refresh} from '../core/state';
+import {placeAgain} from '../core/order';
+import {choose, inTurn, preferences, refresh} from '../core/state';
 import {ago, count} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf, type Game} from '../library/games';
@@ -20,9 +21,13 @@ const wished = computed(() => {
     return [...ranked.filter(id => games[id]?.wishlist), ...others].map(gameOf);
 });
 
-async function takeOff({id, title, choices}: Game, rank: number) {
+const order = () => wished.peek().map(({id}) => id);
+
+async function takeOff({id, title, choices: {wishlistAddedAt: addedAt}}: Game) {
+    const then = order();
     await choose(id, {wishlist: false});
-    const putBack = () => invoke('restore_wishlist', {gameId: id, rank, addedAt: choices.wishlistAddedAt});
+    const putBack = () => inTurn(() =>
+        invoke('restore_wishlist', {gameId: id, rank: placeAgain(id, then, order()) + 1, addedAt}));
     tell(`${title} is off your wishlist.`, {word: 'Undo', act: putBack});
 }
 
@@ -77,7 +82,7 @@ function Wish({game, at}: {game: Game; at: number}) {
             {entry ? <small class="good">Installed</small> : <small>Added {ago(choices.wishlistAddedAt)}</small>}
             <MoveButtons title={title} at={at} last={wished.value.length - 1} move={to => move(id, to + 1)} />
             <Button kind="quiet" icon="close" aria-label={`Take ${title} off`} title="Take off"
-                act={() => takeOff(game, at + 1)} />
+                act={() => takeOff(game)} />
         </li>
     );
 }
