@@ -144,7 +144,7 @@ test('what keeps a profile from being played comes with what would put it right'
     };
     deepEqual(helps(null), {lacksGame: true});
     deepEqual(helps('stones'), {unfetched: 'stones'});
-    deepEqual(helps('lights', [{...lights, version: 'b'}]), {unfetched: 'lights'});
+    deepEqual(helps('lights', [{...lights, version: 'b'}]), {unfetched: 'lights', here: packages[0].version});
     deepEqual(helps('lights', [lights, stones, {...stones, id: 'maps', enabled: true}]), {needed: 'stones'});
     const all = ['lights', 'maps', 'stones'].map(id => ({...lights, id}));
     deepEqual(helps('lights', all), {lacking: 'lights'});

@@ -65,6 +65,8 @@ export interface Issue {
     lacksGame?: boolean;
     /// A mod whose files are to be imported.
     unfetched?: string;
+    /// The version of them that is here, from another profile or an earlier import.
+    here?: string;
     /// A mod that another one needs.
     needed?: string;
     /// One that lacks what nobody here has.
@@ -77,7 +79,8 @@ export function issueOf({id, mods}: ModProfile): Issue | undefined {
     if (!about) return {text, lacksGame: true};
     const version = mods.find(mod => mod.id === about)?.version;
     const known = modProfiles.value!.packages.find(one => one.id === about);
-    if (!known?.versions.some(one => one.version === version)) return {text, unfetched: about};
+    if (!known) return {text, unfetched: about};
+    if (!known.versions.some(one => one.version === version)) return {text, unfetched: about, here: known.version};
     const isOff = (id: string) => !mods.some(mod => mod.id === id && mod.enabled);
     // Where nobody reviewed the mod, the core names the plugin that it needs.
     const bringsIt = ({id, plugins}: ModPackage) => isOff(id)
@@ -149,6 +152,10 @@ export const changeMods = (profileId: string, change: (mods: ModChoice[]) => Mod
 
 export const changeMod = (profileId: string, modId: string, change: (mod: ModChoice) => Partial<ModChoice>) =>
     changeMods(profileId, mods => mods.map(mod => (mod.id === modId ? {...mod, ...change(mod)} : mod)));
+
+/// With all the plugins that it has.
+export const chooseVersion = (profileId: string, modId: string, version: string) =>
+    changeMod(profileId, modId, () => ({version, plugins: undefined}));
 
 /// Where it stands, which says whose files it replaces, or else at the end.
 export const enableMod = (profileId: string, modId: string) => changeMods(profileId, mods =>

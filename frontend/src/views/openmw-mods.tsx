@@ -3,8 +3,8 @@ import type {ImportPlan, ModChoice, ModProfile} from '../core/records';
 import {ago, count, joined} from '../core/words';
 import {reviewedMods} from '../library/mods';
 import {
-    changeMod, changeMods, damageOf, dropImport, goOnWithImport, importAgain, importArchive, modProfiles, modWork,
-    moveMod, named, newChoice, openmw, planToChoose, titleOf,
+    changeMod, changeMods, chooseVersion, damageOf, dropImport, goOnWithImport, importAgain, importArchive, modProfiles,
+    modWork, moveMod, named, newChoice, openmw, planToChoose, titleOf,
 } from '../library/openmw';
 import {Button} from '../parts/button';
 import {Row, Tick} from '../parts/controls';
@@ -27,7 +27,7 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
     });
     const openPage = () => invoke('open_mod_source', {modId: mod.id, evidence: false});
     const fetch = () => importArchive(id, mod.id);
-    const useVersion = (version: string) => () => change(() => ({version, plugins: undefined}));
+    const useVersion = (version: string) => () => chooseVersion(id, mod.id, version);
     const damage = damageOf(mod), {mod: asking, issues} = modProfiles.value!.reviews[id] ?? {};
     const others = known?.versions.filter(one => one.version !== mod.version) ?? [];
     return (

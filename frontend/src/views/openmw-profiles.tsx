@@ -5,9 +5,9 @@ import {runningOf} from '../core/state';
 import {count} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    changeMod, changeProfile, checkFiles, chooseGameData, damageIn, enableMod, importArchive, isImporting, issueOf,
-    lookAtProfiles, modProfiles, modProgress, modShare, modWork, named, newProfile, openmw, playProfile, saveProfiles,
-    stopModWork, titleOf, versionHint, type Issue,
+    changeMod, changeProfile, checkFiles, chooseGameData, chooseVersion, damageIn, enableMod, importArchive,
+    isImporting, issueOf, lookAtProfiles, modProfiles, modProgress, modShare, modWork, named, newProfile, openmw,
+    playProfile, saveProfiles, stopModWork, titleOf, versionHint, type Issue,
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {Button} from '../parts/button';
@@ -67,14 +67,16 @@ function ProfileMenu({profile: {id, name, mods}}: {profile: ModProfile}) {
 }
 
 /// What keeps a profile from being played, with the way out of it.
-function WayOut({id, issue: {text, lacksGame, unfetched, needed, lacking}}: {id: string; issue: Issue}) {
+function WayOut({id, issue: {text, lacksGame, unfetched, here, needed, lacking}}: {id: string; issue: Issue}) {
     return (
         <p class="issue" role="alert">
             <span>{named(text)}</span>
             {lacksGame && <Button icon="folder" act={() => chooseGameData(id)}>Choose the folder…</Button>}
-            {unfetched && (
+            {unfetched && (here ? (
+                <Button icon="check" act={() => chooseVersion(id, unfetched, here)}>Use the files that are here</Button>
+            ) : (
                 <Button icon="folder" act={() => importArchive(id, unfetched)}>Import its archive…</Button>
-            )}
+            ))}
             {needed && <Button act={() => enableMod(id, needed)}>Enable {titleOf(needed)}</Button>}
             {lacking && (
                 <Button act={() => changeMod(id, lacking, () => ({enabled: false}))}>
