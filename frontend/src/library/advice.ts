@@ -1,5 +1,6 @@
 // What players can do about a refusal, told behind the core's own sentence.
 import {invoke, type Refusal} from '../core/api';
+import type {PlaySession} from '../core/records';
 import {go} from '../core/route';
 
 const runner = 'Windows programs need a runner: install Wine, or name another one in runner.json in the launcher’s '
@@ -51,8 +52,13 @@ export const noWindow = 'The browser ended before it opened a window. Where the 
     + 'needs the package “chromium-sandbox”: install it, then try again.';
 
 /// What to do about a game that ended before it began, by how it ended: a runner that is a script ends with 127 when it
-/// found nothing to hand the game to, and our player of web games with 69 when the browser opened no window.
-export const startAdvice = (lastExitCode: number | null | undefined) => ({
-    127: `Could not start the game. ${runner}`,
-    69: noWindow,
-})[lastExitCode ?? 0];
+/// found nothing to hand the game to, and our player of web games with 69 when the browser opened no window. A game in
+/// text mode always ends at once: Wine shows no text without a terminal.
+export function startAdvice(sessions: PlaySession[]): string | undefined {
+    const exitCode = sessions[0]?.exitCode;
+    if (exitCode === 127) return `Could not start the game. ${runner}`;
+    if (exitCode === 69) return noWindow;
+    if (exitCode === 0 && sessions.every(({seconds}) => seconds < 2))
+        return 'It ended at once, without a fault. A game in text mode shows no window here: start it in a terminal, with '
+            + '“wineconsole” before the path of its program.';
+}

@@ -100,7 +100,7 @@ function Standing({game}: {game: Game}) {
     if (wantsDisc(game) && (hasEnded || !preparation)) return <small>This version needs your disc image first.</small>;
     if (preparation && !(hasEnded && activity?.launches))
         return <PreparationStanding preparation={preparation} />;
-    const advice = startAdvice(activity?.sessions[0]?.exitCode);
+    const advice = startAdvice(activity?.sessions ?? []);
     if (advice) return <p role="alert" class="reason">{advice}</p>;
     if (toSettle) return toSettle;
     const hasPlayed = wayToPlay(game) && activity?.lastPlayed;
