@@ -56,16 +56,39 @@ Result<std::string> sha256_file(const Path& path, const GoOn& go_on) {
     }
 }
 
-Result<std::string> sha256_of_program(const Path& path, const GoOn& go_on) {
-    static Guarded<std::map<Look, std::string>> known(Rank::leaf, "The file cannot be hashed.");
-    const auto look = look_of(path);
-    if (look) {
-        const auto digests = TRY(known.lock());
-        if (auto found = digests->find(*look); found != digests->end()) return found->second;
+namespace {
+
+// What files held when they were read. A file that was replaced never looks the same again, so what nobody has asked
+// for since so many others is forgotten.
+class Digests {
+public:
+    std::optional<std::string> find(const Look& look) {
+        if (const auto found = recent.find(look); found != recent.end()) return found->second;
+        const auto found = earlier.find(look);
+        if (found == earlier.end()) return std::nullopt;
+        std::string sha256 = found->second;
+        add(look, sha256);
+        return sha256;
     }
+    void add(const Look& look, const std::string& sha256) {
+        constexpr std::size_t most = 100'000;                 // more than the largest collection of mods has
+        if (recent.size() == most) earlier = std::exchange(recent, {});
+        recent.emplace(look, sha256);
+    }
+
+private:
+    std::map<Look, std::string> recent, earlier;
+};
+
+}
+
+Result<std::string> sha256_of_program(const Path& path, const GoOn& go_on) {
+    static Guarded<Digests> known(Rank::leaf, "The file cannot be hashed.");
+    const auto look = look_of(path);
+    if (look) if (auto sha256 = TRY(known.lock())->find(*look)) return std::move(*sha256);
     std::string sha256 = TRY(sha256_file(path, go_on));
     const bool is_settled = look && look->changed + tick < std::int64_t(now_unix_ms() * 1'000'000);
-    if (is_settled && look_of(path) == look) TRY(known.lock())->emplace(*look, sha256);
+    if (is_settled && look_of(path) == look) TRY(known.lock())->add(*look, sha256);
     return sha256;
 }
 
