@@ -48,7 +48,7 @@ Result<Caller> prepare(const Core& core, std::string_view action, json::Value& d
         return fail("Achievements unlock from game progress. Manual claims are no longer accepted.");
     if (core.preferences->is_offline()) {
         if (action == "snapshot") return Caller();
-        return fail("Enable online features in Settings to use cloud cards and trading.");
+        return fail("Enable online features in Settings to use cloud cards and trading.", "offline");
     }
     const AccountSession* account = core.sessions->signed_in();
     if (action == "drop" || action == "session-claims") {

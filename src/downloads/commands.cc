@@ -46,7 +46,7 @@ constinit const json::Record QueuedUpdates::table = {"QueuedUpdates", json::stri
     json::required("held", &QueuedUpdates::held)}};
 
 Result<QueuedUpdates> queue_updates(Core& core) {
-    if (core.preferences->is_offline()) return fail("Enable online features first.");
+    if (core.preferences->is_offline()) return fail("Enable online features first.", "offline");
     QueuedUpdates answer;
     for (auto& [release, asset_id] : list_pending_updates(core)) {
         const string& game = release->game_id;
@@ -73,7 +73,8 @@ Result<std::uint64_t> control_downloads(Core& core, string action, std::optional
         return recover_selected_jobs(*core.downloads, *selection, core.preferences->is_offline(), held_job_ids(core));
     }
     if (selection) return fail("Unexpected download selection.");
-    if (action == "resume_all" && core.preferences->is_offline()) return fail("Enable online features first.");
+    if (action == "resume_all" && core.preferences->is_offline())
+        return fail("Enable online features first.", "offline");
     return apply_bulk_action(*core.downloads, action, held_job_ids(core));
 }
 

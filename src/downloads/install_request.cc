@@ -19,7 +19,7 @@ using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
 
 Result<ReleaseInfo> release_for_install(Core& core, const std::string& game, std::uint64_t asset_id) {
     TRY(storage::ensure_game_not_busy(core, game));
-    if (core.preferences->is_offline()) return fail("Enable online features first.");
+    if (core.preferences->is_offline()) return fail("Enable online features first.", "offline");
     const auto release = core.releases->find(game);
     if (!release) return fail("Check the developer's latest release first.");
     const auto* entry = core.library->find(game);
@@ -59,7 +59,8 @@ Result<std::string> queue_game_install(Core& core, const std::string& game, std:
 
 Result<std::string> repair_recorded_package(Core& core, const std::string& game) {
     TRY(storage::ensure_game_not_busy(core, game));
-    if (core.preferences->is_offline()) return fail("Enable online features to repair the recorded package.");
+    if (core.preferences->is_offline())
+        return fail("Enable online features to repair the recorded package.", "offline");
     const auto* installed = core.library->installation(game);
     if (!installed) return fail("This copy is managed outside Tolvu.");
     TRY(game_install_folder(core, game));

@@ -197,7 +197,7 @@ Result<> control_job(State& state, std::string_view id, std::string_view action,
         return change([](Job& job) { job.status = Status::cancelled, job.speed = 0; });
     }
     if (action != "resume") return fail("Unknown download action.");
-    if (offline) return fail("Enable online features first.");
+    if (offline) return fail("Enable online features first.", "offline");
     if (job->status != Status::paused && job->status != Status::failed) return {};
     if (job->status == Status::failed && has_active_download(state, job->game_id))
         return fail("This game already has a queued download.");
@@ -226,7 +226,7 @@ Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, c
 
 Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline,
                                             const HeldJobs& held) {
-    if (offline) return fail("Enable online features first.");
+    if (offline) return fail("Enable online features first.", "offline");
     if (picks.empty() || picks.size() > state.jobs().size()) return fail("Review the current download selection.");
     TRY(state.stored.change([&](Document& next) -> Result<> {
         std::vector<Job*> picked;

@@ -213,7 +213,7 @@ Result<std::string> install_diablo_episode(Store& store, net::Client& client, co
     const bool is_offline = core->preferences->is_offline();
     core.release();
     if (TRY(has_episode(target, episode))) return there_already;
-    if (is_offline) return fail("Enable online features to download the shareware episode.");
+    if (is_offline) return fail("Enable online features to download the shareware episode.", "offline");
     TRY(files::ensure_free_space(target.parent_path(), episode.bytes, the_episode));
 
     net::Profile profile = catalogue::github_download_profile(client.endpoints().site);
@@ -241,7 +241,7 @@ Result<std::string> install_duke_episode(Store& store, net::Client& client, cons
     const bool is_offline = core->preferences->is_offline();
     core.release();
     if (!TRY(has_episode(folder, episode))) {
-        if (is_offline) return fail("Enable online features to download shareware.");
+        if (is_offline) return fail("Enable online features to download shareware.", "offline");
         TRY(files::ensure_free_space(disk, size_of(episode), the_episode));
         TRY(download_episode(store, client, episode, std::move(stop)));
     }

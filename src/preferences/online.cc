@@ -6,6 +6,6 @@ Result<bool> is_offline(Store& store) {
 }
 
 Result<> ensure_online(Store& store, const char* otherwise) {
-    if (TRY(is_offline(store))) return fail(otherwise);
+    if (TRY(is_offline(store))) return fail(otherwise, "offline");
     return {};
 }

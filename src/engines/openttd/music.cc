@@ -96,7 +96,7 @@ Result<MusicState> install_music(Store& store, net::Client& client, std::stop_to
     const MusicState state = TRY(state_of(before.folder, release));
     if (state == installed) return installed;
     if (state == modified) return fail(not_ours);
-    if (before.is_offline) return fail("Enable online features to download OpenMSX.");
+    if (before.is_offline) return fail("Enable online features to download OpenMSX.", "offline");
     TRY(files::ensure_free_space(installation_of(before.folder), release.tar_bytes, "OpenMSX"));
     const std::string tar = TRY(download_music(client, release, std::move(stop)));
 

@@ -109,7 +109,7 @@ Result<std::string> install_testing(Store& store, net::Client& client, std::stop
                                     const files::GoOn& go_on) {
     const Standing before = TRY(look(*TRY(store.lock())));
     if (before.entry->testing) return installed;
-    if (before.is_offline) return fail("Enable online features to install Testing.");
+    if (before.is_offline) return fail("Enable online features to install Testing.", "offline");
     const downloads::Job job = TRY(testing_job());
     const auto staging = storage::Scratch::make(store, before.game_folder, "stage-testing-");
     if (!staging) return fail("Could not create the staging folder for Testing.");
