@@ -100,7 +100,8 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
             if (!digest || *digest == recorded->second->sha256) continue;
         }
         if (is_replaced) {
-            file.part = replaced_files;
+            file.part = replaced_files;                       // without room, it stays in the old folder
+            file.may_stay = true;
             selection.files.try_emplace(new_folder / replaced_files / old.root.filename() / (name + replaced_ending), file);
             continue;
         }
