@@ -1,6 +1,7 @@
 #include "community/requests.h"
 #include "base/base64.h"
 #include "community/query.h"
+#include "images/for_pages.h"
 #include "json/read.h"
 #include "net/endpoints.h"
 
@@ -65,9 +66,10 @@ Result<json::Value> send_community_request(net::Client& client, const Area& area
     if (!stream) return fail(special.unconfirmed ? special.unconfirmed : area.wording.unconfirmed);
     const net::Head& head = stream->head();
     const bool is_picture = asks_picture && head.good();
-    if (is_picture && head.header("content-type") != "image/webp")
-        return fail("The community service returned an unexpected image.");
+    const auto no_picture = fail("The community service returned an unexpected image.");
+    if (is_picture && head.header("content-type") != "image/webp") return no_picture;
     const auto content = TRY(read_content(*stream, area.wording.too_large, area.wording.unreadable));
+    if (is_picture && !images::is_for_pages(content)) return no_picture;
     if (is_picture) return json::Object{{"dataUrl", "data:image/webp;base64," + base64(content)}};
 
     auto answer = json::read<json::Value>(content);

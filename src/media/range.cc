@@ -1,5 +1,6 @@
 #include "media/range.h"
 #include "base/text.h"
+#include "images/for_pages.h"
 #include "shell/assets.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -42,6 +43,8 @@ std::optional<Range> parse_media_range(const std::map<std::string, std::string>&
 }
 
 shell::MediaAnswer media_response(const Range& range, const Content& file, std::string body) {
+    const bool is_picture = file.mime == "image/webp" && body.size() == file.size;
+    if (is_picture && !images::is_for_pages(body)) return media_error_response(502);
     shell::MediaAnswer answer{range.status,
                               {{"content-type", file.mime},
                                {"content-length", std::to_string(range.size())},

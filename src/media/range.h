@@ -27,7 +27,7 @@ std::optional<Range> parse_media_range(const std::map<std::string, std::string>&
 // Visible ASCII and tabs only.
 bool is_plain_header(std::string_view value);
 
-// All answers are for the program's own pages.
+// All answers are for the program's own pages. A whole picture that would fill the memory is refused.
 shell::MediaAnswer media_response(const Range& range, const Content& file, std::string body);
 shell::MediaAnswer media_error_response(int status, std::optional<std::uint64_t> size = {});
 shell::MediaAnswer media_preflight_response();

@@ -1,9 +1,11 @@
 #include "community/requests.h"
+#include "base/base64.h"
 #include "base/clock.h"
 #include "base/version.h"
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/local_service.h"
+#include "support/pictures.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -177,8 +179,11 @@ TEST_CASE("whatever the service answers, the page gets a value or a sentence, in
         Case{project_media, "account", {200, "", {}, Fault::hangs_up},
              "! The media service could not confirm this request. "
              "Keep your current work and use its recovery controls before submitting again."},
-        Case{hub, "avatar", {200, "RIFF", webp}, R"({"dataUrl":"data:image/webp;base64,UklGRg=="})"},
-        Case{hub, "avatar", {200, "RIFF", {{"Content-Type", "image/webp; q=1"}}}, no_picture},
+        Case{hub, "avatar", {200, png(4, 4), webp},
+             fmt::format(R"({{"dataUrl":"data:image/webp;base64,{}"}})", base64(png(4, 4)))},
+        Case{hub, "avatar", {200, png(4, 4), {{"Content-Type", "image/webp; q=1"}}}, no_picture},
+        Case{hub, "avatar", {200, "RIFF", webp}, no_picture},
+        Case{hub, "avatar", {200, png_without_pixels(16'383, 16'383), webp}, no_picture},
         Case{hub, "avatar", {200, std::string(65'537, 'x'), webp}, too_large},
         Case{hub, "avatar", {404, R"({"error":"None."})"},
              R"(! {"code":"request_failed","message":"None.","status":404})"},

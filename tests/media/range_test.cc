@@ -1,4 +1,5 @@
 #include "media/range.h"
+#include "support/pictures.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
@@ -40,6 +41,16 @@ TEST_CASE("one range of a file is answered, and everything else refused") {
     CHECK(part.headers.at("content-length") == "999");
     CHECK(part.headers.at("etag") == tag);
     CHECK(part.headers.at("access-control-allow-origin") == "app://launcher");
-    CHECK_FALSE(media_response({200, 0, 999}, {digest, "image/webp", 1000}, "…").headers.contains("content-range"));
+    CHECK_FALSE(media_response({200, 0, 999}, {digest, "video/mp4", 1000}, "…").headers.contains("content-range"));
     CHECK(media_error_response(416, 1000).headers.at("content-range") == "bytes */1000");
+}
+
+TEST_CASE("a small file that is a huge picture, or none, reaches no page") {
+    const auto status = [](std::string picture) {
+        const std::uint64_t size = picture.size();
+        return media_response({200, 0, size - 1}, {std::string(64, 'a'), "image/webp", size}, std::move(picture)).status;
+    };
+    CHECK(status(png_without_pixels(7'680, 2'160)) == 200);
+    CHECK(status(png_without_pixels(16'383, 16'383)) == 502);
+    CHECK(status("<svg/>") == 502);
 }
