@@ -1,10 +1,12 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
+import {signal} from '@preact/signals';
 import {createElement, Fragment, render} from 'preact';
 
 /// As much of a page as texts need.
 class Node {
     readonly childNodes: Node[] = [];
+    readonly nodeType = 3;
     constructor(public data = '') {}
     get firstChild() {
         return this.childNodes[0] ?? null;
@@ -17,8 +19,13 @@ class Node {
 test('a title of somebody else turns no word of ours round, and other scripts stay as they are', async () => {
     await import('../src/parts/direction');
     Object.assign(globalThis, {document: {createTextNode: (text: string) => new Node(text)}});
-    const page = new Node();
-    const texts = ['Sharp \u202etextures', ' by Eve', ' and \u05e0\u05e2\u05de\u05d4\u200f'];
+    const page = new Node(), refusal = signal('\u202eNot now.');
+    const texts = ['Sharp \u202etextures', ' by Eve', ' and \u05e0\u05e2\u05de\u05d4\u200f', refusal];
     render(createElement(Fragment, null, ...texts), page as unknown as Element);
-    deepEqual(page.childNodes.map(({data}) => data), ['Sharp textures', ' by Eve', ' and \u05e0\u05e2\u05de\u05d4\u200f']);
+    const drawn = () => page.childNodes.map(({data}) => data);
+    deepEqual(drawn(), ['Sharp textures', ' by Eve', ' and \u05e0\u05e2\u05de\u05d4\u200f', 'Not now.']);
+    refusal.value = 'Sharp \u202etextures are busy.';
+    for (let rounds = 0; rounds < 100 && drawn()[3] === 'Not now.'; ++rounds)
+        await new Promise(done => setTimeout(done, 5));
+    deepEqual(drawn()[3], 'Sharp textures are busy.');
 });

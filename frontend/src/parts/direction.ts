@@ -1,6 +1,7 @@
 // Titles and names of others stand in sentences of ours. Characters that turn the direction of what follows would turn
 // our own words round, so no text is drawn with them. Scripts that run from right to left need none.
-import {options} from 'preact';
+import {Signal} from '@preact/signals';
+import {options, type ComponentChildren} from 'preact';
 
 const others = options.vnode;
 options.vnode = node => {
@@ -9,3 +10,6 @@ options.vnode = node => {
         drawn.props = drawn.props.replace(/[\u202a-\u202e\u2066-\u2069]/g, '');
     others?.(node);
 };
+
+// A signal among the texts would write its next value past all that.
+Object.defineProperty(Signal.prototype, 'type', {value: ({data}: {data: Signal<ComponentChildren>}) => data.value});
