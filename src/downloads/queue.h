@@ -42,6 +42,10 @@ struct Order {
 // Answers the new job's id.
 Result<std::string> enqueue_download(State& state, Order order);
 
+inline constexpr std::chrono::seconds longest_server_wait{3600};     // for which a server may ask
+// How many ms it still waits for its next try. A later time than any server may ask for is from a clock that ran ahead.
+std::uint64_t wait_left(const Job& job);
+
 void queue_again(Job& job);
 Result<> prioritize_job(State& state, std::string_view id);
 Result<> control_job(State& state, std::string_view id, std::string_view action, bool offline);

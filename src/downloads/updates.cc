@@ -37,7 +37,7 @@ bool is_look_up_due(const Core& core, const std::string& game) {
 bool installs_soon(const Core& core, const Job& job) {
     return is_active(job.status) && job.status != Status::paused && !core.preferences->is_offline() &&
            !job_hold_reason(core, job) &&
-           job.retry.next_at <= now_unix_ms() + 60'000 &&
+           wait_left(job) <= 60'000 &&
            preferences::is_download_window_open(core.preferences->document().settings);
 }
 

@@ -18,13 +18,12 @@ namespace {
 
 constexpr std::chrono::milliseconds tick{400};
 constexpr std::array waits = {2'000, 5'000, 15'000};          // ms, before the first, second and third retry
-constexpr net::Seconds longest_wait{3600};
 
 // Automatic updates of the games that the player put first go before all others.
 const Job* pick(const Core& core) {
     const auto& jobs = core.downloads->jobs();
     const auto can_run = [&](const Job& job) {
-        if (!is_waiting(job.status) || job.retry.next_at > now_unix_ms() || job_hold_reason(core, job)) return false;
+        if (!is_waiting(job.status) || wait_left(job) > 0 || job_hold_reason(core, job)) return false;
         const auto busy = storage::who_has_files(core, job.game_id);
         return !busy || busy == storage::Busy::download;
     };
@@ -97,7 +96,7 @@ Result<> guarded(JobRun& run) {
 
 void record_transfer_failure(Job& job, std::string sentence, std::optional<net::Seconds> retry_after) {
     auto wait = [&](double ms) { job.retry.next_at = std::max(job.retry.next_at, now_unix_ms() + std::uint64_t(ms)); };
-    if (retry_after && *retry_after <= longest_wait) {
+    if (retry_after && *retry_after <= longest_server_wait) {
         wait(retry_after->count() * 1000);
         if (job.retry.attempts < waits.size()) {
             wait(waits[job.retry.attempts++]);

@@ -166,6 +166,13 @@ TEST_CASE("the player pauses, resumes, cancels and reorders downloads") {
     CHECK(status(dolphin) == Status::queued);
 }
 
+TEST_CASE("a download waits as long as its server asked for, and not for a clock that ran ahead") {
+    const auto left = [](std::int64_t ms) { return wait_left({.retry = {.next_at = now_unix_ms() + ms}}); };
+    CHECK(left(900'000) > 890'000);
+    CHECK(left(-5) == 0);
+    CHECK(left(86'400'000) == 0);
+}
+
 TEST_CASE("stopped downloads are recovered as the player saw them, or not at all") {
     Queue queue;
     queue.go_online();
