@@ -40,7 +40,7 @@ struct Listing {
     };
     std::vector<Item> items;
     std::uint64_t limit = 0;
-    std::optional<std::string> older_in;                      // once it is reached: older ones lie there and are not listed
+    std::optional<std::string> older_in;                      // once it is reached: older ones lie there, unlisted
     static const json::Record table;
 };
 

@@ -102,7 +102,8 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
         if (is_replaced) {
             file.part = replaced_files;                       // without room, it stays in the old folder
             file.may_stay = true;
-            selection.files.try_emplace(new_folder / replaced_files / old.root.filename() / (name + replaced_ending), file);
+            const Path aside = new_folder / replaced_files / old.root.filename();
+            selection.files.try_emplace(aside / (name + replaced_ending), file);
             continue;
         }
 

@@ -104,7 +104,8 @@ json::Value describe_device(const Core& core, const std::string& key, const Resu
     const auto cloud = parse_cloud_status(answer);
     const bool is_comparable = folder && here.saves && cloud && *cloud;
     if (is_comparable) record_equal_slots(core.data_folder, key, *folder, equal_slots(*here.saves, **cloud));
-    const auto device = folder ? read_agreement(core.data_folder, key, *folder) : read_device_sync(core.data_folder, key);
+    const auto device = folder ? read_agreement(core.data_folder, key, *folder)
+                               : read_device_sync(core.data_folder, key);
     if (!device) return json::Object{{"automatic", false}, {"error", device.error().text}};
     json::Object description{{"automatic", device->automatic}, {"last", json::free(device->last)}};
     if (device->automatic && is_comparable) {

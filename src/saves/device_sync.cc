@@ -52,6 +52,11 @@ constinit const json::Record Device::table = {"Device", json::lenient, {
     json::defaulted("seen", &Device::seen).unless_empty(),
     json::defaulted("sent", &Device::sent).unless_empty()}};
 
+std::optional<std::uint64_t> Device::last_seen(Slot slot) const {
+    const auto found = seen.find(slot);
+    return found != seen.end() && is_credible_time(found->second) ? std::optional(found->second) : std::nullopt;
+}
+
 bool Device::has_sent(Slot slot, const std::string& digest) const {
     const auto found = sent.find(slot);
     return found != sent.end() && std::ranges::count(found->second, digest) > 0;
@@ -160,9 +165,9 @@ void record_equal_slots(const Path& data_folder, std::string_view account_key, c
     bool is_news = false;
     for (const Remote& save : equal) {
         const auto agreed = device->base.find(save.slot);
-        const auto seen = device->seen.find(save.slot);
         // The look may have begun before the cloud got a newer one.
-        const bool is_late = seen != device->seen.end() && save.updated_at.whole().value_or(~0ull) < seen->second;
+        const auto updated_at = save.updated_at.whole();
+        const bool is_late = updated_at && updated_at < device->last_seen(save.slot);
         if (is_late || (agreed != device->base.end() && agreed->second == save.digest)) continue;
         note_equal(*device, save);
         is_news = true;

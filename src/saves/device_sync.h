@@ -28,6 +28,8 @@ struct Device {
     std::map<Slot, std::vector<std::string>> sent;
     static const json::Record table;
 
+    // Not a time from the future: a clock was wrong then, and what comes from now on is no older than that.
+    std::optional<std::uint64_t> last_seen(Slot slot) const;
     bool has_sent(Slot slot, const std::string& digest) const;
     void begin_sending(Slot slot, const std::string& digest);
 };
@@ -56,8 +58,8 @@ Result<> set_device_sync(const Path& data_folder, std::string_view account_key, 
 void note_play(const Path& data_folder, const std::string& account_key, const Path& folder, bool is_synced);
 
 enum class Transfer : std::uint8_t { uploaded, restored };
-// `equal` is the save that PC and cloud have both now. None: an older one was put back. It stays, for it is not what the
-// cloud's newest save followed.
+// `equal` is the save that PC and cloud have both now. None: an older one was put back, which the next Play must not
+// replace.
 void record_slot_transfer(const Path& data_folder, std::string_view account_key, const Path& folder, Slot slot,
                           const std::optional<Remote>& equal, Transfer transfer);
 // Somebody looked at both sides, and these saves were the same.

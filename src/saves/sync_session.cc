@@ -5,9 +5,8 @@ namespace {
 
 // A service that lost its newest saves shows older ones again.
 bool has_gone_back(const Remote& remote, const Device& device) {
-    const auto seen = device.seen.find(remote.slot);
     const auto updated_at = remote.updated_at.whole();
-    return seen != device.seen.end() && updated_at && *updated_at <= seen->second;
+    return updated_at && updated_at <= device.last_seen(remote.slot);
 }
 
 }

@@ -1,4 +1,5 @@
 #include "base/base64.h"
+#include "base/clock.h"
 #include "preferences/document.h"
 #include "saves/device_sync.h"
 #include "saves/slot_owner.h"
@@ -146,9 +147,13 @@ TEST_CASE("whichever way a save came here from the cloud, the next one from anot
     player.save_elsewhere(2, three);
     put_here(2, player.listed("history", "revision"));
     CHECK(text_in(player.slot(2)) == one);
-    CHECK(player.told("next") == R"({"0":"download","1":"download","2":"choose"})");
+    player.arrange(3, one, three, one);                       // the service's clock was days ahead for a while
+    Device device = read_device_sync(player.data(), player.key).value();
+    device.seen[3] = now_unix_ms() + 1000ull * 60 * 60 * 24 * 3;
+    REQUIRE(write_device_sync(player.data(), player.key, device));
+    CHECK(player.told("next") == R"({"0":"download","1":"download","2":"choose","3":"download"})");
     player.play();
-    for (auto& [slot, save] : {std::pair<Slot, const std::string&>{0, three}, {1, three}, {2, one}})
+    for (auto& [slot, save] : {std::pair<Slot, const std::string&>{0, three}, {1, three}, {2, one}, {3, three}})
         CHECK(text_in(player.slot(slot)) == save);
     player.runner.end();
 }
