@@ -96,7 +96,8 @@ Result<std::optional<std::string>> download_pack(const PackSlot& slot, const Pac
 }
 
 Result<Pack> activate(const PackSlot& slot, const PackInstall& install) {
-    const auto plan = TRY(fetch_current_publication(install.client, install.listing_id, restored(install)));
+    const auto plan = TRY(fetch_current_publication(install.client, install.stop, install.listing_id,
+                                                    restored(install)));
     if (!plan) return fail("There is no downloadable Workshop version right now.");
     if (*plan != install.plan) return publication_changed();
     const auto activation = TRY(slot.lock_activation());      // not while the service is asked: other mods come and go
@@ -112,18 +113,21 @@ Result<Pack> activate(const PackSlot& slot, const PackInstall& install) {
          .installed_version = [&] { return verified_game_version(install.game); }}));
     const auto guard = TRY(acquire_workshop_download_guard(install.store, install.game));
     TRY(judged.ensure_unchanged());
+    if (install.stop.stop_requested()) return fail(change_unfinished);
     if (install.before_it_goes_live) TRY(install.before_it_goes_live());
     return slot.complete_change(plan->pack);
 }
 
 }
 
-Result<std::optional<PublicationPlan>> fetch_current_publication(net::Client& client, const std::string& listing_id,
+Result<std::optional<PublicationPlan>> fetch_current_publication(net::Client& client, std::stop_token stop,
+                                                                 const std::string& listing_id,
                                                                  const std::optional<std::string>& restored) {
-    const auto answer = TRY(community::send_community_request(
-        client, community::marketplace,
+    community::Request request =
         restored ? community::Request{"workshop-rollback-release", json::Object{{"publicationId", *restored}}}
-                 : community::Request{"workshop-subscription", json::Object{{"listingId", listing_id}}}));
+                 : community::Request{"workshop-subscription", json::Object{{"listingId", listing_id}}};
+    request.stop = std::move(stop);
+    const auto answer = TRY(community::send_community_request(client, community::marketplace, request));
     const auto listing = json::read_free<ListingAnswer>(answer);
     if (!listing || listing->listing_id != listing_id || !is_canonical_uuid(listing->storefront_publication_id))
         return publication_changed();
@@ -147,9 +151,8 @@ Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install) {
 }
 
 Result<Pack> install_pack_under_lock(const PackInstall& install) {
-    auto installed = install_pack(TRY(PackSlot::open(install.game.mods, install.listing_id, "rtz")), install);
-    if (!installed && install.stop.stop_requested()) return fail("The Workshop install was interrupted.");
-    return installed;
+    return unless_stopped(install.stop,
+                          install_pack(TRY(PackSlot::open(install.game.mods, install.listing_id, "rtz")), install));
 }
 
 Result<> stage_pack_from_bytes(const PackSlot& slot, const Pack& pack, const Result<std::string>& content) {

@@ -17,7 +17,8 @@ struct PublicationPlan {
 // Asks for the listing's newest version, or whether it may go back to the earlier one `restored`. Nothing: there is no
 // version to install now.
 Result<std::optional<PublicationPlan>> fetch_current_publication(
-    net::Client& client, const std::string& listing_id, const std::optional<std::string>& restored = {});
+    net::Client& client, std::stop_token stop, const std::string& listing_id,
+    const std::optional<std::string>& restored = {});
 
 struct PackInstall {
     Store& store;
@@ -31,6 +32,12 @@ struct PackInstall {
     bool restores = false;                                    // an earlier version
     std::function<Result<>()> before_it_goes_live = {};       // what a kill must not leave out
 };
+
+// What the player has stopped did not fail.
+template <class T> Result<T> unless_stopped(const std::stop_token& stop, Result<T> result) {
+    if (!result && stop.stop_requested()) return fail("The Workshop install was interrupted.");
+    return result;
+}
 
 // Downloads the pack where it is not there yet, has it checked against the game's other mods, and puts it into the
 // place of the old one. What was cut off goes on at the next call for the same plan.

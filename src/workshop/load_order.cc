@@ -3,6 +3,7 @@
 #include "json/read.h"
 #include "mod_formats/manifest.h"
 #include "workshop/pack_slot.h"
+#include "workshop/turn.h"
 #include <algorithm>
 
 namespace workshop {
@@ -185,10 +186,9 @@ Result<LoadOrder> workshop_load_order(Store& store, std::optional<json::Value> r
     const Folders folders{core->data_folder, game.mods};
     core.release();
 
-    const auto followed = TRY(open_existing_subscriptions(folders));
-    const Subscriptions subscriptions = followed ? followed->subscriptions : Subscriptions();
-    if (update) return change_order(store, game, subscriptions, *update);
-    return view(TRY(read_order_snapshot(game.mods, subscriptions)));
+    if (!update) return view(TRY(read_order_snapshot(game.mods, TRY(look_at_subscriptions(folders)))));
+    const auto followed = TRY(open_existing_for_player(store));
+    return change_order(store, game, followed ? followed->subscriptions : Subscriptions(), *update);
 }
 
 }

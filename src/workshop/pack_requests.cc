@@ -4,6 +4,7 @@
 #include "workshop/guards.h"
 #include "workshop/install.h"
 #include "workshop/outcome.h"
+#include "workshop/turn.h"
 #include "workshop/version_holds.h"
 
 namespace workshop {
@@ -31,10 +32,11 @@ Result<> prepare_repair(const LockedSubscriptions& state, Store& store, const st
 }
 
 // Nothing when that one is not offered: as the newest, or else as an earlier one.
-Result<std::optional<PublicationPlan>> find_publication(net::Client& client, const std::string& listing_id,
+Result<std::optional<PublicationPlan>> find_publication(net::Client& client, const std::stop_token& stop,
+                                                        const std::string& listing_id,
                                                         const std::string& publication_id, bool is_earlier) {
-    auto plan = TRY(fetch_current_publication(client, listing_id,
-                                              is_earlier ? std::optional(publication_id) : std::nullopt));
+    auto plan = TRY(unless_stopped(stop, fetch_current_publication(
+        client, stop, listing_id, is_earlier ? std::optional(publication_id) : std::nullopt)));
     if (plan && plan->pack.publication_id != publication_id) plan.reset();
     return plan;
 }
@@ -46,7 +48,7 @@ std::unexpected<Error> not_installed() {
 // Whether the player has that very version in the game, as it was published.
 Result<> ensure_installed(Store& store, const std::string& listing_id, const std::string& publication_id) {
     const WorkshopGame game = TRY(look_at_game(store, false));
-    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
+    auto state = TRY(open_existing_for_player(store));
     const Subscription* followed = state ? state->find(listing_id) : nullptr;
     if (!followed || followed->removing || followed->mods != game.mods || !is_installed(*followed, publication_id) ||
         !TRY(check_mods_folder(game.mods)))
@@ -85,16 +87,16 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, Reports& r
         return fail("Choose a previously reviewed Workshop version to restore over the installed pack.");
 
     const WorkshopGame game = TRY(look_at_game(store, true));
-    auto state = TRY(open_subscriptions(TRY(folders_of(store))));
+    auto state = TRY(open_for_player(store));
     TRY(restores ? ensure_installed_unchanged(state, listing_id, game.mods, *restore_from, publication_id)
                  : ensure_version_not_held(state, listing_id, publication_id));
     const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
     bool is_earlier = restores;
-    auto plan = TRY(find_publication(client, listing_id, publication_id, is_earlier));
+    auto plan = TRY(find_publication(client, operation->stop, listing_id, publication_id, is_earlier));
     const Subscription* followed = state.find(listing_id);
     if (!plan && followed && is_version_held(state.holds, listing_id, *followed)) {
         is_earlier = true;                                    // what the player has can be repaired beside a newer one
-        plan = TRY(find_publication(client, listing_id, publication_id, is_earlier));
+        plan = TRY(find_publication(client, operation->stop, listing_id, publication_id, is_earlier));
     }
     if (!plan) return publication_changed();
     if (repairs) TRY(prepare_repair(state, store, listing_id, game));
@@ -117,7 +119,7 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, Reports& r
 
 Result<PackRemoval> unsubscribe_workshop_pack(Store& store, std::string listing_id) {
     if (!is_canonical_uuid(listing_id)) return fail("Choose a Workshop listing.");
-    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
+    auto state = TRY(open_existing_for_player(store));
     const Subscription* followed = state ? state->find(listing_id) : nullptr;
     if (!followed) return PackRemoval::was_absent;
     const auto begun = begin_removal(*state, listing_id);
@@ -134,7 +136,7 @@ Result<PackRemoval> unsubscribe_workshop_pack(Store& store, std::string listing_
 
 Result<> keep_workshop_subscription(Store& store, std::string listing_id) {
     if (!is_canonical_uuid(listing_id)) return fail("Choose a Workshop listing.");
-    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
+    auto state = TRY(open_existing_for_player(store));
     if (!state) return fail("The subscription is missing.");
     return cancel_held_removal(*state, listing_id);
 }
@@ -142,7 +144,7 @@ Result<> keep_workshop_subscription(Store& store, std::string listing_id) {
 Result<> set_workshop_version_hold(Store& store, std::string listing_id, std::string installed, bool held) {
     if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(installed))
         return fail("Choose the installed version of a Workshop pack.");
-    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
+    auto state = TRY(open_existing_for_player(store));
     if (!state) return fail("Choose an installed Workshop pack.");
     return set_version_hold(*state, listing_id, installed, held);
 }
@@ -153,7 +155,7 @@ Result<> cancel_workshop_pending_install(Store& store, std::string listing_id, s
         return fail("Choose a paused Workshop install.");
     const auto unverified = fail("The previous installed copy could not be verified. "
                                  "Resume the exact paused install or remove the pack.");
-    auto state = TRY(open_existing_subscriptions(TRY(folders_of(store))));
+    auto state = TRY(open_existing_for_player(store));
     const Subscription* followed = state ? state->find(listing_id) : nullptr;
     if (!followed || followed->removing || followed->pending_publication_id != pending ||
         !is_installed(*followed, installed) || !TRY(check_mods_folder(followed->mods)))

@@ -4,6 +4,7 @@
 #include "store/state_files.h"
 #include "workshop/load_order.h"
 #include "workshop/pack_slot.h"
+#include "workshop/turn.h"
 #include <algorithm>
 
 namespace workshop {
@@ -61,7 +62,7 @@ Result<std::uint64_t> played_minutes(const Path& data_folder, const std::string&
 Result<std::set<std::string>> packs_in_use(Store& store) {
     const Folders folders = TRY(folders_of(store));
     std::set<std::string> publications;
-    const auto followed = folders.mods ? TRY(open_existing_subscriptions(folders)) : std::nullopt;
+    const auto followed = folders.mods ? TRY(open_existing_for_player(store)) : std::nullopt;
     const auto order = followed ? TRY(read_order_snapshot(*folders.mods, followed->subscriptions)) : std::nullopt;
     if (!order) return publications;
     for (auto& [listing_id, title, pack, enabled, position] : order->packs)

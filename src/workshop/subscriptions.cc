@@ -118,7 +118,7 @@ Result<LockedSubscriptions> open_subscriptions(const Folders& folders) {
     TRY(find_state_file(path));
     auto lock = files::lock(path);
     if (!lock && lock.error() == std::errc::operation_would_block)
-        return fail("A Workshop change is in progress. Retry shortly.");
+        return fail(subscriptions_busy);
     if (!lock) return fail("Could not open the Workshop subscriptions file.");
     auto subscriptions = TRY(read_subscriptions(data_folder));
     auto holds = TRY(read_version_holds(data_folder));
@@ -141,10 +141,15 @@ Result<> save_subscriptions(const LockedSubscriptions& state) {
     return store::write_state_file(path, state.subscriptions, file.limit);
 }
 
-Result<std::vector<SubscriptionView>> list_subscriptions(const Folders& folders) {
+Result<Subscriptions> look_at_subscriptions(const Folders& folders) {
     auto subscriptions = TRY(read_subscriptions(folders.data));
+    go_along(subscriptions, TRY(read_version_holds(folders.data)), folders.mods);
+    return subscriptions;
+}
+
+Result<std::vector<SubscriptionView>> list_subscriptions(const Folders& folders) {
+    const Subscriptions subscriptions = TRY(look_at_subscriptions(folders));
     const auto holds = TRY(read_version_holds(folders.data));
-    go_along(subscriptions, holds, folders.mods);
     std::vector<SubscriptionView> views;
     for (const auto& [listing_id, one] : subscriptions)
         views.push_back({listing_id, one.title, one.current, one.pending_publication_id, one.removing, one.status,

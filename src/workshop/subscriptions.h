@@ -22,6 +22,8 @@ using VersionHolds = std::map<std::string, std::string, std::less<>>;         //
 inline constexpr char invalid_subscriptions[] =
     "The local Workshop subscriptions file is invalid. Keep it before repairing the profile.";
 
+inline constexpr char subscriptions_busy[] = "A Workshop change is in progress. Retry shortly.";
+
 // Whether the file is there. Links and all else that is no plain file are refused.
 Result<bool> find_state_file(const Path& path);
 Result<Subscriptions> read_subscriptions(const Path& data_folder);
@@ -42,6 +44,9 @@ Result<LockedSubscriptions> open_subscriptions(const Folders& folders);
 Result<std::optional<LockedSubscriptions>> open_existing_subscriptions(const Folders& folders);
 Result<> save_subscriptions(const LockedSubscriptions& state);
 bool is_installed(const Subscription& subscription, std::string_view publication_id);
+
+// As they are now, whoever changes them meanwhile.
+Result<Subscriptions> look_at_subscriptions(const Folders& folders);
 
 // What pages show of one.
 struct SubscriptionView {

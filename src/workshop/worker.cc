@@ -4,6 +4,7 @@
 #include "workshop/install.h"
 #include "workshop/outcome.h"
 #include "workshop/pack_removal.h"
+#include "workshop/turn.h"
 #include "workshop/version_holds.h"
 
 namespace workshop {
@@ -56,25 +57,27 @@ std::expected<WorkshopGame, Status> game_of(const Core& core, const Subscription
     return std::move(*game);
 }
 
-Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, Reports& reports, std::stop_token stop,
-                const DueSubscription& due) {
+// What makes way for the player is still due.
+Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, Reports& reports,
+                const std::stop_token& makes_way, const DueSubscription& due) {
     const std::string& listing_id = due.listing_id;
     auto game = game_of(*TRY(storage::lock_after_brief_work(store, game_id)), due.subscription);
     if (!game) return record_check(state, listing_id, game.error());
-    const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
-    auto plan = fetch_current_publication(client, listing_id);
+    const auto operation = TRY(storage::Operation::begin(store, listing_id, makes_way));
+    auto plan = fetch_current_publication(client, operation->stop, listing_id);
     // What the player stays with comes again where the game lacks it, also beside a newer one.
     const auto held = is_version_held(state.holds, listing_id, due.subscription)
         ? std::optional(due.subscription.current->publication_id) : std::nullopt;
     const bool restores = held && plan && (!*plan || (*plan)->pack.publication_id != held);
-    if (restores) plan = fetch_current_publication(client, listing_id, held);
-    if (client.has_ended()) return {};
+    if (restores) plan = fetch_current_publication(client, operation->stop, listing_id, held);
+    if (client.has_ended() || makes_way.stop_requested()) return {};
     if (!plan) return record_check(state, listing_id, classify_workshop_failure(store, plan.error()));
     if (!*plan) return record_check(state, listing_id, Status::publication_held);
     auto installed = install_pack_under_lock({.store = store, .client = client, .reports = reports,
                                               .stop = operation->stop, .game = std::move(*game),
                                               .listing_id = listing_id,
                                               .plan = std::move(**plan), .restores = restores});
+    if (!installed && makes_way.stop_requested()) return {};
     if (!installed) return record_install_failure(state, store, client, listing_id, installed.error());
     return record_check(state, listing_id, Status::installed, std::move(*installed));
 }
@@ -82,6 +85,7 @@ Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, R
 }
 
 Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& reports, Rests& rests, std::stop_token stop) {
+    const auto upkeep = TRY(begin_upkeep(store, std::move(stop)));
     auto state = TRY(open_settled_subscriptions(store));
     if (!state) return {};
     for (auto& [listing_id, followed] : state->subscriptions) {
@@ -93,14 +97,15 @@ Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& report
     const auto due = next_due_subscription(*state, may_update);
     if (!due) return {};
     auto done = due->subscription.removing ? finish_removal(*state, store, *due)
-                                           : update(*state, store, client, reports, std::move(stop), *due);
+                                           : update(*state, store, client, reports, upkeep->stop, *due);
     if (const auto* followed = state->find(due->listing_id); !done && followed)
         rests[due->listing_id].until = followed->next_check_at;
     return done;
 }
 
 void keep_packs_current(Store& store, net::Client& client, Reports& reports, std::stop_token stop) {
-    (void)open_settled_subscriptions(store);                  // at once: the game may be played before the first pass
+    if (const auto upkeep = begin_upkeep(store, stop))
+        (void)open_settled_subscriptions(store);              // at once: the game may be played before the first pass
     Rests rests;
     for (Bell nobody; nobody.wait(stop, between_passes);)
         (void)workshop_worker_pass(store, client, reports, rests, stop);

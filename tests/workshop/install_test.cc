@@ -122,6 +122,51 @@ TEST_CASE("the player stops a download of which nothing comes, and can have the 
     CHECK(home.install(pack) == json::compact(pack));
 }
 
+TEST_CASE("a pack that the player stops does not come, whatever the launcher is waiting for") {
+    for (const int question : {1, 2}) {                       // before the download, and after it
+        CAPTURE(question);
+        Home home;
+        const Pack pack = home.publish(1, Sails::archive("striped"));
+        int asked = 0;
+        home.service.script("GET /api/marketplace/workshop-subscription", [&](const support::Asked& about) {
+            if (++asked == question) return Reply{.fault = Reply::Fault::silent};
+            return home.answer("workshop-subscription", about);
+        });
+        const std::jthread button([&] {
+            CHECK(soon([&] { return home.checks() == std::size_t(question); }));
+            CHECK(home("cancel_library_move", fmt::format(R"({{"gameId":"{}"}})", home.listing)) == "null");
+        });
+        const auto start = std::chrono::steady_clock::now();
+        CHECK(home.install(pack) == "! The Workshop install was interrupted.");
+        CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(10));
+        CHECK(pack_in(home.mods).empty());
+    }
+}
+
+TEST_CASE("what the launcher gets by itself makes way for the player, and goes on later") {
+    Home home;
+    const Pack one = home.publish(1, Sails::archive("plain"));
+    REQUIRE(home.install(one) == json::compact(one));
+    const std::string content = Sails::archive("striped");
+    const Pack two = home.publish(2, content);
+    home.store_answers(two, {.body = content, .fault = Reply::Fault::stalls});
+    const ClocksAhead later(std::chrono::minutes(31));
+    {
+        const std::jthread worker([&] { (void)home.look(); });
+        REQUIRE(soon([&] { return home.subscription().arrived_bytes.value_or(0) != 0; }));
+        CHECK(home("workshop_load_order").starts_with(R"({"canUndo":)"));
+        CHECK(home("workshop_subscriptions").contains(R"("changing":true)"));
+        CHECK(home.ask("set_workshop_version_hold",
+                       fmt::format(R"(,"installedPublicationId":"{}","held":false)", one.publication_id)) == "null");
+    }
+    CHECK(home.subscription().status == Status::installed);
+    CHECK(home.subscription().current == one);
+    home.service.unscript("GET " + home.address(two));
+    REQUIRE(home.look());
+    CHECK(home.subscription().current == two);
+    CHECK(home.service.asked("GET " + home.address(two)).back().header("range").starts_with("bytes="));
+}
+
 TEST_CASE("what the store sends in place of the reviewed archive never goes live") {
     Home home;
     const std::string content = Sails::archive("striped"), size = std::to_string(content.size());

@@ -50,6 +50,15 @@ struct Sails {
         return service.endpoints()->packages + path(pack.publication_id);
     }
 
+    // What the service tells of the pack.
+    support::Reply answer(const std::string& action, const support::Asked& asked) {
+        json::Value data = json::Object{{"listingId", asked.field("listingId")},
+                                        {"publicationId", asked.field("publicationId")}};
+        if (asked.method == "POST") data = json::read<json::Value>(asked.body).value();
+        const auto answer = support::Workshop(file(), service.packages()).answer(action, data);
+        return {answer ? 200 : 404, answer ? json::compact(*answer) : "{}"};
+    }
+
 private:
     std::filesystem::path file() const { return kept / "workshop.json"; }
     void tell() const {
@@ -63,13 +72,6 @@ private:
             {"listingId", listing}, {"storefrontPublicationId", listing}, {"projectId", "zelda64"}};
         const json::Value told = json::Array{json::Object{{"listing", about}, {"versions", std::move(all)}}};
         write_text(file(), json::compact(told));
-    }
-    support::Reply answer(const std::string& action, const support::Asked& asked) {
-        json::Value data = json::Object{{"listingId", asked.field("listingId")},
-                                        {"publicationId", asked.field("publicationId")}};
-        if (asked.method == "POST") data = json::read<json::Value>(asked.body).value();
-        const auto answer = support::Workshop(file(), service.packages()).answer(action, data);
-        return {answer ? 200 : 404, answer ? json::compact(*answer) : "{}"};
     }
 };
 

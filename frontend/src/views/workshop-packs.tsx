@@ -234,7 +234,7 @@ function PackRow({pack}: {pack: ListedPack}) {
                     <Button key="stop" icon="stop" aria-label={`Stop getting ${title}`} title="Stop"
                         act={() => stopMod(listingId)} />
                 )}
-                <MainButtons pack={pack} versions={versions} />
+                {(change || !arrived) && <MainButtons pack={pack} versions={versions} />}
                 {mine ? <More pack={pack} mine={mine} versions={versions} />
                     : newest && <CheckNeeds pack={pack} version={newest} />}
             </span>
