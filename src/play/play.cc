@@ -10,6 +10,7 @@
 #include "storage/busy.h"
 #include "storage/state.h"
 #include "upscaler/automatic.h"
+#include "workshop/pack_removal.h"
 #include "workshop/playtime.h"
 
 namespace play {
@@ -49,6 +50,7 @@ Result<std::uint32_t> play(const Player& player, const std::string& game, Accoun
         synced = saves::sync_before_launch(store, client, cloud_saves, game, stop);
     }
     mods::take_out_left_mods(store, client, mod_changes, game);
+    workshop::take_out_left_packs(store, game);
     launch::read_program_ahead(store, game);
     auto packs = workshop::begin_playtime(store, game);
     auto core = TRY(storage::lock_after_brief_work(store, game, stop));

@@ -8,10 +8,10 @@
 
 // The road from Play to a running game. Each answer is the number of the game's process.
 //
-// Its steps keep this order, also those that other features add: the game's update, cloud saves, mods that the player
-// left, the Workshop's packs in use, the account, what keeps the game from starting, the launch profile or release
-// channel, RetroArch's first profile, the mod operations' lock, the original data, the command, the disc's data, the
-// start, the upscaler.
+// Its steps keep this order, also those that other features add: the game's update, cloud saves, mods and packs that
+// the player left, the Workshop's packs in use, the account, what keeps the game from starting, the launch profile or
+// release channel, RetroArch's first profile, the mod operations' lock, the original data, the command, the disc's data,
+// the start, the upscaler.
 namespace play {
 
 using community::Account;

@@ -24,6 +24,7 @@ inline constexpr FileRule library_layout_export{"tolvu-library-layout.json", 5'2
 inline constexpr FileRule automatic_progress_file{"automatic-progress-v1.json", 8'388'608};
 inline constexpr FileRule workshop_subscriptions_file{"workshop-subscriptions-v1.json", 1'048'576};
 inline constexpr FileRule workshop_version_holds_file{"workshop-version-holds-v1.json", 32'768};
+inline constexpr FileRule workshop_left_file{"workshop-left-v1.json", 65'536};
 inline constexpr FileRule workshop_playtime_file{"workshop-playtime-v1.json", 1'048'576};
 inline constexpr FileRule source_mods_file{"source-mods-v1.json", 262'144};
 inline constexpr FileRule game_overlay_file{"game-overlay-v1.json", 1'024};

@@ -1,6 +1,10 @@
 #include "workshop/pack_removal.h"
 #include "workshop/compatibility.h"
 #include "workshop/game.h"
+#include "workshop/held.h"
+#include "workshop/left_listings.h"
+#include "workshop/turn.h"
+#include <algorithm>
 
 namespace workshop {
 namespace {
@@ -54,8 +58,41 @@ Result<PackRemoval> remove_unsubscribed_pack(Store& store, std::string_view list
     const auto mod_game = is_played ? std::optional(workshop_mod_game) : std::nullopt;
     const auto removed = TRY(remove_from(store, mods, listing_id, mod_game));
     for (const Path& retained : TRY(retained_mods_folders(store)))
-        if (find_own_pack(retained, listing_id, "rtz")) (void)remove_from(store, retained, listing_id, std::nullopt);
+        if (has_record(retained, listing_id)) (void)remove_from(store, retained, listing_id, std::nullopt);
     return removed;
+}
+
+// The listings that the player had left, and whose packs the game has again.
+static LeftListings returned_listings(const Folders& folders, const Subscriptions& subscriptions) {
+    if (!folders.mods) return {};
+    LeftListings left = read_left_listings(folders.data);
+    std::erase_if(left, [&](const std::string& id) {
+        return subscriptions.contains(id) || !has_record(*folders.mods, id);
+    });
+    return left;
+}
+
+void take_out_left_packs(Store& store, LockedSubscriptions& state) {
+    const auto folders = folders_of(store);
+    LeftListings left = folders ? returned_listings(*folders, state.subscriptions) : LeftListings();
+    std::map<std::string, Error> refusals;                    // they may need each other: each try may free others
+    const auto leaves = [&](const std::string& id) {
+        const auto removed = remove_unsubscribed_pack(store, id, *folders->mods);
+        if (!removed) refusals.insert_or_assign(id, removed.error());
+        return removed.has_value();
+    };
+    while (std::erase_if(left, leaves) > 0) {}
+    for (const std::string& id : left)
+        if (auto held = read_held(refusals.at(id)); held && held->code == removal_code)
+            (void)begin_held_removal(state, id, *folders->mods, std::move(held->message));
+}
+
+void take_out_left_packs(Store& store, std::string_view game) {
+    if (game != game_id) return;
+    const auto folders = folders_of(store);
+    const auto followed = folders ? look_at_subscriptions(*folders) : fail("");
+    if (!followed || returned_listings(*folders, *followed).empty()) return;
+    if (auto state = open_existing_for_player(store); state && *state) take_out_left_packs(store, **state);
 }
 
 Result<> back_up_for_repair(const ModsChange& change) {

@@ -122,6 +122,11 @@ std::optional<std::uint64_t> arrived_bytes(const Path& mods, std::string_view ke
     return is_whole ? std::nullopt : bytes;
 }
 
+bool has_record(const Path& mods, std::string_view key) {
+    const auto receipt = look_at_receipt(mods / bookkeeping / key);
+    return receipt && receipt != Receipt();
+}
+
 std::optional<Pack> find_own_pack(const Path& mods, std::string_view key, std::string_view extension) {
     const auto receipt = look_at_receipt(mods / bookkeeping / key);
     if (!receipt || !receipt->current || receipt->current->version == local_copy) return std::nullopt;

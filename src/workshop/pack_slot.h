@@ -77,6 +77,9 @@ bool is_pack_or_record(const Path& file);
 // The same for what is still as the launcher left it.
 bool is_unchanged_pack_or_record(const Path& file);
 
+// Whether the launcher remembers anything of the pack there: that it is installed, or on its way.
+bool has_record(const Path& mods, std::string_view key);
+
 // The pack that the launcher put there, unless the player changed or took away its file. Seen from outside, too.
 std::optional<Pack> find_own_pack(const Path& mods, std::string_view key, std::string_view extension);
 

@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "store/state_files.h"
+#include "workshop/left_listings.h"
 #include "workshop/pack_slot.h"
 #include "workshop/version_holds.h"
 #include <algorithm>
@@ -256,6 +257,13 @@ Result<> hold_removal(LockedSubscriptions& state, std::string_view listing_id, s
     return record_check(state, listing_id, Status::removal_held, {}, std::move(message));
 }
 
+Result<> begin_held_removal(LockedSubscriptions& state, const std::string& listing_id, const Path& mods,
+                            std::string message) {
+    if (state.subscriptions.size() >= most_subscriptions) return invalid();
+    state.subscriptions[listing_id] = {.mods = mods, .removing = true};
+    return hold_removal(state, listing_id, std::move(message));
+}
+
 Result<> cancel_held_removal(LockedSubscriptions& state, std::string_view listing_id) {
     Subscription* subscription = state.find(listing_id);
     if (!subscription) return invalid();
@@ -269,6 +277,7 @@ Result<> forget_subscription(LockedSubscriptions& state, std::string_view listin
     const auto found = state.subscriptions.find(listing_id);
     if (found == state.subscriptions.end() || !found->second.removing) return invalid();
     TRY(write_version_hold(state, listing_id, {}));
+    TRY(remember_left_listing(state.data_folder, listing_id));
     state.subscriptions.erase(found);
     return save_subscriptions(state);
 }

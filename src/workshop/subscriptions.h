@@ -83,6 +83,9 @@ struct DueSubscription { std::string listing_id; Subscription subscription; };
 std::optional<DueSubscription> next_due_subscription(const LockedSubscriptions& state, bool updates_allowed);
 
 Result<> begin_removal(LockedSubscriptions& state, std::string_view listing_id);
+// Of a pack that came back after the player had left it. Nobody has followed it since.
+Result<> begin_held_removal(LockedSubscriptions& state, const std::string& listing_id, const Path& mods,
+                            std::string message);
 Result<> hold_removal(LockedSubscriptions& state, std::string_view listing_id, std::string message);
 Result<> cancel_held_removal(LockedSubscriptions& state, std::string_view listing_id);
 Result<> forget_subscription(LockedSubscriptions& state, std::string_view listing_id);        // its pack is gone

@@ -38,6 +38,7 @@ Result<std::optional<LockedSubscriptions>> open_settled_subscriptions(Store& sto
         if (is_between_packs(followed.mods, listing_id)) (void)undo_cut_off_change(store, listing_id, followed.mods);
         (void)record_finished_install(*state, listing_id, followed);
     }
+    take_out_left_packs(store, *state);
     return state;
 }
 

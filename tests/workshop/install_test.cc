@@ -5,6 +5,7 @@
 #include "support/killed.h"
 #include "support/soon.h"
 #include "workshop/download.h"
+#include "workshop/pack_removal.h"
 #include "workshop/subscriptions.h"
 #include "workshop/worker.h"
 #include <thread>
@@ -355,15 +356,48 @@ TEST_CASE("a pack leaves the versions that the game can go back to as well, what
     const files::Path next = home.folder / "next";
     copy_folder(home.root, next);
     write_text(home.mods / "x.rtz", "cannot be read");
+    const files::Path oldest = home.folder / "oldest", half = oldest / "mods/.tolvu-workshop-v1" / home.listing;
+    std::filesystem::create_directories(oldest / "mods");
+    {
+        const auto slot = PackSlot::open(oldest / "mods", home.listing, "rtz").value();
+        REQUIRE(slot.announce(pack));
+        write_text(slot.incoming(), "half");
+    }
     const auto version_in = [](const files::Path& root) {
         return library::InstalledVersion{.root = root, .executable = root / Sailor::game};
     };
     home.play_from(next);
     library::Entry entry = *(*home.store.lock())->library->find("zelda64");
-    entry.managed = {version_in(next), {version_in(home.root)}};
+    entry.managed = {version_in(next), {version_in(home.root), version_in(oldest)}};
     REQUIRE(library::put_library_entry(*(*home.store.lock())->library, entry));
     CHECK(home.unsubscribe() == R"("removed")");
     for (const files::Path& root : {next, home.root}) CHECK(pack_in(root / "mods").empty());
+    CHECK(!std::filesystem::exists(half / "incoming.part"));
+}
+
+TEST_CASE("a pack that the player left leaves again when a copy of the game brings it back") {
+    Home home;
+    const Pack pack = home.publish(1, Sails::archive("striped"));
+    REQUIRE(home.install(pack) == json::compact(pack));
+    const files::Path backup = home.folder / "backup", other = home.folder / "other";
+    for (const files::Path& copy : {backup, other}) copy_folder(home.root, copy);
+    REQUIRE(home.unsubscribe() == R"("removed")");
+
+    home.play_from(backup);
+    REQUIRE(home.look());
+    CHECK(pack_in(backup / "mods").empty());
+    CHECK(home("workshop_subscriptions") == "[]");
+
+    home.play_from(other);
+    write_text(other / "mods/boats.nrm", "may require it");
+    take_out_left_packs(home.store, "zelda64");               // as Play does
+    CHECK(pack_in(other / "mods") == Sails::archive("striped"));
+    CHECK(home.subscription().status == Status::removal_held);
+    CHECK(home.subscription().conflict ==
+          "Tolvu couldn’t check boats.nrm. Review that mod before retrying removal.");
+    CHECK(home.ask("keep_workshop_subscription") == "null");
+    REQUIRE(home.install(pack) == json::compact(pack));
+    CHECK(home.downloads() == 1);
 }
 
 TEST_CASE("a full disk gets back what a pack took of it, and lets the pack go") {
