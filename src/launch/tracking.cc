@@ -66,7 +66,7 @@ void end_with_launcher(Core& core) {
     for (auto& [game, tracked] : core.launch->games)
         if ((tracked.launch.owner || tracked.process.is_ending()) && tracked.process.ask_to_end(2s))
             ending.push_back(&tracked.process);
-    for (const auto latest = steady_now() + 3s; steady_now() < latest; std::this_thread::sleep_for(10ms))
+    for (const auto latest = steady_now() + 5s; steady_now() < latest; std::this_thread::sleep_for(10ms))
         if (std::ranges::all_of(ending, &platform::Process::has_ended)) return;
 }
 

@@ -1,6 +1,7 @@
 #include "platform/processes.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "platform/closing.h"
 #include "platform/runner.h"
 #include <algorithm>
 #include <charconv>
@@ -204,6 +205,7 @@ Process& Process::operator=(Process&& other) noexcept {
     std::swap(program, other.program);
     std::swap(is_child, other.is_child);
     std::swap(is_stopped, other.is_stopped);
+    std::swap(latest_signal, other.latest_signal);
     std::swap(latest_end, other.latest_end);
     std::swap(code, other.code);
     return *this;
@@ -232,17 +234,34 @@ std::optional<int> Process::exit_code() {
 bool Process::may_still_save() {
     if (!latest_end) return false;
     const bool is_there = is_group_running(program.pid);
+    if (is_there && latest_signal && steady_now() >= *latest_signal) {
+        latest_signal.reset();
+        ::kill(-pid_t(program.pid), SIGTERM);
+    }
     if (is_there && steady_now() < *latest_end) return true;
+    latest_signal.reset();
     latest_end.reset();
     if (is_there) ::kill(-pid_t(program.pid), SIGKILL);
     return false;
 }
 
+// Asked once more, it only gets less time: the second press of an impatient player must not cost him what is being saved.
+// A browser that plays a web game has a group of its own: its windows might ask whether to leave, but its player does not.
 bool Process::ask_to_end(std::chrono::milliseconds patience) {
     if (has_ended()) return true;
-    if (::kill(-pid_t(program.pid), SIGTERM) != 0) return false;
+    const auto is_ours = [&](std::uint32_t pid) {
+        const auto status = status_of(pid);
+        return status && status->group == program.pid;
+    };
+    auto latest = steady_now() + patience;
+    if (latest_signal || (!is_ending() && ask_windows_to_close(is_ours))) {
+        latest_signal = std::min(latest_signal.value_or(latest), latest);
+        latest += patience;
+    } else if (::kill(-pid_t(program.pid), SIGTERM) != 0) {
+        return false;
+    }
     is_stopped = true;
-    latest_end = std::min(latest_end.value_or(steady_clock::time_point::max()), steady_now() + patience);
+    latest_end = std::min(latest_end.value_or(latest), latest);
     return true;
 }
 

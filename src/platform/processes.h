@@ -56,8 +56,9 @@ public:
     std::optional<int> exit_code();
     // Ends it now, with all that it started and that stayed in its group. Its exit code is 1 then.
     bool stop();
-    // Lets it save first. It has ended once all of its group has; whoever still looks after it then ends it now if that
-    // takes longer. Its exit code is 1.
+    // Lets it save first: its windows are asked to close, as their title bars do. Who shows none, or stays for longer than
+    // that, gets a signal and as much time again: at that, a Windows program ends without saving. It has ended once all
+    // of its group has; whoever still looks after it then ends it now if that takes longer. Its exit code is 1.
     bool ask_to_end(std::chrono::milliseconds patience);
     bool is_ending() const { return latest_end.has_value(); }
     // How much memory it may have from now on, with what it starts. What it asks for beyond that is refused to it.
@@ -68,6 +69,7 @@ private:
     ProgramId program;
     bool is_child = false;
     bool is_stopped = false;
+    std::optional<std::chrono::steady_clock::time_point> latest_signal;         // when its windows were asked to close
     std::optional<std::chrono::steady_clock::time_point> latest_end;            // when it was asked
     std::optional<int> code;
 };

@@ -52,9 +52,9 @@ inline Program manage_windows() {
     return manager;
 }
 
-// `more` runs once its window shows. Its program's words end with the last argument.
-inline Program open_window(const std::string& title, const std::string& more = "", const std::string& last_word = "") {
-    return {"python3", {"-c", R"(
+// For Python. `more` runs once its window shows.
+inline std::string window_script(const std::string& title, const std::string& more = "") {
+    return R"(
 from ctypes import CDLL, c_void_p
 gtk = CDLL('libgtk-3.so.0')
 gtk.gtk_window_new.restype = c_void_p
@@ -63,7 +63,12 @@ window = c_void_p(gtk.gtk_window_new(0))
 gtk.gtk_window_set_title(window, b')" + title + R"(')
 gtk.gtk_window_set_default_size(window, 400, 300)
 gtk.gtk_widget_show(window)
-)" + more + "\ngtk.gtk_main()", last_word}};
+)" + more + "\ngtk.gtk_main()";
+}
+
+// Its program's words end with the last argument.
+inline Program open_window(const std::string& title, const std::string& more = "", const std::string& last_word = "") {
+    return {"python3", {"-c", window_script(title, more), last_word}};
 }
 
 inline void type(std::vector<std::string> words) {

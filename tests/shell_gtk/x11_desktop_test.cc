@@ -1,5 +1,6 @@
 #include "platform/desktop.h"
 #include "shell_gtk/programs.h"
+#include "support/folder.h"
 #include <atomic>
 #include <doctest/doctest.h>
 #include <xcb/xcb.h>
@@ -42,6 +43,32 @@ TEST_CASE("other programs' windows are found, with the program that has them, an
     CHECK(comes([&] { return screen.changes > 0; }));
     second.reset();
     CHECK(comes([&] { return !screen.desktop->find(gone.id, gone.pid); }));
+}
+
+TEST_CASE("a game that is asked to end saves as when its window is closed, also behind a script") {
+    Screen screen;
+    TemporaryFolder folder;
+    const auto play = [&](const std::string& closed) {
+        const std::string script = window_script("Harbour", R"(
+from ctypes import CFUNCTYPE, c_int
+closed = CFUNCTYPE(c_int, c_void_p, c_void_p, c_void_p)(lambda *_: )" + closed + R"()
+gtk.g_signal_connect_data(window, b'delete-event', closed, None, None, 0)
+gtk.gtk_window_set_title(window, b'Open sea')
+)");
+        auto game = Process::start({"/bin/sh", {"-c", "python3 -c \"$0\" & wait", script}, folder.path}).value();
+        REQUIRE(comes([&] { const auto front = screen.desktop->front(); return front && front->title == "Open sea"; }));
+        return game;
+    };
+    auto saving = play("open('save', 'w').write('level 9') and gtk.gtk_main_quit()");
+    CHECK(saving.ask_to_end(std::chrono::seconds(60)));
+    CHECK(saving.ask_to_end(std::chrono::seconds(60)));      // pressed twice
+    CHECK(comes([&] { return saving.has_ended(); }));
+    CHECK(text_in(folder / "save") == "level 9");
+
+    auto staying = play("1");                                 // a question that nobody answers, say
+    CHECK(staying.ask_to_end(std::chrono::milliseconds(300)));
+    CHECK_FALSE(staying.has_ended());
+    CHECK(comes([&] { return staying.has_ended(); }));
 }
 
 TEST_CASE("a combination is heard once for each press, also while a game has the keyboard for itself") {

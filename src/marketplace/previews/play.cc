@@ -122,7 +122,7 @@ Result<> stop_preview(Store& store, const Target& target) {
     if (tracked && !tracked->process.ask_to_end(std::chrono::seconds(3))) return failed;
     core.release();
 
-    for (const auto latest = steady_now() + std::chrono::seconds(5); steady_now() < latest;) {
+    for (const auto latest = steady_now() + std::chrono::seconds(8); steady_now() < latest;) {
         auto now = TRY(store.lock());
         if (!running_preview(*now, target.publication_id)) return launch::watch_tracked_games(*now), Result<>();
         now.release();
