@@ -2,6 +2,7 @@
 #include "base/freed_by.h"
 #include "shell/assets.h"
 #include "shell/configuration.h"
+#include "shell/picked.h"
 #include "shell/window_thread.h"
 #include "shell_gtk/desktop.h"
 #include "shell_gtk/pages.h"
@@ -152,7 +153,7 @@ public:
                 open_file_dialog(dialog, found->second->frame, [promised](auto path) { promised->set_value(std::move(path)); });
         });
         promised.reset();
-        try { return picked.get(); } catch (const std::future_error&) { return {}; }     // the window went first
+        try { return without_links(dialog, picked.get()); } catch (const std::future_error&) { return {}; }     // the window went first
     }
     void say_last(const std::string& text) override {
         pages.forget_prepared();                              // there is nobody to answer its calls

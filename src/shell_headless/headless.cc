@@ -5,6 +5,7 @@
 #include "base/workers.h"
 #include "json/read.h"
 #include "shell/assets.h"
+#include "shell/picked.h"
 #include "shell/window_thread.h"
 #include "shell_headless/scripted_desktop.h"
 #include <algorithm>
@@ -241,7 +242,7 @@ void Headless::give_focus(std::string_view label) {
     next->focused = true, next->minimised = false, listener->focused(next->label, true);
 }
 
-Picked Headless::ask_for_path(const FileDialog&) {
+Picked Headless::ask_for_path(const FileDialog& dialog) {
     auto answered = thread.ask([this] {
         std::promise<Picked> answer;
         auto promised = std::make_shared<std::future<Picked>>(answer.get_future());
@@ -249,7 +250,7 @@ Picked Headless::ask_for_path(const FileDialog&) {
         else if (!last_moment) dialogs.push_back(std::move(answer));
         return promised;                                      // without an answer: a broken promise
     });
-    try { return answered ? answered->get() : std::nullopt; } catch (const std::future_error&) { return {}; }
+    try { return answered ? without_links(dialog, answered->get()) : std::nullopt; } catch (const std::future_error&) { return {}; }
 }
 
 void Headless::answer_dialog(const json::Value& answer) {
@@ -350,7 +351,8 @@ void Headless::ask_core(Line& line, const std::string& id) {
     ++unanswered;
     Call call{line.window, *line.command, json::compact(line.args), [this, id](Result<Reply> reply) {
         if (!reply && !reply.error().code.empty())
-            say(R"({{"id":{},"code":{},"error":{}}})", id, text(reply.error().code), text(reply.error().text));
+            say(R"({{"id":{},"code":{},"error":{}}})", id, text(valid_utf8(reply.error().code)),
+                text(reply.error().text));
         else if (!reply) say(R"({{"id":{},"error":{}}})", id, text(reply.error().text));
         else if (reply->bytes) say(R"({{"id":{},"bytes":"{}"}})", id, base64(reply->content));
         else say(R"({{"id":{},"ok":{}}})", id, reply->content);

@@ -60,6 +60,19 @@ TEST_CASE("a backup brings a lost save back, with its date, and going back finds
         CHECK(!entry.path().filename().native().starts_with("tolvu-"));
 }
 
+TEST_CASE("the player's documents and libraries may lie on another disk, behind a link") {
+    Keeper player;
+    if (!player.has_sample) return;
+    const fs::path disk = player.home / "disk", documents = player.home / "Documents";
+    fs::create_directory(disk);
+    fs::create_directory_symlink(disk, documents);
+    CHECK(player.back_up(documents / "boats.tolvu-backup").starts_with("\"Backed up and verified "));
+    CHECK(fs::exists(disk / "boats.tolvu-backup"));
+    CHECK(player.restore(documents / "boats.tolvu-backup").starts_with("\"Restored Paper Boats"));
+    CHECK(player.with_dialog(documents, "choose_library_storage") == "null");
+    CHECK(player("library_storage").contains((disk / "Tolvu Library").native()));
+}
+
 TEST_CASE("an update after a restore keeps the save that was brought back, and old copies free their room") {
     Keeper player;
     if (!player.has_sample) return;

@@ -12,15 +12,6 @@ using namespace commands;
 namespace engines::openmw {
 namespace {
 
-// Nothing when the player cancelled. Many a home leads through links: only what was picked itself must be none.
-Result<std::optional<Path>> pick(shell::Shell& shell, const shell::FileDialog& dialog) {
-    const auto picked = TRY(shell.pick(dialog));
-    if (!picked) return std::nullopt;
-    files::Failure failure;
-    const Path folder = std::filesystem::canonical(picked->parent_path(), failure);
-    return failure ? *picked : folder / picked->filename();
-}
-
 // Waits for whoever works on mods, and shows what came of it.
 Result<Snapshot> mod_profiles_snapshot(Store& store, ModOperationsLock& operations) {
     const Path data_folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
@@ -37,9 +28,9 @@ Result<Snapshot> mod_profiles_save(Store& store, ModOperationsLock& operations, 
 
 Result<std::optional<Snapshot>> mod_profile_choose_data(Store& store, ModOperationsLock& operations,
                                                         shell::Shell& shell, std::string profile) {
-    const auto folder = TRY(pick(shell, {.kind = shell::FileDialog::Kind::open_folder,
-                                         .title = "Choose your Morrowind Data Files folder",
-                                         .not_local = "Choose a local Data Files folder."}));
+    const auto folder = TRY(shell.pick({.kind = shell::FileDialog::Kind::open_folder,
+                                        .title = "Choose your Morrowind Data Files folder",
+                                        .not_local = "Choose a local Data Files folder."}));
     if (!folder) return std::nullopt;
     const Operation operation = TRY(begin_operation(store, operations));
     TRY(scan_game_data(*folder));
@@ -99,9 +90,9 @@ std::string package_of(const Registry& registry, std::string_view profile, const
 
 Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperationsLock& operations, shell::Shell& shell,
                                                        std::stop_token stop, std::string profile, Mod mod) {
-    const auto archive = TRY(pick(shell, {.title = "Choose an OpenMW mod archive",
-                                          .filters = {{"Mod archives", {"zip", "7z"}}},
-                                          .not_local = "Choose a local mod archive."}));
+    const auto archive = TRY(shell.pick({.title = "Choose an OpenMW mod archive",
+                                         .filters = {{"Mod archives", {"zip", "7z"}}},
+                                         .not_local = "Choose a local mod archive."}));
     if (!archive) return std::nullopt;
     const Operation operation = TRY(begin_operation(store, operations));
     const Registry registry = TRY(load_mod_registry(operation.storage));
@@ -130,9 +121,9 @@ Result<Snapshot> mod_profile_finish_import(Store& store, ModOperationsLock& oper
 Result<std::optional<Snapshot>> mod_profile_import_archive(Store& store, ModOperationsLock& operations,
                                                            shell::Shell& shell, std::stop_token stop,
                                                            std::string profile, Mod mod) {
-    const auto archive = TRY(pick(shell, {.title = "Import prepared OpenMW mod data",
-                                          .filters = {{"Mod ZIP archive", {"zip"}}},
-                                          .not_local = "Choose a local ZIP archive."}));
+    const auto archive = TRY(shell.pick({.title = "Import prepared OpenMW mod data",
+                                         .filters = {{"Mod ZIP archive", {"zip"}}},
+                                         .not_local = "Choose a local ZIP archive."}));
     if (!archive) return std::nullopt;
     const Operation operation = TRY(begin_operation(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
