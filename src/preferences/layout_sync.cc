@@ -12,7 +12,8 @@ using community::live_caller, community::PageCall;
 
 constinit const json::Record SyncRecord::table = {"LibrarySyncRecord", json::lenient, {
     json::required("active", &SyncRecord::active),
-    json::defaulted("needs_review", &SyncRecord::needs_review)}};
+    json::defaulted("needs_review", &SyncRecord::needs_review),
+    json::defaulted("sent", &SyncRecord::sent).unless_empty()}};
 
 constinit const json::Record SyncStatus::table = {"LibrarySyncStatus", json::strict, {
     json::required("state", &SyncStatus::state),
@@ -64,6 +65,8 @@ Result<SyncStatus> ask_for_review(const Core& core, const CloudLayout& agreed, c
     return status_of(SyncState::conflict, true, cloud);
 }
 
+std::string digest_of(const Layout& layout) { return sha256_hex(json::compact(layout)); }
+
 Result<bool> has_layout(const Core& core, const Layout& layout) {
     return TRY(build_portable_layout(core.preferences->document(), &layout)) == layout;
 }
@@ -110,8 +113,10 @@ Result<SyncStatus> Comparison::upload(const Layout& own) const {
     if (!core) return signed_out;
     if (!pushed) return std::unexpected(pushed.error());
     if (is_auto && pushed->stamp.generation != base->stamp.generation) return stop_following(**core, *pushed);
-    const bool has_changed_meanwhile = TRY(own_layout(**core)) != own;
-    return has_changed_meanwhile ? ask_for_review(**core, *pushed, *pushed) : adopt(**core, *pushed);
+    if (TRY(own_layout(**core)) == own) return adopt(**core, *pushed);
+    if (pushed->layout != own) return ask_for_review(**core, *pushed, *pushed);
+    TRY(write_sync_record(**core, {*pushed}));                // what changed here meanwhile goes there next
+    return status_of(SyncState::on, true, *pushed);
 }
 
 // Another computer was quicker, or the answer to an upload of this one was lost.
@@ -152,6 +157,10 @@ Result<SyncStatus> compare(PageCall& call, std::string_view action, const SyncRe
     if (base && !is_chosen) {
         if (base->stamp.generation != cloud->stamp.generation) return stop_following(core, *cloud);
         if (record.needs_review) return status_of(SyncState::conflict, true, *cloud);
+        if (cloud->layout && digest_of(*cloud->layout) == record.sent) {
+            TRY(write_sync_record(core, {*cloud}));           // the account has it, only the answer was lost
+            base = &*cloud;
+        }
     }
     if (record.active && !base) TRY(write_sync_record(core, {}));
     if (action == "inspect") return status_of(base ? SyncState::on : SyncState::off, base, *cloud);
@@ -164,6 +173,7 @@ Result<SyncStatus> compare(PageCall& call, std::string_view action, const SyncRe
     if (action == "auto" && own == base->layout)
         return *base == *cloud ? status_of(SyncState::on, true, *cloud) : adopt(core, *cloud);
     TRY(apply_portable_layout(core.preferences->document(), own));       // what no other computer could take stays here
+    if (action == "auto") TRY(write_sync_record(core, {*base, false, digest_of(own)}));
     locked->release();
     return both.upload(own);
 }

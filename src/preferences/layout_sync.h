@@ -9,6 +9,7 @@ namespace preferences {
 struct SyncRecord {
     std::optional<CloudLayout> active;                        // the state in which both last agreed; none: sync is off
     bool needs_review = false;                                // the player has to choose a side before it goes on
+    std::string sent;                                         // digest of a layout on its way there: answers get lost
     static const json::Record table;
 };
 // A refusal has the code "no_sync_record": "pause" begins a new one.

@@ -137,12 +137,33 @@ TEST_CASE("where both sides changed, nothing is replaced before the player choos
     CHECK(one("auto") == "on + !");
     CHECK(one.collections() == other.collections());
 
-    // Changed here while the upload was under way.
+}
+
+TEST_CASE("what changes while the library is on its way to the account goes there next") {
+    Cloud cloud;
+    Computer one(cloud), other(cloud);
+    REQUIRE(one.choose("use-device") == "on +");
     one.add_collection("spring", "openmw");
     cloud.meanwhile = [&] { cloud.meanwhile = [&] { one.add_collection("late", "openmw"); }; };
-    CHECK(one("auto") == "conflict +");
-    CHECK(one.choose("use-cloud") == "on + !");
-    CHECK(one.collections() == "evening(zelda64) winter(openmw) spring(openmw)");
+    SUBCASE("with an answer") { CHECK(one("auto") == "on +"); }
+    SUBCASE("without one") {
+        cloud.loses_answer = true;
+        CHECK_FALSE(one("auto").starts_with("on"));
+    }
+    CHECK(one("auto") == "on +");
+    CHECK(other.choose("use-cloud") == "on + !");
+    CHECK(other.collections() == "spring(openmw) late(openmw)");
+
+    // A change that was taken back is one too.
+    one.add_collection("autumn", "openmw");
+    cloud.loses_answer = true;
+    CHECK_FALSE(one("auto").starts_with("on"));
+    one.change([](auto& next) {
+        next.collections.pop_back();
+        next.games["openmw"].collections.pop_back();
+    });
+    CHECK(one("auto") == "on +");
+    CHECK(one.collections() == other.collections());
 }
 
 TEST_CASE("an upload whose answer was lost is no other computer's change") {
