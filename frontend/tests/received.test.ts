@@ -1,6 +1,7 @@
 import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import {askConversations} from '../src/chat/answers';
+import {invoke} from '../src/core/api';
 import {calendarDay, list, record, text, wholeList} from '../src/core/received';
 import {askChart} from '../src/library/charts';
 import {loadTags, tags} from '../src/library/discovery';
@@ -48,4 +49,14 @@ test('days are those that a calendar has, and some lists count only as a whole',
     const days = [{day: '2026-12-31'}, {day: '2026-13-01'}, {day: 'x'}, {day: 20261231}, {}];
     deepEqual(list(record({day: calendarDay}))(days), days.slice(0, 1));
     deepEqual([['a', 'b'], ['a', 7], 'ab', null].map(wholeList(text)), [['a', 'b'], undefined, undefined, undefined]);
+});
+
+test('a refusal names the file that the core means', async () => {
+    const refuse = (file: string) => Object.assign(globalThis, {
+        fetch: async () => new Response('"Damaged."', {status: 400, headers: {'x-tolvu-code': encodeURIComponent(file)}}),
+    });
+    refuse('file:Dätá/one.txt');
+    await rejects(() => invoke('game_work'), {message: 'Damaged. (Dätá/\u200bone.txt)'});
+    refuse('');
+    await rejects(() => invoke('game_work'), {message: 'Damaged.'});
 });

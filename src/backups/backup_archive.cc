@@ -1,4 +1,5 @@
 #include "backups/backup_archive.h"
+#include "base/about.h"
 #include "base/digest.h"
 #include "base/parallel.h"
 #include "base/text.h"
@@ -48,12 +49,12 @@ Result<> validate_backup_manifest(const Backup& backup) {
     std::set<std::string> names;
     for (auto& folder : backup.folders)
         if (TRY(checked_name(folder)) != folder || !names.insert(lower_case(folder)).second)
-            return fail("The game backup contains conflicting folder names.");
+            return about(folder, fail("The game backup contains conflicting folder names."));
     std::unordered_map<std::string, const files::OwnedFile*> found;
     for (auto& file : backup.files) {
         std::string key = lower_case(file.path);
         if (TRY(checked_name(file.path)) != file.path || !names.insert(key).second)
-            return fail("The game backup contains conflicting file names.");
+            return about(file.path, fail("The game backup contains conflicting file names."));
         found.emplace(std::move(key), &file);
     }
 
@@ -64,8 +65,8 @@ Result<> validate_backup_manifest(const Backup& backup) {
         if (downloads::is_settings_file(file.path)) continue; // the player may have changed or removed it
         const auto kept = found.find(key);
         if (kept == found.end() || kept->second->bytes != file.bytes || kept->second->sha256 != file.sha256)
-            return fail("The installed package has missing or changed program files. Repair it in Tolvu before "
-                        "backing it up.");
+            return about(file.path, fail("The installed package has missing or changed program files. Repair it in "
+                                         "Tolvu before backing it up."));
     }
     if (!has_program || !found.contains(program) || !program.ends_with(".exe"))
         return fail("The game backup is missing its verified Windows executable.");

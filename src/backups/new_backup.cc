@@ -1,4 +1,5 @@
 #include "backups/new_backup.h"
+#include "base/about.h"
 #include "base/digest.h"
 #include "files/guards.h"
 
@@ -29,7 +30,7 @@ Result<std::string> add_installed_file(const ZipWriter& archive, ZipWriter::Memb
                                        const files::GoOn& go_on) {
     TRY(files::check_library_folder(path));
     auto file = files::open(path);
-    if (!file) return fail(words.unopened);
+    if (!file) return about(listed.path, fail(words.unopened));
     const auto read = [&](std::span<std::byte> into) {
         const auto count = file->read(into);
         return count ? std::optional(*count) : std::nullopt;
@@ -39,7 +40,8 @@ Result<std::string> add_installed_file(const ZipWriter& archive, ZipWriter::Memb
     };
     Copied copied = TRY(copy_counted(read, listed.bytes, write, go_on));
     files::Failure gone;
-    if (std::filesystem::last_write_time(path, gone) != listed.modified || gone) return fail(words.changed);
+    if (std::filesystem::last_write_time(path, gone) != listed.modified || gone)
+        return about(listed.path, fail(words.changed));
     member.crc = copied.crc;
     return std::move(copied.sha256);
 }

@@ -1,4 +1,5 @@
 #include "files/guards.h"
+#include "base/about.h"
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/guarded.h"
@@ -190,7 +191,7 @@ bool is_device_name(std::string_view given) {
 }
 
 Result<Path> archive_entry_path(std::string_view name) {
-    const auto unsafe = fail("Archive contains an unsafe Windows path.");
+    const auto unsafe = about(name, fail("Archive contains an unsafe Windows path."));
     std::string text(name);
     std::ranges::replace(text, '\\', '/');
     if (text.empty() || text.size() > 480 || text.starts_with('/') || text.contains(':')) return unsafe;
@@ -223,7 +224,7 @@ Result<Path> join_archive_entry(const Path& base, std::string_view name) {
     Path folder = base;
     const Path between = entry.parent_path();
     for (auto part = between.begin();; ++part) {
-        if (is_link(folder)) return fail("A linked directory cannot be used for installation.");
+        if (is_link(folder)) return about(folder.native(), fail("A linked directory cannot be used for installation."));
         if (part == between.end()) return base / entry;
         folder /= *part;
     }
@@ -231,8 +232,10 @@ Result<Path> join_archive_entry(const Path& base, std::string_view name) {
 
 Result<> check_library_folder(const Path& path) {
     if (!path.is_absolute()) return fail("Choose a local Windows drive for this library folder.");
-    if (std::ranges::find(path, "..") != path.end() || leads_through_link(path))
-        return fail("Tolvu library folders must be ordinary local folders without links.");
+    const auto unfit = fail("Tolvu library folders must be ordinary local folders without links.");
+    if (std::ranges::find(path, "..") != path.end()) return unfit;
+    for (Path part = path; part.has_relative_path(); part = part.parent_path())
+        if (is_link(part)) return about(part.native(), unfit);
     return {};
 }
 

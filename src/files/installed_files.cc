@@ -1,4 +1,5 @@
 #include "files/installed_files.h"
+#include "base/about.h"
 #include "base/text.h"
 #include "files/guards.h"
 #include <algorithm>
@@ -62,8 +63,8 @@ Result<> list_folder(const Path& root, const std::string& folder, Names names, I
         std::string name = entry->path().filename();
         if (names == Names::windows && name.starts_with(own_file_prefix)) continue;
         if (!folder.empty()) name.insert(0, folder + "/");
-        if (names == Names::windows) TRY(check_name(name, into));
-        if (auto taken = take_entry(entry->path(), name, into); !taken)
+        if (names == Names::windows) TRY(about(name, check_name(name, into)));
+        if (auto taken = about(name, take_entry(entry->path(), name, into)); !taken)
             TRY(set_apart(std::move(name), std::move(taken.error()), names, into));
     }
     if (failure) return fail("An installed file could not be read.");
@@ -82,7 +83,7 @@ Result<InstalledListing> scan_installed_files(const Path& root, const GoOn& go_o
     for (std::size_t next = 0; next < found.folders.size(); ++next) {
         TRY(go_on(0));
         const std::string folder = found.folders[next];
-        if (auto listed = list_folder(root, folder, names, found); !listed)
+        if (auto listed = about(folder, list_folder(root, folder, names, found)); !listed)
             TRY(set_apart(folder, std::move(listed.error()), names, found));
     }
     std::ranges::sort(found.folders, comes_first);

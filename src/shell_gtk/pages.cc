@@ -55,7 +55,9 @@ void respond(WebKitURISchemeRequest* request, MediaAnswer answer) {
 MediaAnswer answer_call(Result<Reply> result) {
     if (!result) {
         const auto& [text, code] = result.error();
-        return {400, {{"content-type", "application/json"}, {"x-tolvu-code", code}}, json::compact(text)};
+        const std::unique_ptr<char, decltype(&g_free)> named(g_uri_escape_string(valid_utf8(code).c_str(), "/:", false),
+                                                             g_free);                      // it may name a file
+        return {400, {{"content-type", "application/json"}, {"x-tolvu-code", named.get()}}, json::compact(text)};
     }
     return {200, {{"content-type", result->bytes ? "application/octet-stream" : "application/json"}}, std::move(result->content)};
 }

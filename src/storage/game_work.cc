@@ -1,5 +1,6 @@
 #include "storage/game_work.h"
 #include "base/clock.h"
+#include "base/text.h"
 #include "launch/original_data.h"
 
 namespace storage {
@@ -14,8 +15,10 @@ constinit const json::Record WorkStatus::table = {"GameWork", json::strict, {
     required("done", &WorkStatus::done),
     required("total", &WorkStatus::total),
     required("message", &WorkStatus::message),
+    required("code", &WorkStatus::code),
     required("operation", &WorkStatus::operation),
-    required("canCancel", &WorkStatus::can_cancel)}};
+    required("canCancel", &WorkStatus::can_cancel),
+    required("isWaiting", &WorkStatus::is_waiting)}};
 
 namespace {
 
@@ -41,7 +44,8 @@ std::vector<WorkStatus> list_game_work(const Core& core) {
     std::vector<WorkStatus> all;
     for (auto& [name, work] : core.storage->works)
         all.push_back({name.first, name.second, work->state, milliseconds(work->start), work->done, work->total,
-                       work->message, work->operation, work->state == WorkState::running && !work->finishing});
+                       work->message, work->code, work->operation,
+                       work->state == WorkState::running && !work->finishing, work->is_waiting});
     for (auto& preparation : launch::preparations(core)) all.push_back(status_of(preparation));
     return all;
 }
@@ -93,6 +97,7 @@ Result<std::string> GameWork::end(Result<std::string> outcome) {
         using enum WorkState;
         work->state = outcome ? complete : work->cancel.stop_requested() && !work->finishing ? cancelled : failed;
         work->message = outcome ? *outcome : outcome.error().text;
+        if (!outcome) work->code = valid_utf8(outcome.error().code);
     }
     shell.emit(work_event);
     return outcome;

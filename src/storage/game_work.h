@@ -13,9 +13,9 @@ struct WorkStatus {
     WorkState state = WorkState::running;
     std::uint64_t began = 0;                                  // ms; tells it from the one before it
     std::uint64_t done = 0, total = 0;                        // bytes; the total is 0 until everything was looked at
-    std::string message;                                      // how it ended
+    std::string message, code;                                // how it ended, and the refusal's code, if it has one
     std::string operation;                                    // by which the player ends it, as he ends a move
-    bool can_cancel = false;
+    bool can_cancel = false, is_waiting = false;              // the latter until the player lets downloads run
     static const json::Record table;
 };
 inline constexpr std::string_view work_event = "tolvu-game-work";

@@ -15,11 +15,13 @@ struct Work {
     std::atomic<std::uint64_t> done = 0, total = 0;           // bytes; the total is 0 until everything was looked at
     std::stop_source cancel;
     std::atomic<bool> finishing = false;                      // too late to cancel
+    std::atomic<bool> is_waiting = false;                     // until the player lets downloads run
     // The rest is guarded by the library lock.
     std::chrono::steady_clock::time_point start = steady_now();
     std::string operation;                                    // what it keeps busy: the game, or a name of its own
     WorkState state = WorkState::running;
     std::string message;                                      // how it ended
+    std::string code;                                         // of the refusal, if it has one
 };
 
 // Work on a game's files, as `storage::Operation` keeps it.

@@ -1,4 +1,5 @@
 #include "store/state_file.h"
+#include "base/about.h"
 #include "base/digest.h"
 #include <fmt/format.h>
 
@@ -9,9 +10,7 @@ constexpr const char* not_written = "not_written";             // the disk may b
 
 Path temporary_of(const Path& path) { return Path(path).replace_extension("json.tmp"); }
 
-}
-
-Result<> read(const Path& path, std::uint64_t limit, const json::Type& type, void* into) {
+Result<> read_document(const Path& path, std::uint64_t limit, const json::Type& type, void* into) {
     const auto too_large = fail("The local data file exceeds its size limit.");
     files::Failure failure;
     const auto target = std::filesystem::status(path, failure);
@@ -24,6 +23,12 @@ Result<> read(const Path& path, std::uint64_t limit, const json::Type& type, voi
     if (!json::read_into(type, into, *text))
         return fail("Local data could not be read. Keep a copy before repairing it.");
     return {};
+}
+
+}
+
+Result<> read(const Path& path, std::uint64_t limit, const json::Type& type, void* into) {
+    return about(path.native(), read_document(path, limit, type, into));
 }
 
 Result<> write(const Path& path, std::uint64_t limit, const json::Type& type, const void* value) {

@@ -39,9 +39,11 @@ TEST_CASE("an installation with something that cannot be carried is refused") {
     const Path game = folder / "game";
     const auto refusal_of = [&](const char* name, auto make) {
         make((game / "sub" / name).c_str());
-        const std::string told = problem(game);
+        const auto listing = scan_installed_files(game);
         std::filesystem::remove_all(game / "sub" / name);
-        return told;
+        REQUIRE(!listing);
+        CHECK(listing.error().code == fmt::format("file:sub/{}", name));
+        return listing.error().text;
     };
     const auto file = [](const char* path) { write_text(path, ""); };
     CHECK(refusal_of("link", [](auto path) { std::filesystem::create_symlink("nowhere", path); }) ==
@@ -55,5 +57,6 @@ TEST_CASE("an installation with something that cannot be carried is refused") {
 
     std::filesystem::create_directory_symlink(game, folder / "linked");
     CHECK(problem(folder / "linked/sub") == "Tolvu library folders must be ordinary local folders without links.");
+    CHECK(scan_installed_files(folder / "linked/sub").error().code == "file:" + (folder / "linked").native());
     CHECK(problem(game, [](std::uint64_t) { return fail("Enough."); }) == "Enough.");
 }

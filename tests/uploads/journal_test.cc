@@ -55,7 +55,7 @@ TEST_CASE("a journal with one wrong member is refused and left alone") {
     REQUIRE(save_journal(folder.path, {film(), film()}));
     CHECK(load_journal(folder.path).error() == "The upload journal contains repeated operations.");
     write_text(file, R"({"version":1,"operations":[],"more":1})");
-    CHECK(load_journal(folder.path).error() == "Local data could not be read. Keep a copy before repairing it.");
+    CHECK(load_journal(folder.path).error().text == "Local data could not be read. Keep a copy before repairing it.");
 
     std::filesystem::remove(file);
     std::filesystem::create_symlink("elsewhere", file);

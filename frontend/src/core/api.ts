@@ -1,5 +1,6 @@
 // How pages talk to the core: they ask by a command's name and hear of changes by events.
 import type {Commands, Events} from './commands';
+import {naming} from './words';
 
 interface Bridge {
     key: string;
@@ -62,7 +63,8 @@ async function call(command: string, args: unknown): Promise<Response> {
     if (answer.ok) return answer;
     const text = answer.status === 400 ? await answer.json() : await answer.text();
     const {gameId} = (args ?? {}) as {gameId?: string};
-    throw Object.assign(new Refusal(text, answer.headers.get('x-tolvu-code') ?? ''), {gameId});
+    const refusal = new Refusal(text, decodeURIComponent(answer.headers.get('x-tolvu-code') ?? ''));
+    throw Object.assign(refusal, {message: naming(refusal.message, refusal.code), gameId});
 }
 
 export async function invoke<Name extends keyof Commands>(

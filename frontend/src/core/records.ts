@@ -481,8 +481,12 @@ export interface GameWork {
     done: number;
     total: number;
     message: string;
+    /// Of the refusal, if it has one.
+    code?: string;
     operation: string;
     canCancel: boolean;
+    /// Until the player lets downloads run.
+    isWaiting?: boolean;
 }
 
 /// How far work on mods or captures is, in bytes, and by which name it is stopped.
@@ -509,6 +513,8 @@ export interface GameStorage {
     areEarlierFilesAway?: true;
     /// Where what repairs replaced lies: files of the game that the player had changed.
     replacedFiles?: string;
+    /// Folders where moves left copies of the player's files.
+    leftByMoves?: string[];
     /// Where the game may have saves that no backup of it holds.
     savesElsewhere?: string[];
 }

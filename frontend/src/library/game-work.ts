@@ -6,7 +6,7 @@ import {queue} from '../core/queue';
 import type {GameWork, WorkKind} from '../core/records';
 import {runningOf} from '../core/state';
 import {watch} from '../core/watch';
-import {size} from '../core/words';
+import {naming, size} from '../core/words';
 import {gameOf} from './games';
 
 /// The last of each kind for each game, also when it has ended; nothing until the core has told.
@@ -18,8 +18,10 @@ export const lastWork = (gameId: string, kind: WorkKind) =>
 const inTurn = queue();
 /// A core that does not answer is asked again with the next news.
 export const lookAtWork = () => inTurn(async () => {
-    const latest = await invoke('game_work').catch(() => works.peek());
-    works.value = keepEqual(works.peek(), latest);
+    const latest = await invoke('game_work').catch(() => null);
+    if (!latest) return;
+    const named = latest.map(work => ({...work, message: naming(work.message, work.code)}));
+    works.value = keepEqual(works.peek(), named);
 });
 
 const isBusy = computed(() => going.value.length > 0);
@@ -52,7 +54,8 @@ const beginnings: Partial<Record<WorkKind, string>> = {
     preparation: 'reading your disc image', libraries: 'up to 310 MB may have to come first',
 };
 
-export function standing({kind, gameId, done, total}: GameWork): string {
+export function standing({kind, gameId, done, total, isWaiting}: GameWork): string {
+    if (isWaiting) return 'waiting until downloads may go on';
     if (!total) return beginnings[kind] ?? 'looking at its files';
     if (kind !== 'testing' || done < total) return `${size(done)} of ${size(total)}`;
     return runningOf.value.has(gameId) ? 'it takes its place when you stop playing' : 'being put in place';
