@@ -102,7 +102,7 @@ Result<std::string> back_up(const BackupWork& work, GameWork& told, net::Client&
     TRY(write_backup(
         work.store, folder, destination, words,
         [&](ZipWriter& archive) -> Result<> {
-            TRY(add_publisher_files(archive, job, work.store, client, told.progress().cancel.get_token(), go_on));
+            TRY(add_publisher_files(archive, job, work.store, client, told, go_on));
             TRY(add_saves(archive, manifest, package.root, saves, go_on));
             return add_manifest(archive, manifest);
         },

@@ -17,37 +17,67 @@ namespace {
 
 using archive::ZipWriter;
 
-// Reads the answer as fast as the player lets downloads run. Nothing comes any more once he does not.
-class PacedAnswer {
+// A package as it comes from its publisher, as fast as the player lets downloads run. While he lets none run, or plays,
+// the connection is let go of: no server waits for an evening.
+class Package {
 public:
-    PacedAnswer(net::Stream& answer, Store& store, const files::GoOn& go_on)
-        : answer(answer), store(store), go_on(go_on) {}
+    Package(const downloads::Job& job, const downloads::DownloadPart& part, Store& store, net::Client& client,
+            GameWork& told, const files::GoOn& go_on)
+        : part(part), profile(downloads::download_profile(job, part, client.endpoints().site)), store(store),
+          client(client), work(told.progress()), go_on(go_on) {}
 
-    std::optional<std::size_t> operator()(std::span<std::byte> into) {
+    // Waits until the next bytes may come.
+    Result<> wait() {
         while (true) {
+            TRY(go_on(0));
             const auto limit = require_download_window(store);
-            if (!limit || !go_on(0)) return std::nullopt;
-            throttle.limit_to(*limit);
-            const auto delay = throttle.delay();
-            if (delay.count() <= 0) break;
-            std::this_thread::sleep_for(std::min<net::Seconds>(delay, std::chrono::milliseconds(100)));
+            work.is_waiting = !limit;
+            if (limit) throttle.limit_to(*limit);
+            else answer.reset(), throttle = {};
+            const net::Seconds delay = limit ? throttle.delay() : longest_nap;
+            if (delay.count() <= 0) return answer ? Result<>() : ask();
+            std::this_thread::sleep_for(std::min<net::Seconds>(delay, longest_nap));
         }
-        const auto count = answer.read(into);
+    }
+
+    std::optional<std::size_t> read(std::span<std::byte> into) {
+        if (auto ready = wait(); !ready) return refusal = std::move(ready.error()), std::nullopt;
+        const auto count = answer->read(into);
         if (!count) return std::nullopt;
+        received += *count;
         throttle.passed(*count);
         return *count;
     }
 
+    std::optional<Error> refusal;                             // why no more came, where that is known
+
 private:
-    net::Stream& answer;
+    static constexpr std::chrono::milliseconds longest_nap{100};
+
+    Result<> ask() {
+        net::Request request{.address = part.url, .stop = work.cancel.get_token()};
+        if (received > 0) request.headers = {{"Range", fmt::format("bytes={}-", received)}};
+        auto opened = client.open(profile, std::move(request));
+        TRY(go_on(0));                                        // who stopped it is told so
+        if (!opened) return fail("The approved publisher archive could not be downloaded.");
+        const net::Head& head = opened->head();
+        if (received > 0 ? head.status != 206 || !downloads::continues(head, received, part.size)
+                         : head.status != 200 || !head.may_have(part.size))
+            return fail("The publisher returned a different file or size.");
+        answer = std::move(*opened);
+        return {};
+    }
+
+    const downloads::DownloadPart& part;
+    const net::Profile profile;
     Store& store;
+    net::Client& client;
+    Work& work;
     const files::GoOn& go_on;
+    std::optional<net::Stream> answer;
+    std::uint64_t received = 0;
     Throttle throttle;
 };
-
-bool is_announced(const net::Head& head, std::uint64_t size) {
-    return head.status == 200 && head.may_have(size);
-}
 
 }
 
@@ -61,23 +91,20 @@ Result<std::uint32_t> require_download_window(Store& store) {
 }
 
 Result<> add_publisher_files(ZipWriter& archive, const downloads::Job& job, Store& store, net::Client& client,
-                             std::stop_token stop, const files::GoOn& go_on) {
+                             GameWork& told, const files::GoOn& go_on) {
+    TRY(require_download_window(store));
     int index = 0;
     for (auto& part : downloads::job_download_parts(job)) {
-        TRY(require_download_window(store));
-        auto answer = client.open(downloads::download_profile(job, part, client.endpoints().site),
-                                  {.address = part.url, .stop = stop});
-        TRY(go_on(0));
-        if (!answer) return fail("The approved publisher archive could not be downloaded.");
-        if (!is_announced(answer->head(), part.size))
-            return fail("The publisher returned a different file or size.");
+        Package package(job, part, store, client, told, go_on);
+        TRY(package.wait());
         ZipWriter::Member& member = archive.add(fmt::format("publisher/{}", index++), part.size);
+        const auto read = [&](std::span<std::byte> into) { return package.read(into); };
         const auto write = [&](std::uint64_t offset, std::span<const std::byte> piece) {
             return archive.fill(member, offset, piece);
         };
-        const auto copied = copy_counted(PacedAnswer(*answer, store, go_on), part.size, write, go_on);
-        TRY(go_on(0));                                        // who stopped it is told so
-        if (!copied) return std::unexpected(copied.error());
+        const auto copied = copy_counted(read, part.size, write, go_on);
+        TRY(go_on(0));
+        if (!copied) return std::unexpected(package.refusal.value_or(copied.error()));
         if (copied->sha256 != part.sha256) return fail("A portable backup file failed SHA-256 verification.");
         member.crc = copied->crc;
     }

@@ -38,11 +38,6 @@ Result<> learn_size(JobRun& run, DownloadPart& part, const net::Head& head) {
     return {};
 }
 
-bool continues(const net::Head& head, std::uint64_t present, std::uint64_t size) {
-    const auto range = head.header("content-range").value_or("");
-    return range.starts_with(fmt::format("bytes {}-", present)) && range.ends_with(fmt::format("/{}", size));
-}
-
 // Fetches the file's bytes from `present` on.
 Result<PackageStream> receive(JobRun& run, DownloadPart& part, const Path& path, std::uint64_t present) {
     net::Request request{.address = part.url, .stop = run.stop};
@@ -168,6 +163,11 @@ Result<VerifiedFile> fetch_part(JobRun& run, DownloadPart part) {
     }
     run.done += part.size;
     return file;
+}
+
+bool continues(const net::Head& head, std::uint64_t present, std::uint64_t size) {
+    const auto range = head.header("content-range").value_or("");
+    return range.starts_with(fmt::format("bytes {}-", present)) && range.ends_with(fmt::format("/{}", size));
 }
 
 net::Profile download_profile(const Job& job, const DownloadPart& part, std::string_view site) {

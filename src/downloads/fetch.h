@@ -13,6 +13,9 @@ struct VerifiedFile {
 // Brings a file into the download cache, from where an earlier attempt broke off.
 Result<VerifiedFile> fetch_part(JobRun& run, DownloadPart part);
 
+// Whether the answer brings the rest of a file of that size, whose first bytes are here.
+bool continues(const net::Head& head, std::uint64_t present, std::uint64_t size);
+
 // How its server is asked, and which redirects are followed.
 net::Profile download_profile(const Job& job, const DownloadPart& part, std::string_view site);
 

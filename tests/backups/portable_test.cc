@@ -22,6 +22,12 @@ std::vector<ZipMember> members_of(const Path& path) {
     return members;
 }
 
+void set(Keeper& player, const char* setting, json::Value value) {
+    auto settings = *json::read<json::Value>(player("snapshot")).value().find("preferences")->find("settings");
+    std::get<json::Object>(settings)[setting] = std::move(value);
+    CHECK(player("save_settings", fmt::format(R"({{"value":{}}})", json::compact(settings))) == "null");
+}
+
 }
 
 TEST_CASE("a game and its saves travel to another computer") {
@@ -91,13 +97,27 @@ TEST_CASE("a portable backup takes nothing but the reviewed package, when the pl
     CHECK(player.launcher->answer(backup) == "! The portable backup was interrupted.");
 
     player.service.unscript(asked);
-    auto settings = *json::read<json::Value>(player("snapshot")).value().find("preferences")->find("settings");
-    std::get<json::Object>(settings)["offline"] = true;
-    CHECK(player("save_settings", fmt::format(R"({{"value":{}}})", json::compact(settings))) == "null");
+    set(player, "offline", true);
     CHECK(player.take_along(player.home / "x.tolvu-portable") ==
           "! Portable backup needs an active download window to retrieve the reviewed publisher files.");
     for (auto& entry : fs::directory_iterator(player.home.path))
         CHECK(!entry.path().filename().native().starts_with("tolvu-"));
+}
+
+TEST_CASE("a portable backup waits while downloads may not run, and goes on where it was") {
+    Keeper player;
+    if (!player.has_sample) return;
+    set(player, "downloadLimitKib", 2000);
+    player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", (player.home / "x.tolvu-portable").native()));
+    const int backup = player.launcher->begin("back_up_portable_game", R"({"gameId":"paper-boats"})");
+    const auto works = [&](std::string_view so) { return soon([&] { return player("game_work").contains(so); }); };
+    REQUIRE(works(R"("isWaiting":false)"));
+    REQUIRE(soon([&] { return !player("game_work").contains(R"("done":0,)"); }));
+    set(player, "offline", true);
+    REQUIRE(works(R"("isWaiting":true)"));
+    set(player, "offline", false);
+    CHECK(player.launcher->answer(backup) == "\"Verified the portable publisher files and 0 local saves.\"");
+    CHECK(player.service.asked().back().header("range").starts_with("bytes="));
 }
 
 TEST_CASE("only a whole portable backup of a reviewed build is opened") {
