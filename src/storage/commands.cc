@@ -8,6 +8,7 @@
 #include "library/installation.h"
 #include "storage/footprint.h"
 #include "storage/mover.h"
+#include "storage/needs.h"
 #include "storage/overview.h"
 #include "storage/state.h"
 
@@ -40,6 +41,7 @@ struct GameStorage {
     std::optional<string> earlier_files;                      // of the player's, which the next install takes over
     bool are_earlier_files_away = false;                      // their disk is
     std::optional<Path> replaced_files;                       // what repairs put aside
+    std::vector<Path> left_by_moves;                          // folders with copies of the player's files
     std::vector<Path> saves_elsewhere;                        // outside the game's files, and so in no backup
     static const json::Record table;
 };
@@ -52,6 +54,7 @@ constinit const json::Record GameStorage::table = {"GameStorage", json::strict, 
     json::defaulted("earlierFiles", &GameStorage::earlier_files).unless_empty(),
     json::defaulted("areEarlierFilesAway", &GameStorage::are_earlier_files_away).unless_empty(),
     json::defaulted("replacedFiles", &GameStorage::replaced_files).unless_empty(),
+    json::defaulted("leftByMoves", &GameStorage::left_by_moves).unless_empty(),
     json::defaulted("savesElsewhere", &GameStorage::saves_elsewhere).unless_empty()}};
 
 Result<Overview> library_storage(Core& core) { return storage_overview(core); }
@@ -93,6 +96,17 @@ void add_earlier_files(const Core& core, const string& game, GameStorage& storag
     }
 }
 
+// Nobody reads these any more, and only the player can say whether they may go.
+std::vector<Path> left_by_moves(const Core& core, const string& game, const std::vector<LibraryView>& libraries) {
+    std::vector<Path> folders;
+    for (auto& library : libraries) {
+        const Path folder = library.path / game;
+        if (library.available && files::kind_of(folder) == files::Kind::folder && who_needs(core, folder) == Need::none)
+            folders.push_back(folder);
+    }
+    return folders;
+}
+
 // Where the game may have saves outside its installation.
 std::vector<Path> saves_elsewhere(const Core& core, const library::Entry& entry, const Path& root) {
     auto folders = achievements::save_folders_for_game(entry.game_id, nullptr, &entry);
@@ -115,6 +129,7 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     add_earlier_files(core, game, storage);
     const Path replaced = installed->current.executable.parent_path() / downloads::replaced_files;
     if (files::kind_of(replaced) == files::Kind::folder) storage.replaced_files = replaced;
+    storage.left_by_moves = left_by_moves(core, game, storage.locations);
     storage.saves_elsewhere = saves_elsewhere(core, *entry, installed->current.root);
     return storage;
 }

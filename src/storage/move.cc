@@ -1,4 +1,5 @@
 #include "storage/move.h"
+#include "base/about.h"
 #include "base/digest.h"
 #include "base/parallel.h"
 #include "core/core.h"
@@ -84,7 +85,8 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
     const auto copied = files::copy(from, to, [&](std::uint64_t more) -> Result<> {
         TRY(go_on(move));
         if ((read += more) > file.bytes)
-            return fail("An installed file changed during the move. Close the game and try again.");
+            return about(file.path,
+                         fail("An installed file changed during the move. Close the game and try again."));
         move.done += more;
         return {};
     }, &digest);
@@ -94,7 +96,7 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
                                                       "Could not read an installed file.",
                                                       "Could not copy an installed file. Check free space."}));
     if (*copied != file.bytes || !is_unchanged(from, file))
-        return fail("A copied file could not be verified. The original installation was kept.");
+        return about(file.path, fail("A copied file could not be verified. The original installation was kept."));
     return hex(digest.finish());
 }
 
@@ -220,6 +222,17 @@ Result<Unfinished> list_folders(Store& store, const MovePlan& plan, const std::v
     return Unfinished::list(store, std::move(folders));
 }
 
+// Where the game has been before lies what an earlier move left. Of that, what it has again needs no second copy.
+void clear_second_copies(Store& store, const MovePlan& plan, const Work& move) {
+    Leftovers earlier;
+    files::Failure failure;
+    for (std::filesystem::directory_iterator entry(plan.game_folder, failure), end; !failure && entry != end;
+         entry.increment(failure))
+        earlier[entry->path()].kind = Leftover::Kind::original;
+    for (auto& [source, name] : plan.versions) earlier.erase(plan.game_folder / name);
+    if (auto listed = Unfinished::list(store, std::move(earlier), move.cancel.get_token())) listed->finish();
+}
+
 }
 
 Result<MovePlan> plan_move(const Core& core, const std::string& game, const std::string& location) {
@@ -256,6 +269,7 @@ Result<std::string> move_game(Store& store, const MovePlan& plan, Work& move) {
     Unfinished folders = TRY(list_folders(store, plan, copies));
     TRY(switch_over(store, plan, staging->path, copies, folders, move));
     folders.finish(known_digests(copies));
+    clear_second_copies(store, plan, move);
     const bool is_cleared = std::ranges::all_of(
         copies, [](auto& copy) { return files::kind_of(copy.source) == files::Kind::missing; });
     const std::string complete = "Move complete. Tolvu switched to the verified copy.";

@@ -91,6 +91,29 @@ TEST_CASE("a game moves with all its versions, and what the player added is in b
     CHECK_FALSE(std::filesystem::exists(game.library / "openttd"));
 }
 
+TEST_CASE("a game that moves away and back again and again leaves one copy of the player's files") {
+    Moving game;
+    const Path save = game.old / "release-2-a/save";
+    write_file(save / "2.sav", "older");
+    const auto go = [&](std::string_view location) {
+        Work move;
+        const auto moved = move_game(game.store, game.plan("openttd", std::string(location)).value(), move);
+        REQUIRE(moved);
+    };
+    go(game.location);
+    write_text(game.entry().managed->current.root / "save/2.sav", "newer");
+    for (int i = 0; i < 2; ++i) go(main_library), go(game.location);
+    go(main_library);
+    CHECK(is_whole(game.entry()));
+    CHECK(names_in(save) == "2.sav");                         // which differs from today's
+    const auto copies = [](const Path& folder) {
+        return std::ranges::count(std::filesystem::recursive_directory_iterator(folder), Path("1.sav"),
+                                  [](auto& entry) { return entry.path().filename(); });
+    };
+    CHECK(copies(game.old) == 1);
+    CHECK(copies(game.library) == 1);
+}
+
 TEST_CASE("an original stays whole while another game uses a file of it") {
     Moving game;
     {

@@ -5,7 +5,7 @@ import {invoke} from '../core/api';
 import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../core/records';
 import {go} from '../core/route';
 import {downloads, entryOf, inTurn, releases} from '../core/state';
-import {count, path, size} from '../core/words';
+import {count, joined, path, size} from '../core/words';
 import {lastWork} from '../library/game-work';
 import type {Game} from '../library/games';
 import {isFinished} from '../library/jobs';
@@ -120,7 +120,7 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
         if (move && !isMoving) readEnds.add(move.began);
     }, [move?.began, isMoving]);
     if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
-    const {location, locations, earlierFiles, areEarlierFilesAway, replacedFiles} = storage.value;
+    const {location, locations, earlierFiles, areEarlierFilesAway, leftByMoves, replacedFiles} = storage.value;
     const nameOf = ({path, available}: StorageLocation) => (available ? path : `${path} (not connected)`);
     const moveTo = (location: string) => invoke('move_library_game', {gameId, location}).then(look);
     const here = locations.find(({id}) => id === location), others = locations.filter(one => one !== here);
@@ -145,6 +145,10 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
             {replacedFiles && (
                 <Row label="Your files from before" hint={`What you had changed and a repair replaced lies in ${
                     path(replacedFiles)}. Without its ending “.tolvu-backup”, a file can go back to its place.`} />
+            )}
+            {leftByMoves && (
+                <Row label="Copies of your files" hint={`Moves left them in ${joined(' and ', ...leftByMoves.map(path))}. `
+                    + 'The game no longer uses them: delete what you do not need.'} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isMoving && others.length > 0 && (
