@@ -24,8 +24,10 @@ import {readFile} from 'node:fs/promises';
 import {join} from 'node:path';
 
 /// The companion package that the recipe expects with a release of that tag.
-export const companionFor = (recipe, tag) =>
-    recipe.historicalDependencies?.find(({requiredTag}) => requiredTag === tag) ?? recipe.dependency;
+export const companionFor = ({dependency, historicalDependencies = []}, tag) =>
+    [dependency, ...historicalDependencies].find(one => one?.requiredTag === tag) ?? dependency;
+
+export const isSameCompanion = (one, other) => one.sha256 === other.sha256 && one.requiredTag === other.requiredTag;
 
 /// Whether only one release has the companion package, and the others go without. Where the index names the release
 /// that is installed, none does without it.

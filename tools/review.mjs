@@ -7,9 +7,11 @@
 // Asks the release host for ids, sizes and digests, and writes pins and companion packages (installers.json), reviewed
 // files (distribution-review.json) and releases (reviewed-releases.json). Whoever runs it has checked that the project
 // may be distributed this way. The unit tests check the documents afterwards.
+//
+// What was reviewed before stays: players have it, and their backups can be restored only while it is known.
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
-import {companionFor, excludesOf, isForOneRelease, repositoryOf} from './projects.mjs';
+import {companionFor, excludesOf, isForOneRelease, isSameCompanion, repositoryOf} from './projects.mjs';
 import {fileURLToPath} from 'node:url';
 
 const api = process.env.GITHUB_API ?? 'https://api.github.com';
@@ -49,6 +51,16 @@ async function companionOf({repository, tag, file, sha256, requiredTag, module})
 /// Puts `entry` in the place of the one that `isSame` finds, or at the end.
 const replace = (list, entry, isSame) => [...list.filter(one => !isSame(one)), entry];
 
+/// Puts the companion before those that came with earlier installs.
+function addCompanion(recipe, companion, isForOne) {
+    const {dependency, historicalDependencies = []} = recipe;
+    const earlier = [!isForOne && dependency, ...historicalDependencies]
+        .filter(one => one && !isSameCompanion(one, companion));
+    if (!isForOne) recipe.dependency = companion;
+    const all = isForOne ? [companion, ...earlier] : earlier;
+    if (all.length) recipe.historicalDependencies = all;
+}
+
 async function reviewProject(id, wantsLatest) {
     const game = games.find(game => game.id === id);
     const project = projects.find(project => project.id === id);
@@ -56,10 +68,7 @@ async function reviewProject(id, wantsLatest) {
     if (!game || !project || !recipe) throw new Error('the catalogue has no recipe for it');
 
     const companion = project.companion && await companionOf(project.companion);
-    if (companion && isForOneRelease(project))
-        recipe.historicalDependencies = replace(recipe.historicalDependencies ?? [], companion,
-                                                one => one.requiredTag === companion.requiredTag);
-    else if (companion) recipe.dependency = companion;
+    if (companion) addCompanion(recipe, companion, isForOneRelease(project));
     if (!project.release && companion) return;                // its own builds come from its own servers
     if (!project.release) throw new Error('the catalogue has no release for it');
 
@@ -79,13 +88,15 @@ async function reviewProject(id, wantsLatest) {
     const {id: assetId, name, size, browser_download_url: url} = asset;
     const dependency = companionFor(recipe, release.tag_name) ?? null;
 
+    if (project.release.sha256 !== sha256) (project.earlier ??= []).unshift({release: project.release});
     project.release = {tag: release.tag_name, file: name, sha256};
     const pin = {releaseId: release.id, assetId, name, bytes: size, sha256};
-    recipe.pins = replace(recipe.pins, pin, one => one.assetId === assetId).slice(-2);
+    recipe.pins = replace(recipe.pins, pin, one => one.assetId === assetId);
     if (game.category === 'Games') {
         const row = {label: 'Developer release', tag: release.tag_name, assetId, url, name, size, sha256};
         if (dependency) row.dependency = {assetId: dependency.assetId, archiveSha256: dependency.sha256};
-        review.gameAssets[id] = replace(review.gameAssets[id] ?? [], row, one => one.assetId === assetId);
+        const isSame = one => one.assetId === assetId && one.dependency?.archiveSha256 === dependency?.sha256;
+        review.gameAssets[id] = replace(review.gameAssets[id] ?? [], row, isSame);
     }
     known[id] = {
         gameId: id, releaseId: release.id, tag: release.tag_name, name: release.name ?? '', body: release.body ?? '',

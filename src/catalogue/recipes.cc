@@ -116,9 +116,19 @@ const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::string_
 }
 
 const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_view tag) {
+    if (recipe.dependency && recipe.dependency->required_tag == tag) return &*recipe.dependency;
     auto earlier = std::ranges::find(recipe.historical_dependencies, tag, &Dependency::required_tag);
     if (earlier != recipe.historical_dependencies.end()) return &*earlier;
     return recipe.dependency ? &*recipe.dependency : nullptr;
+}
+
+bool is_reviewed_companion(const Recipe& recipe, std::string_view game, std::string_view tag,
+                           const Dependency& companion) {
+    const Dependency* present = recipe_dependency_for_tag(recipe, tag);
+    return (present && is_same_package(companion, *present)) ||
+           std::ranges::any_of(recipe.historical_dependencies, [&](const Dependency& earlier) {
+               return dependency_tag_matches(earlier.required_tag, game, tag) && is_same_package(companion, earlier);
+           });
 }
 
 bool dependency_tag_matches(std::string_view required_tag, std::string_view game, std::string_view tag) {
@@ -132,9 +142,11 @@ bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const P
     return pin && pin->executable ? is_pinned : recipe_approves_file(recipe, name);
 }
 
+bool starts_setup_runtime(const Recipe& recipe) { return same_ignoring_ascii_case(recipe.executable, "pythonw.exe"); }
+
 bool is_builder_module_launch(const Recipe& recipe) {
-    return same_ignoring_ascii_case(recipe.executable, "pythonw.exe") && recipe.arguments.size() == 2 &&
-           recipe.arguments[0] == "-m" && is_one_of(recipe.arguments[1], {"thp8_builder", "installer.gui"});
+    return starts_setup_runtime(recipe) && recipe.arguments.size() == 2 && recipe.arguments[0] == "-m" &&
+           is_one_of(recipe.arguments[1], {"thp8_builder", "installer.gui"});
 }
 
 }

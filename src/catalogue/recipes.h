@@ -41,13 +41,18 @@ const std::string* reviewed_tag(const Recipe& recipe);
 const Pin* find_pin(const Recipe& recipe, std::uint64_t release_id, std::string_view tag, const ReleaseAsset& asset);
 // The companion package that belongs to the game's release of that tag.
 const Dependency* recipe_dependency_for_tag(const Recipe& recipe, std::string_view tag);
+// Whether that release was ever installed with this companion, which a newer one may have replaced since.
+bool is_reviewed_companion(const Recipe& recipe, std::string_view game, std::string_view tag,
+                           const Dependency& companion);
 // The levels of Freedoom fit every release of their engine.
 bool dependency_tag_matches(std::string_view required_tag, std::string_view game, std::string_view tag);
 // Whether a package serves the recipe: by its name, or by its digest where that is pinned. `pin` is the reviewed file
 // that it claims to be, if any.
 bool recipe_accepts_package(const Recipe& recipe, std::string_view name, const Pin* pin,
                             const std::optional<std::string>& sha256);
-// Whether the program is a builder that makes the game out of the player's own data.
+// Whether the program is the Python that a project's setup brings along. The game is what the setup makes.
+bool starts_setup_runtime(const Recipe& recipe);
+// The same of those whose module builds the game out of the player's own data.
 bool is_builder_module_launch(const Recipe& recipe);
 
 }

@@ -28,8 +28,8 @@ bool is_game_data(std::string_view game, std::string_view text) {
 
 Result<> check_dependency(const Recipe& recipe, std::string_view game, std::string_view tag,
                           const std::optional<Dependency>& dependency) {
-    const Dependency* reviewed = recipe_dependency_for_tag(recipe, tag);
-    if (reviewed ? !dependency || !is_same_package(*dependency, *reviewed) : dependency.has_value())
+    if (dependency ? !is_reviewed_companion(recipe, game, tag, *dependency)
+                   : recipe_dependency_for_tag(recipe, tag) != nullptr)
         return fail("The package dependency does not match the reviewed recipe.");
     if (!dependency) return {};
     if (!(is_game_data(game, dependency->url) ||

@@ -252,7 +252,7 @@ Result<StagedInstall> stage_shadps4(const Recipe& recipe, const Job& job, const 
     if (!launcher) return fail("shadPS4 needs its reviewed Qt launcher component.");
     if (packages.size() != 2 || recipe.format != "zip" || recipe.executable != "shadPS4QtLauncher.exe" ||
         launcher->repository != "shadps4-emu/shadps4-qtlauncher" || launcher->module != "shadPS4.exe" ||
-        !recipe.dependency || !catalogue::is_same_package(*launcher, *recipe.dependency) ||
+        !catalogue::is_reviewed_companion(recipe, job.game_id, job.release.tag, *launcher) ||
         files::kind_of(staging) != files::Kind::missing)
         return fail("Invalid reviewed shadPS4 component arrangement.");
     TRY(check_shadps4_package(packages[0], asset.size, asset.sha256));

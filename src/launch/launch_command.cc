@@ -85,7 +85,7 @@ Result<platform::Command> build_launch_command(const Path& data_folder, const li
     const Path program_folder = program.path.parent_path();
     platform::Command command{program.path};
     command.folder = TRY(files::validate_local_folder(entry.working_directory.value_or(program_folder)));
-    if (recipe && !entry.working_directory && same_ignoring_ascii_case(recipe->executable, "pythonw.exe"))
+    if (recipe && !entry.working_directory && catalogue::starts_setup_runtime(*recipe))
         command.folder = TRY(setup_package_folder(command.folder));
 
     if (entry.managed) {

@@ -25,7 +25,7 @@ Result<Entry> entry_of(const State& state, std::string_view game) {
 bool is_setup_program(const Entry& entry, const Path& program) {
     const auto* recipe = catalogue::installer_recipe(entry.game_id);
     const auto* installed = installation(entry);
-    if (!installed || !recipe || !same_ignoring_ascii_case(recipe->executable, "pythonw.exe")) return false;
+    if (!installed || !recipe || !catalogue::starts_setup_runtime(*recipe)) return false;
     auto starts = [&](const InstalledVersion& version) {
         files::Failure missing;
         return std::filesystem::canonical(version.executable, missing) == program;

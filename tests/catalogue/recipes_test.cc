@@ -39,7 +39,7 @@ TEST_CASE("the program's path must be safe and end in the program") {
     made.executable_path = "App/Other.exe";
     CHECK(reviewed_executable_path(made).error() == Error("Invalid reviewed executable path."));
     made.executable_path = "../Game.exe";
-    CHECK(reviewed_executable_path(made).error() == Error("Archive contains an unsafe Windows path."));
+    CHECK(reviewed_executable_path(made).error().text == "Archive contains an unsafe Windows path.");
     made.executable_path = "App/Game.exe";
     made.format = "exe";
     CHECK(reviewed_executable_path(made).error() == Error("Invalid reviewed executable path."));
@@ -91,6 +91,25 @@ TEST_CASE("a companion package belongs to one release, or to all that no other n
     made.dependency = Dependency{.name = "new"};
     CHECK(recipe_dependency_for_tag(made, "15.3")->name == "old");
     CHECK(recipe_dependency_for_tag(made, "15.4")->name == "new");
+
+    // A newer one for the same release comes with new installs; who has the earlier one can restore his backups.
+    made.dependency->required_tag = "15.3";
+    const Dependency earlier = made.historical_dependencies[0];
+    CHECK(recipe_dependency_for_tag(made, "15.3")->name == "new");
+    CHECK(is_reviewed_companion(made, "openttd", "15.3", earlier));
+    CHECK_FALSE(is_reviewed_companion(made, "openttd", "15.4", earlier));
+    CHECK_FALSE(is_reviewed_companion(made, "openttd", "15.3", {.name = "other", .required_tag = "15.3"}));
+}
+
+TEST_CASE("a builder is known by its program and its module") {
+    const auto is_builder = [](std::string program, std::vector<std::string> arguments) {
+        return is_builder_module_launch({.executable = std::move(program), .arguments = std::move(arguments)});
+    };
+    CHECK(is_builder("PythonW.exe", {"-m", "installer.gui"}));
+    CHECK(is_builder("pythonw.exe", {"-m", "thp8_builder"}));
+    CHECK_FALSE(is_builder("pythonw.exe", {"-m", "wizard"}));
+    CHECK_FALSE(is_builder("pythonw.exe", {"-m", "installer.gui", "x"}));
+    CHECK_FALSE(is_builder("python.exe", {"-m", "installer.gui"}));
 }
 
 TEST_CASE("recipes read in both forms") {
