@@ -249,25 +249,32 @@ Result<Originals> Originals::read(const Subject& asking, const Path& folder, con
     originals.source = std::move(list->source);
     originals.created_at = list->created_at;
     originals.items = std::move(list->items);
-    const auto present = folder_of(asking, originals.game);
-    originals.is_in_use = present && originals.are_of(*present);
-    if (originals.is_in_use) originals.root = *present;
     return originals;
 }
 
-// Of all games, as far as they can be read.
+// Of all games, as far as they can be read, each with the folder where its game lies now.
 std::vector<Originals> Originals::read_all(const Subject& asking, const Rules& rules) {
     std::vector<Originals> lists;
     std::error_code failure;
     for (std::filesystem::directory_iterator entry(asking.backups(), failure), end; !failure && entry != end;
          entry.increment(failure))
         if (auto list = read(asking, entry->path(), rules); list && list->has_list) lists.push_back(std::move(*list));
+    std::ranges::sort(lists, std::greater(), &Originals::created_at);          // of two that are gone, the last one moved
+    for (Originals& list : lists) {
+        const auto present = folder_of(asking, list.game);
+        list.is_in_use = present && (is_same_folder(list.root, *present) || list.has_moved_to(*present, lists));
+        if (list.is_in_use) list.root = *present;
+    }
     return lists;
 }
 
 Result<Originals> Originals::open(const Subject& game, const Path& root, const Rules& rules) {
-    for (Originals& list : read_all(game, rules)) {
-        if (!list.belong_to(game.id, root)) continue;
+    auto lists = read_all(game, rules);
+    for (Originals& list : lists) {
+        // Who removed the game, moved it and added it again has another one for the library, in a folder of that name.
+        const bool has_come_back = !list.is_in_use && Path(list.root).filename() == root.filename() &&
+                                   list.has_moved_to(root, lists);
+        if (!list.belong_to(game.id, root) && !has_come_back) continue;
         list.game = game.id;
         list.root = root;
         return std::move(list);
@@ -291,9 +298,11 @@ bool Originals::are_in(const Path& folder) const {
     });
 }
 
-// Whether they are of that folder, where their game lies now. One that was moved has taken along what was put in.
-bool Originals::are_of(const Path& present) const {
-    return is_same_folder(root, present) || (!are_in(root) && are_in(present));
+// A game that was moved has taken along what was put in. Two versions may have got the same: a folder with originals of
+// its own needs no others.
+bool Originals::has_moved_to(const Path& present, const std::vector<Originals>& lists) const {
+    const auto are_there = [&](const Originals& other) { return is_same_folder(other.root, present); };
+    return std::ranges::none_of(lists, are_there) && !are_in(root) && are_in(present);
 }
 
 bool Originals::belong_to(std::string_view id, const Path& folder) const {

@@ -109,6 +109,41 @@ TEST_CASE("who adds a folder again finds the originals that a removed game left"
     }
 }
 
+TEST_CASE("a game that was removed, moved and added again gets its files back") {
+    for (auto& [command, way_back] : changes) {
+        Shelf shelf;
+        shelf.does(command);
+        REQUIRE(library::remove_game(*(*shelf.store.lock())->library, "boats"));
+        const auto moved = shelf.folder / "elsewhere/Boats";
+        std::filesystem::create_directory(moved.parent_path());
+        std::filesystem::rename(shelf.root, moved);
+        shelf.choose("custom-1", moved / "Boats.exe");
+        shelf.does(command, "custom-1");                      // once more
+        shelf.does(way_back, "custom-1");
+        CHECK(content_of(moved) == shelf.original);
+        CHECK(content_of(shelf.backups) == FolderContent());
+    }
+}
+
+TEST_CASE("of two versions that got the same, each finds its own files when the other one is deleted") {
+    for (auto& [command, way_back] : changes) {
+        for (bool stays_with_next : {true, false}) {
+            CAPTURE(stays_with_next);
+            Shelf shelf;
+            const auto next = shelf.folder / "Boats 2";
+            lay(next, next_version);
+            shelf.does(command);
+            shelf.choose("boats", next / "Boats.exe");
+            shelf.does(command);
+            std::filesystem::remove_all(stays_with_next ? shelf.root : next);
+            if (!stays_with_next) shelf.choose("boats", shelf.root / "Boats.exe");
+            shelf.does(way_back);
+            CHECK(content_of(stays_with_next ? next : shelf.root) == (stays_with_next ? next_version : shelf.original));
+            CHECK_FALSE(shelf.has_originals());
+        }
+    }
+}
+
 TEST_CASE("what the launcher installs gets nothing from the player's own copy, which keeps its originals") {
     for (auto& [command, way_back] : changes) {
         Shelf shelf;
