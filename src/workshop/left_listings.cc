@@ -29,4 +29,10 @@ Result<> remember_left_listing(const files::Path& data_folder, std::string_view 
     return store::write_state_file(data_folder / file.name, listings, file.limit);
 }
 
+void forget_left_listing(const files::Path& data_folder, std::string_view listing_id) {
+    LeftListings listings = read_left_listings(data_folder);
+    if (std::erase(listings, listing_id) > 0)
+        (void)store::write_state_file(data_folder / file.name, listings, file.limit);
+}
+
 }

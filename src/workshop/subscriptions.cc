@@ -197,7 +197,9 @@ Result<> follow_listing(LockedSubscriptions& state, const std::string& listing_i
         return fail("This Tolvu profile has reached its Workshop subscription limit.");
     state.subscriptions[listing_id] = {.mods = mods, .title = std::string(title),
                                        .pending_publication_id = std::move(pin), .next_check_at = now_unix_ms()};
-    return save_subscriptions(state);
+    TRY(save_subscriptions(state));
+    forget_left_listing(state.data_folder, listing_id);
+    return {};
 }
 
 Result<> expect_install(LockedSubscriptions& state, std::string_view listing_id) {
@@ -270,7 +272,9 @@ Result<> cancel_held_removal(LockedSubscriptions& state, std::string_view listin
     if (!subscription->removing || subscription->status != Status::removal_held)
         return fail("Only a held Workshop removal can be cancelled.");
     subscription->removing = false;
-    return record_check(state, listing_id, Status::retry);
+    TRY(record_check(state, listing_id, Status::retry));
+    forget_left_listing(state.data_folder, listing_id);
+    return {};
 }
 
 Result<> forget_subscription(LockedSubscriptions& state, std::string_view listing_id) {

@@ -4,6 +4,7 @@
 #include "support/brief_work.h"
 #include "support/killed.h"
 #include "support/soon.h"
+#include "updates/blockers.h"
 #include "workshop/download.h"
 #include "workshop/pack_removal.h"
 #include "workshop/subscriptions.h"
@@ -157,6 +158,7 @@ TEST_CASE("what the launcher gets by itself makes way for the player, and goes o
         REQUIRE(soon([&] { return home.subscription().arrived_bytes.value_or(0) != 0; }));
         CHECK(home("workshop_load_order").starts_with(R"({"canUndo":)"));
         CHECK(home("workshop_subscriptions").contains(R"("changing":true)"));
+        CHECK(!updates::core_restart_blocker(**home.store.lock()));
         CHECK(home.ask("set_workshop_version_hold",
                        fmt::format(R"(,"installedPublicationId":"{}","held":false)", one.publication_id)) == "null");
     }
@@ -398,6 +400,17 @@ TEST_CASE("a pack that the player left leaves again when a copy of the game brin
     CHECK(home.ask("keep_workshop_subscription") == "null");
     REQUIRE(home.install(pack) == json::compact(pack));
     CHECK(home.downloads() == 1);
+}
+
+TEST_CASE("a pack that the player had left and wants again stays, even if his list of subscriptions is lost") {
+    Home home;
+    const Pack pack = home.publish(1, Sails::archive("striped"));
+    REQUIRE(home.install(pack) == json::compact(pack));
+    REQUIRE(home.unsubscribe() == R"("removed")");
+    REQUIRE(home.install(pack) == json::compact(pack));
+    write_text(home.folder / "workshop-subscriptions-v1.json", "{}");
+    REQUIRE(home.look());
+    CHECK(pack_in(home.mods) == Sails::archive("striped"));
 }
 
 TEST_CASE("a full disk gets back what a pack took of it, and lets the pack go") {
