@@ -51,7 +51,7 @@ Result<QueuedUpdates> queue_updates(Core& core) {
     for (auto& [release, asset_id] : list_pending_updates(core)) {
         const string& game = release->game_id;
         if (held_version_block(core.library->find(game), *release, asset_id)) ++answer.held;
-        else if (!storage::ensure_game_not_busy(core, game)) ++answer.skipped;
+        else if (!storage::ensure_may_be_queued(core, game)) ++answer.skipped;
         else {
             TRY(enqueue_download(*core.downloads, {.release = *release, .asset_id = asset_id}));
             ++answer.queued;

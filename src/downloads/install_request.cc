@@ -18,7 +18,7 @@ namespace {
 using catalogue::ReleaseAsset, catalogue::ReleaseInfo;
 
 Result<ReleaseInfo> release_for_install(Core& core, const std::string& game, std::uint64_t asset_id) {
-    TRY(storage::ensure_game_not_busy(core, game));
+    TRY(storage::ensure_may_be_queued(core, game));
     if (core.preferences->is_offline()) return fail("Enable online features first.", "offline");
     const auto release = core.releases->find(game);
     if (!release) return fail("Check the developer's latest release first.");
@@ -58,7 +58,7 @@ Result<std::string> queue_game_install(Core& core, const std::string& game, std:
 }
 
 Result<std::string> repair_recorded_package(Core& core, const std::string& game) {
-    TRY(storage::ensure_game_not_busy(core, game));
+    TRY(storage::ensure_may_be_queued(core, game));
     if (core.preferences->is_offline())
         return fail("Enable online features to repair the recorded package.", "offline");
     const auto* installed = core.library->installation(game);

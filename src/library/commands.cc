@@ -116,7 +116,7 @@ Entry with_kept_files(Entry entry) {
 
 // The game leaves the library last: until then it can be uninstalled again, however often that is broken off.
 Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
-    auto core = TRY(store.lock());
+    auto core = TRY(storage::lock_after_brief_work(store, game, stop));
     TRY(ensure_game_not_busy(*core, game));
     const auto entry = core->library->share(game);
     if (!entry) return fail("Game not installed.");
@@ -161,7 +161,7 @@ Result<> take_out(Core& core, string game) {
 }
 
 Result<> roll_back(Store& store, string game) {
-    auto core = TRY(store.lock());
+    auto core = TRY(storage::lock_after_brief_work(store, game));
     TRY(ensure_game_not_busy(*core, game));
     const auto entry = core->library->share(game);
     const auto* earlier = entry && entry->managed ? version_to_go_back_to(*entry->managed) : nullptr;

@@ -18,7 +18,9 @@ bool is_given_up(const ModChange& change) {
 // asked could be silent for an hour.
 std::expected<std::string, InstallFailure> install_while_allowed(ModChange& change, const std::string& id,
                                                                  bool repair) {
-    const auto operation = TRY(storage::Operation::begin(change.store, id, change.stop));
+    using enum storage::Operation::Takes;
+    const auto operation = TRY(storage::Operation::begin(change.store, id, change.stop,
+                                                         change.gives_way ? a_moment : time));
     std::stop_source end;
     Worker watch;
     watch.start("tolvu-mod-stop", [&](std::stop_token stop) {

@@ -40,22 +40,35 @@ const char* sentence_of(Busy busy) {
     return "Finish or cancel this game's download first.";
 }
 
-std::optional<Busy> who_is_busy(const Core& core, std::string_view game) {
-    if (core.storage->operations.contains(game)) return storage;
+static std::optional<Busy> who_uses(const Core& core, std::string_view game) {
     if (core.launch->preparations.contains(game)) return original_data;
     if (launch::running_game(core, game)) return play;
     return std::nullopt;
 }
 
-std::optional<Busy> who_has_files(const Core& core, std::string_view game) {
-    if (auto busy = who_is_busy(core, game)) return busy;
+static std::optional<Busy> who_uses_files(const Core& core, std::string_view game) {
+    if (auto busy = who_uses(core, game)) return busy;
     if (is_program_in_files(core, game)) return play;
     if (downloads::has_active_download(*core.downloads, game)) return download;
     return std::nullopt;
 }
 
+std::optional<Busy> who_is_busy(const Core& core, std::string_view game) {
+    return core.storage->operations.contains(game) ? storage : who_uses(core, game);
+}
+
+std::optional<Busy> who_has_files(const Core& core, std::string_view game) {
+    return core.storage->operations.contains(game) ? storage : who_uses_files(core, game);
+}
+
 Result<> ensure_game_not_busy(const Core& core, std::string_view game) {
     if (auto busy = who_has_files(core, game)) return fail(sentence_of(*busy));
+    return {};
+}
+
+Result<> ensure_may_be_queued(const Core& core, std::string_view game) {
+    if (!is_briefly_busy(core, game)) return ensure_game_not_busy(core, game);
+    if (auto busy = who_uses_files(core, game)) return fail(sentence_of(*busy));
     return {};
 }
 

@@ -17,6 +17,9 @@ Result<> ensure_game_not_busy(const Core& core, std::string_view game);
 // May it be played, and may its saves be looked at? So it may while its update waits or is fetched.
 Result<> ensure_game_playable(const Core& core, std::string_view game);
 
+// May something be queued for it? Whoever takes that up waits for what is over in a moment.
+Result<> ensure_may_be_queued(const Core& core, std::string_view game);
+
 // For work that counts as busy itself, right before it changes what Play starts.
 Result<> ensure_game_not_played(const Core& core, std::string_view game);
 
@@ -30,7 +33,8 @@ Result<Store::Locked> lock_after_brief_work(Store& store, std::string_view game,
 // lock, which nobody on its thread may hold when it ends.
 class Operation {
 public:
-    enum class Takes : std::uint8_t { time, a_moment };       // a file goes live in a moment; copying takes time
+    // Copying takes time. A file goes live in a moment, and what makes way for the player is over in one.
+    enum class Takes : std::uint8_t { time, a_moment };
     Operation(Store& store, Core& core, std::string game, std::stop_token ending = {}, Takes takes = Takes::time);
     // Takes the lock itself, after brief work, and refuses while somebody is busy with the game.
     static Result<std::unique_ptr<Operation>> begin(Store& store, std::string game, std::stop_token ending = {},

@@ -69,7 +69,7 @@ GameWork::GameWork(Store& store, Core& core, shell::Shell& shell, WorkKind kind,
 
 Result<std::unique_ptr<GameWork>> GameWork::begin(Store& store, shell::Shell& shell, WorkKind kind,
                                                   const std::string& game, std::stop_token ending) {
-    auto core = TRY(store.lock());
+    auto core = TRY(lock_after_brief_work(store, game, ending));
     TRY(ensure_game_not_busy(*core, game));
     return std::make_unique<GameWork>(store, *core, shell, kind, game, std::move(ending));
 }

@@ -10,7 +10,8 @@ const char* core_restart_blocker(const Core& core) {
     if (!core.launch->games.empty()) return "Close tracked games before restarting to update.";
     if (!core.launch->preparations.empty())
         return "Finish or cancel original-data preparation before restarting.";
-    if (!core.storage->operations.empty()) return "Finish the library storage operation before restarting.";
+    const auto takes_time = [](const auto& operation) { return !operation.second.is_brief; };
+    if (std::ranges::any_of(core.storage->operations, takes_time)) return "Finish the library storage operation before restarting.";
     const auto goes_on = [](const downloads::Job& job) {
         return downloads::is_active(job.status) && job.status != downloads::Status::paused;
     };

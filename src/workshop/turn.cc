@@ -40,7 +40,7 @@ Result<std::optional<LockedSubscriptions>> open_existing_for_player(Store& store
 }
 
 Result<std::unique_ptr<storage::Operation>> begin_upkeep(Store& store, std::stop_token ending) {
-    return storage::Operation::begin(store, upkeep, std::move(ending));
+    return storage::Operation::begin(store, upkeep, std::move(ending), storage::Operation::Takes::a_moment);
 }
 
 }

@@ -4,6 +4,7 @@
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "storage/busy.h"
 #include "support/local_service.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
@@ -49,6 +50,11 @@ TEST_CASE("all updates are queued at once, but for those that are held or busy")
     CHECK(player("queue_install", fmt::format(R"({{"gameId":"retroarch","assetId":{}}})", player.asset)) ==
           "! " + std::string(library::hold_reason));
     player.set(UpdateMode::manual);
+    {
+        const storage::Operation moving{player.store, *player, "retroarch"};
+        CHECK(player("queue_updates") == R"({"queued":0,"skipped":1,"held":0})");
+    }
+    const storage::Operation brief{player.store, *player, "retroarch", {}, storage::Operation::Takes::a_moment};
     CHECK(player("queue_updates") == R"({"queued":1,"skipped":0,"held":0})");
     CHECK(player("queue_updates") == R"({"queued":0,"skipped":1,"held":0})");
     CHECK(player.jobs().at(0).asset.id == player.asset);
