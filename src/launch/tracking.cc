@@ -60,13 +60,15 @@ void tell_followers(Core& core, const TrackedGame& tracked, bool is_last) {
     for (auto& follower : tracked.launch.followers) follower->played(core, tracked.seconds(), is_last);
 }
 
-// Previews end with the launcher, and so does a game that the player has just stopped: nobody would end it later.
+// Previews end with the launcher, and so does a game that the player has just stopped: nobody would end it later. That one
+// keeps the time that it was given to save.
 void end_with_launcher(Core& core) {
     std::vector<platform::Process*> ending;
-    for (auto& [game, tracked] : core.launch->games)
-        if ((tracked.launch.owner || tracked.process.is_ending()) && tracked.process.ask_to_end(2s))
-            ending.push_back(&tracked.process);
-    for (const auto latest = steady_now() + 5s; steady_now() < latest; std::this_thread::sleep_for(10ms))
+    for (auto& [game, tracked] : core.launch->games) {
+        if (tracked.launch.owner && !tracked.process.is_ending()) (void)tracked.process.ask_to_end(2s);
+        if (tracked.process.is_ending()) ending.push_back(&tracked.process);
+    }
+    for (const auto latest = steady_now() + 11s; steady_now() < latest; std::this_thread::sleep_for(10ms))
         if (std::ranges::all_of(ending, &platform::Process::has_ended)) return;
 }
 
