@@ -46,9 +46,12 @@ bool ask_windows_to_close(const std::function<bool(std::uint32_t pid)>& is_meant
     const auto windows = x11_desktop()->windows();            // none without a screen
     if (windows.empty()) return false;
     Closing closing;
-    return std::ranges::count_if(windows, [&](const ForeignWindow& window) {
-        return !window.is_owned && is_meant(window.pid) && closing.ask(xcb_window_t(window.id));
-    }) > 0;
+    const auto ask = [&](bool owned) {
+        return std::ranges::count_if(windows, [&](const ForeignWindow& window) {
+            return window.is_owned == owned && is_meant(window.pid) && closing.ask(xcb_window_t(window.id));
+        }) > 0;
+    };
+    return ask(false) || ask(true);                           // some programs have a hidden window own the one that shows
 }
 
 }

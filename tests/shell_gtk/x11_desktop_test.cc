@@ -48,8 +48,8 @@ TEST_CASE("other programs' windows are found, with the program that has them, an
 TEST_CASE("a game that is asked to end saves as when its window is closed, also behind a script") {
     Screen screen;
     TemporaryFolder folder;
-    const auto play = [&](const std::string& closed) {
-        const std::string script = window_script("Harbour", R"(
+    const auto play = [&](const std::string& closed, const std::string& more = "") {
+        const std::string script = window_script("Harbour", more + R"(
 from ctypes import CFUNCTYPE, c_int
 closed = CFUNCTYPE(c_int, c_void_p, c_void_p, c_void_p)(lambda *_: )" + closed + R"()
 gtk.g_signal_connect_data(window, b'delete-event', closed, None, None, 0)
@@ -63,6 +63,17 @@ gtk.gtk_window_set_title(window, b'Open sea')
     CHECK(saving.ask_to_end(std::chrono::seconds(60)));
     CHECK(saving.ask_to_end(std::chrono::seconds(60)));      // pressed twice
     CHECK(comes([&] { return saving.has_ended(); }));
+    CHECK(text_in(folder / "save") == "level 9");
+
+    // Some programs have a hidden window own the one that shows.
+    std::filesystem::remove(folder / "save");
+    auto owned = play("open('save', 'w').write('level 9') and gtk.gtk_main_quit()", R"(
+owner = c_void_p(gtk.gtk_window_new(0))
+gtk.gtk_widget_realize(owner)
+gtk.gtk_window_set_transient_for(window, owner)
+)");
+    CHECK(owned.ask_to_end(std::chrono::seconds(60)));
+    CHECK(comes([&] { return owned.has_ended(); }));
     CHECK(text_in(folder / "save") == "level 9");
 
     auto staying = play("1");                                 // a question that nobody answers, say
