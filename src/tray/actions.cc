@@ -2,12 +2,14 @@
 #include "community/session.h"
 #include "downloads/queue.h"
 #include "downloads/updates.h"
+#include "launch/state.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "storage/game_work.h"
 #include "tray/rows.h"
 #include "windows/main_window.h"
 #include <algorithm>
+#include <ranges>
 
 namespace tray {
 namespace {
@@ -18,10 +20,13 @@ bool is_signed_in(Store& store) {
     return store.read([](const Core& core) { return core.sessions->signed_in() != nullptr; }).value_or(false);
 }
 
-bool is_work_going_on(Store& store) {
+// Work on games, or a preview: that may still be played after a sign-out.
+bool would_end_something(Store& store) {
     return store.read([](const Core& core) {
-        return std::ranges::any_of(storage::list_game_work(core),
-                                   [](auto& work) { return work.state == storage::WorkState::running; });
+        const auto is_running = [](auto& work) { return work.state == storage::WorkState::running; };
+        const auto is_preview = [](auto& tracked) { return tracked.launch.owner.has_value(); };
+        return std::ranges::any_of(storage::list_game_work(core), is_running) ||
+               std::ranges::any_of(core.launch->games | std::views::values, is_preview);
     }).value_or(false);
 }
 
@@ -70,7 +75,7 @@ void Actions::steer_downloads(std::string_view action) const {
 
 // Something may go on, or a text in Friends & Chat not be sent yet: the page asks then.
 void Actions::quit() const {
-    if (!is_signed_in(store) && !is_work_going_on(store) && !shell.window(community::ChatWindow::label)) shell.quit();
+    if (!is_signed_in(store) && !would_end_something(store) && !shell.window(community::ChatWindow::label)) shell.quit();
     else if (reveal_main_window(shell)) shell.emit("tolvu-request-quit");
 }
 

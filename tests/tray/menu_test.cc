@@ -1,6 +1,8 @@
 #include "catalogue/games.h"
 #include "json/read.h"
+#include "launch/state.h"
 #include "preferences/download_window.h"
+#include "shell/configuration.h"
 #include "support/desktop.h"
 #include "support/player.h"
 #include "support/profile.h"
@@ -134,6 +136,25 @@ TEST_CASE("who is signed out finds their way back from the tray, and quits there
     const std::string ticket = tray.ticket();
     launcher.begin("tray_menu_action", fmt::format(R"({{"ticket":"{}","id":"tolvu-quit"}})", ticket), menu);
     CHECK(launcher.wait() == 0);
+}
+
+TEST_CASE("who has signed out is asked before a preview ends with the launcher") {
+    Desktop desktop;
+    Profile profile;
+    community::LibraryPages pages(*desktop.shell, std::nullopt);
+    community::ChatWindow chat(*desktop.shell, profile.folder / "place.json");
+    REQUIRE(desktop.shell->open_window(shell::main_window));
+    desktop.shell->hide(shell::main_window.label);
+    {
+        auto core = profile.store.lock();
+        (*core)->sessions->account.reset();
+        auto& preview = (*core)->launch->games["private-preview:a"];
+        preview.process = platform::Process::start({"/bin/sleep", {"60"}}).value();
+        preview.launch.owner.emplace();
+    }
+    tray::Actions({*desktop.shell, profile.store, pages, chat}).run("tolvu-quit");
+    CHECK(desktop.shell->window(shell::main_window.label)->visible);
+    (*profile.store.lock())->launch->games.begin()->second.process.stop();
 }
 
 TEST_CASE("the rows of the tray's menu lead to their pages and steer the downloads") {
