@@ -46,7 +46,12 @@ Result<> check_profile_import(const Registry& registry, std::string_view id, con
     if (mod && !find(profile->mods, *mod)) return fail("Associate files only with a mod already in this profile.");
     if (!mod && profile->mods.size() >= most_mods)
         return fail("This profile is full. Select an existing mod to replace or repair.");
-    if (registry.packages.size() >= most_packages && !(mod && registry.packages.contains(*mod)))
+    // Those that no profile has make room.
+    const auto is_needed = [&](auto& package) {
+        return std::ranges::any_of(registry.profiles, [&](auto& one) { return find(one.mods, package.first); });
+    };
+    const bool is_new = !mod || !registry.packages.contains(*mod);
+    if (is_new && std::size_t(std::ranges::count_if(registry.packages, is_needed)) >= most_packages)
         return fail(
             "The imported package limit has been reached. Select an existing imported mod to replace or repair.");
     return {};

@@ -79,21 +79,20 @@ std::vector<Package> let_go_of_unneeded(Registry& registry) {
     return released;
 }
 
-std::optional<std::uint64_t> length_of(const Registry& registry) {
+Result<bool> has_room(const Registry& registry) {
     std::uint64_t length = 0;
     const auto count = [&](std::string_view piece) { return length += piece.size(), true; };
-    const auto encoded = json::write(json::type<Registry>, &registry, json::Layout::indented, count);
-    return encoded ? std::optional(length) : std::nullopt;
+    if (!json::write(json::type<Registry>, &registry, json::Layout::indented, count))
+        return fail("Invalid mod registry.");
+    return length <= store::mod_registry.limit && registry.packages.size() <= most_packages;
 }
 
 Result<> write_whole(const Path& storage, Registry& registry) {
     const auto& [name, limit] = store::mod_registry;
-    const auto length = length_of(registry);
-    if (!length) return fail("Invalid mod registry.");
-    if (*length <= limit) return store::write_state_file(storage / name, registry, limit);
+    if (TRY(has_room(registry))) return store::write_state_file(storage / name, registry, limit);
     Registry shorter = registry;
     const auto released = let_go_of_unneeded(shorter);
-    if (length_of(shorter).value_or(limit + 1) > limit)
+    if (!TRY(has_room(shorter)))
         return fail("The mod registry exceeds its budget. Existing profiles and files were kept.");
     for (auto& package : released) TRY(mark_unneeded(storage, package));
     TRY(store::write_state_file(storage / name, shorter, limit));

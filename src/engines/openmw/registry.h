@@ -23,8 +23,8 @@ Result<> validate_openmw_profile(const Profile& profile);
 
 // The registry, checked whole. Only a file that does not exist is an empty one.
 Result<Registry> load_mod_registry(const Path& storage);
-// Raises the revision, which stays as it was when writing fails. When the text gets too long, packages and versions that
-// no profile chose go, with their files.
+// Raises the revision, which stays as it was when writing fails. When it gets too large, packages and versions that no
+// profile chose go, with their files.
 Result<> write_mod_registry(const Path& storage, Registry& registry);
 
 }

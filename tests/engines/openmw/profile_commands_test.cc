@@ -236,6 +236,21 @@ TEST_CASE("mods that no profile chose make room for new ones, whenever that is c
     CHECK(last.history.empty());
 }
 
+TEST_CASE("mods that no profile chose make room for new ones, however small they are") {
+    Modder modder;
+    modder.save(evening, 0);
+    Registry registry = load_mod_registry(modder.storage).value();
+    for (std::size_t i = 0; i <= most_packages; ++i) {
+        const std::string id = fmt::format("mod-{}", i);
+        registry.packages[id] = {.id = id, .game_id = "openmw", .version = "1", .archive_sha256 = std::string(64, '0')};
+    }
+    registry.profiles[0].mods = {{"mod-7", "1", true}};
+    REQUIRE(write_mod_registry(modder.storage, registry));
+    const Registry now = load_mod_registry(modder.storage).value();
+    REQUIRE(now.packages.size() == 1);
+    CHECK(now.packages.contains("mod-7"));
+}
+
 TEST_CASE("a configuration is replaced whole, and nothing else in the profile's folder is touched") {
     Modder modder;
     modder.save(evening, 0);

@@ -94,4 +94,6 @@ TEST_CASE("an archive is imported where there is room, or for a mod that is ther
     CHECK(refusal("evening") == limit);
     CHECK(refusal("evening", "maps") == limit);
     CHECK(refusal("full", "mod-0") == "");
+    registry.profiles[1].mods.pop_back();                     // what no profile has makes room
+    CHECK(refusal("evening") == "");
 }
