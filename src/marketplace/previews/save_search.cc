@@ -83,7 +83,8 @@ std::string destination_of(const SaveRoad& road, const Path& save) {
 }
 
 Result<SaveState> state_of(const SaveRoad& road, const std::string& destination, const files::GoOn& go_on) {
-    const auto packaged = std::ranges::find(road.newer.files, destination, &files::OwnedFile::path);
+    const auto packaged = std::ranges::find_if(
+        road.newer.files, [&](const files::OwnedFile& file) { return files::is_same_path(file.path, destination); });
     const bool is_packaged = packaged != road.newer.files.end();
     if (is_packaged && !is_players_file(destination)) return SaveState::packaged;
     const auto path = files::join_archive_entry(road.to, destination);
@@ -112,10 +113,10 @@ Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, c
                   .newer = std::move(newer)};
     road.before = TRY(program_folder(road.earlier));
     road.now = TRY(program_folder(road.newer));
-    road.names = files::KnownPaths(road.newer.files);
     const auto listing = TRY(files::scan_installed_files(road.to, files::always, files::Names::any));
     for (auto& folder : listing.folders) road.names.add(folder);
     for (auto& file : listing.files) road.names.add(file.path);
+    for (auto& file : road.newer.files) road.names.add(file.path);
     return road;
 }
 

@@ -10,7 +10,7 @@ struct SaveRoad {
     Path from, to;                                            // their files
     Installation earlier, newer;
     Path before, now;                                         // where they have their programs
-    files::KnownPaths names;                                  // what the newer one came with, and what else lies in it
+    files::KnownPaths names;                                  // what lies in the newer one, then what it came with
 };
 Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, const Release& source);
 

@@ -116,6 +116,17 @@ TEST_CASE("a save takes the place of the one that the next preview came with, un
     CHECK(text_in(tutorial) == "mine");
 }
 
+TEST_CASE("a save that the next preview's game wrote anew is kept, however it spells the name") {
+    const Returner player;
+    const Path saves = player.game(player.newer) / "saves";
+    std::filesystem::remove(saves / "tutorial.dat");
+    write_text(saves / "Tutorial.dat", "played here");
+    player.save("saves/tutorial.dat", "mine");
+    CHECK(player.plan().contains(R"("destination":"saves/Tutorial.dat")"));
+    CHECK(player.copy({chosen("saves/tutorial.dat", "mine")}) == R"({"copied":0,"kept":1})");
+    CHECK_FALSE(std::filesystem::exists(saves / "tutorial.dat"));
+}
+
 TEST_CASE("saves go where the next preview looks for them, however that spells its folders and files") {
     Returner player;
     const Target next = player.publish(3, {{"Bin/Kites.exe", windows_program("kites")},
