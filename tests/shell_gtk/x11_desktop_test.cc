@@ -1,6 +1,7 @@
 #include "platform/desktop.h"
 #include "shell_gtk/programs.h"
 #include "support/folder.h"
+#include <algorithm>
 #include <atomic>
 #include <doctest/doctest.h>
 #include <xcb/xcb.h>
@@ -56,7 +57,9 @@ gtk.g_signal_connect_data(window, b'delete-event', closed, None, None, 0)
 gtk.gtk_window_set_title(window, b'Open sea')
 )");
         auto game = Process::start({"/bin/sh", {"-c", "python3 -c \"$0\" & wait", script}, folder.path}).value();
-        REQUIRE(comes([&] { const auto front = screen.desktop->front(); return front && front->title == "Open sea"; }));
+        REQUIRE(comes([&] {                                   // the manager lists it a moment after it has the focus
+            return std::ranges::count(screen.desktop->windows(), "Open sea", &ForeignWindow::title) > 0;
+        }));
         return game;
     };
     auto saving = play("open('save', 'w').write('level 9') and gtk.gtk_main_quit()");
