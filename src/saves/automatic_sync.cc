@@ -246,7 +246,7 @@ void send_after_play(Store& store, net::Client& client, const std::shared_ptr<Sy
                      std::chrono::nanoseconds duration) {
     session->next_check = steady_now() + 3s;
     auto device = begin_run(store, *session, Run::final);
-    if (!device) return;
+    if (!device || session->phase == Phase::off) return;      // what waits goes up once the player syncs again
     Sync sync{store, client, *session, steady_now() + duration, std::move(*device)};
     if (!send_new_saves(sync, Run::final)) {
         session->next_check = steady_now() + session->patience;

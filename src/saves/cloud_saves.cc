@@ -117,15 +117,25 @@ json::Value describe_device(const Core& core, const std::string& key, const Resu
 }
 
 Result<json::Value> status(Call& call) {
-    auto answer = TRY(call.ask("status"));
-    const auto folder = locate_freedoom_save_folder(*TRY(call.lock()), Verify::record);
-    const auto found = folder ? scan_local_saves(*folder) : LocalSaves{.unavailable = folder.error().text};
-    auto description = describe_device(*TRY(call.lock()), call.account.key, folder, found, answer);
-    auto here = json::free(found);
-    auto& members = std::get<json::Object>(answer);
-    for (auto& [name, value] : std::get<json::Object>(here)) members[name] = std::move(value);
-    members["deviceSync"] = std::move(description);
-    return answer;
+    const auto agreed = [&](const Core& core) {
+        return read_device_sync(core.data_folder, call.account.key).value_or(Device()).base;
+    };
+    // A save that goes up while the service answers seems to have changed on both sides. Then that is asked again.
+    for (int looks = 1;; ++looks) {
+        const auto before = agreed(*TRY(call.store.lock()));
+        auto answer = TRY(call.ask("status"));
+        const auto folder = locate_freedoom_save_folder(*TRY(call.lock()), Verify::record);
+        const auto found = folder ? scan_local_saves(*folder) : LocalSaves{.unavailable = folder.error().text};
+        const auto core = TRY(call.lock());
+        if (agreed(*core) != before && looks < 3) continue;
+
+        auto here = json::free(found);
+        auto& members = std::get<json::Object>(answer);
+        auto description = describe_device(*core, call.account.key, folder, found, answer);
+        for (auto& [name, value] : std::get<json::Object>(here)) members[name] = std::move(value);
+        members["deviceSync"] = std::move(description);
+        return answer;
+    }
 }
 
 Result<json::Value> configure(Call& call) {

@@ -165,10 +165,7 @@ void record_equal_slots(const Path& data_folder, std::string_view account_key, c
     bool is_news = false;
     for (const Remote& save : equal) {
         const auto agreed = device->base.find(save.slot);
-        // The look may have begun before the cloud got a newer one.
-        const auto updated_at = save.updated_at.whole();
-        const bool is_late = updated_at && updated_at < device->last_seen(save.slot);
-        if (is_late || (agreed != device->base.end() && agreed->second == save.digest)) continue;
+        if (agreed != device->base.end() && agreed->second == save.digest) continue;
         note_equal(*device, save);
         is_news = true;
     }

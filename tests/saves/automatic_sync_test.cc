@@ -313,6 +313,37 @@ TEST_CASE("a save that waits for the service goes up, whatever becomes of the ne
     CHECK(player.told("next") == R"({"2":"upload"})");
 }
 
+TEST_CASE("and when the sync is turned off and on again meanwhile") {
+    SyncedMarine player;
+    player.service.script(uploads, {503, "{}"});
+    player.play();
+    write_text(player.slot(0), one);
+    player.runner.end();
+    REQUIRE(soon([&] { return !player.service.asked(uploads).empty(); }));
+    player.answer("set-device-sync", {{"enabled", false}});
+    const auto run_again = [&] { player.launcher->look(R"("later":60000)"), std::this_thread::sleep_for(1500ms); };
+    run_again();
+    player.service.unscript(uploads);
+    player.answer("set-device-sync", {{"enabled", true}});
+    player.wait_for_cloud(0, one);
+}
+
+TEST_CASE("a save that goes up while somebody looks leaves nothing to choose") {
+    const std::string look = "GET /api/cloud-saves/status";
+    SyncedMarine player;
+    player.arrange(0, one, one, one);
+    player.play();
+    write_text(player.slot(0), two);
+    player.service.script(look, [&](const support::Asked& asked) {
+        player.service.unscript(look);
+        support::Reply before = player.service.answer(asked);
+        player.runner.end();
+        player.wait_until_sent();
+        return before;
+    });
+    CHECK(player.told("next") == "{}");
+}
+
 TEST_CASE("what was saved on a journey goes up at home") {
     SyncedMarine player;
     const auto set_offline = [&](bool on) {
