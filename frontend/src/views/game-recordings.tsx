@@ -56,7 +56,8 @@ export function GameRecordings({game}: {game: Game}) {
     if (refusal) return <Empty title={refusal} />;
     if (!items.length) {
         return (
-            <Empty title="Nothing captured yet">
+            <Empty title={known.value.olderIn ? 'Nothing captured lately' : 'Nothing captured yet'}>
+                <OlderCaptures list={known.value} />
                 <p>
                     With the overlay switched on, F12 takes a screenshot while you play. Recordings and replays begin on
                     the overlay’s Captures tab.
