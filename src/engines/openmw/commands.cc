@@ -77,7 +77,7 @@ Result<> save_import(const Path& storage, Registry& registry, std::string_view p
     choice->plugins.reset();
     auto recorded = record_package_version(registry, package);
     if (recorded) recorded = write_mod_registry(storage, registry);
-    if (!recorded && mark_unneeded(storage, package)) remove_unneeded(storage);
+    if (!recorded) remove_unneeded(storage);
     return recorded;
 }
 

@@ -7,13 +7,14 @@
 #include "engines/openmw/unpacking.h"
 #include "files/ordinary_file.h"
 #include "mod_formats/tes3_plugin.h"
+#include "store/state_files.h"
 #include <algorithm>
 #include <set>
 
 namespace engines::openmw {
 namespace {
 
-constexpr std::string_view staging_prefix = "staging-", mark_prefix = "unneeded-";
+constexpr std::string_view staging_prefix = "staging-";
 
 // What a package's folder must hold, as it is spelled.
 struct Expected {
@@ -95,35 +96,21 @@ Path package_folder(const Path& storage, const Package& package) {
     return storage / "packages" / ascii_lower(package.archive_sha256);
 }
 
-Result<> mark_unneeded(const Path& storage, const Package& package) {
-    const Path packages = storage / "packages";
-    TRY(ensure_mod_storage_folder(packages));
-    const std::string digest = ascii_lower(package.archive_sha256);
-    const bool is_marked = files::create(packages / (std::string(mark_prefix) + digest), false).has_value();
-    return is_marked && !files::flush_folder(packages) ? Result<>() : fail(no_storage);
-}
-
 void remove_unneeded(const Path& storage) {
-    std::set<std::string> marked;
-    files::Failure failure;
-    for (std::filesystem::directory_iterator entry(storage / "packages", failure), end; !failure && entry != end;
-         entry.increment(failure)) {
-        const std::string name = entry->path().filename();
-        if (name.starts_with(mark_prefix) && is_sha256_text(name.substr(mark_prefix.size())))
-            marked.insert(name.substr(mark_prefix.size()));
-    }
-    if (marked.empty()) return;
-    const auto registry = load_mod_registry(storage);
-    if (!registry) return;
+    const bool is_known = files::kind_of(storage / store::mod_registry.name) == files::Kind::file;
+    const auto registry = is_known ? load_mod_registry(storage) : fail("");
+    if (!registry) return;                                    // lost or damaged: every package may be needed
     std::set<std::string> needed;
     for (auto& [id, package] : registry->packages) needed.insert(ascii_lower(package.archive_sha256));
     for (auto& [id, versions] : registry->history)
         for (auto& package : versions) needed.insert(ascii_lower(package.archive_sha256));
-    for (auto& digest : marked) {
-        const bool stays = needed.contains(digest);
-        if (!stays) (void)files::remove(choice_file(storage, digest));
-        if (stays || !files::remove_tree(storage / "packages" / digest))
-            (void)files::remove(storage / "packages" / (std::string(mark_prefix) + digest));
+    files::Failure failure;
+    for (std::filesystem::directory_iterator entry(storage / "packages", failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        const std::string name = entry->path().filename();
+        if (!is_sha256_text(name) || needed.contains(name)) continue;
+        (void)files::remove(choice_file(storage, name));
+        (void)files::remove_tree(entry->path());
     }
 }
 

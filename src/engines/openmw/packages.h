@@ -24,9 +24,8 @@ Result<bool> is_as_recorded(const Path& path, const FileRecord& file, const file
 
 Path package_folder(const Path& storage, const Package& package);
 
-// Files that may go are marked so before the registry forgets them, or a kill would leave them for ever. Of what is
-// marked the second function removes what the registry on the disk names for no version of any mod.
-Result<> mark_unneeded(const Path& storage, const Package& package);
+// Removes packages that the registry on the disk names for no version of any mod: what it has let go of, and what an
+// import left that was killed.
 void remove_unneeded(const Path& storage);
 
 // Whether the package's folder holds its files as they were imported, and nothing else. Tells `go_on` of all bytes.

@@ -4,6 +4,7 @@
 #include "files/guards.h"
 #include "store/state_files.h"
 #include <algorithm>
+#include <functional>
 #include <limits>
 
 namespace engines::openmw {
@@ -56,7 +57,7 @@ Result<> check_registry(const Registry& registry) {
 }
 
 // Of a mod whose current version goes, the newest one that a profile chose becomes the current one.
-std::vector<Package> let_go_of_unneeded(Registry& registry) {
+void let_go_of_unneeded(Registry& registry) {
     const auto is_chosen = [&](const Package& package) {
         return std::ranges::any_of(registry.profiles, [&](const Profile& profile) {
             return std::ranges::any_of(profile.mods, [&](const Choice& mod) {
@@ -66,17 +67,13 @@ std::vector<Package> let_go_of_unneeded(Registry& registry) {
     };
     auto versions = std::exchange(registry.history, {});
     for (auto& [id, package] : std::exchange(registry.packages, {})) versions[id].push_back(package);
-    std::vector<Package> released;
     for (auto& [id, all] : versions) {
-        const auto unneeded = std::ranges::stable_partition(all, is_chosen);
-        released.insert(released.end(), unneeded.begin(), unneeded.end());
-        all.erase(unneeded.begin(), unneeded.end());
+        std::erase_if(all, std::not_fn(is_chosen));
         if (all.empty()) continue;
         registry.packages[id] = std::move(all.back());
         all.pop_back();
         if (!all.empty()) registry.history[id] = std::move(all);
     }
-    return released;
 }
 
 Result<bool> has_room(const Registry& registry) {
@@ -91,10 +88,9 @@ Result<> write_whole(const Path& storage, Registry& registry) {
     const auto& [name, limit] = store::mod_registry;
     if (TRY(has_room(registry))) return store::write_state_file(storage / name, registry, limit);
     Registry shorter = registry;
-    const auto released = let_go_of_unneeded(shorter);
+    let_go_of_unneeded(shorter);
     if (!TRY(has_room(shorter)))
         return fail("The mod registry exceeds its budget. Existing profiles and files were kept.");
-    for (auto& package : released) TRY(mark_unneeded(storage, package));
     TRY(store::write_state_file(storage / name, shorter, limit));
     remove_unneeded(storage);
     registry = std::move(shorter);

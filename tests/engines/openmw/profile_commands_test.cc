@@ -251,6 +251,22 @@ TEST_CASE("mods that no profile chose make room for new ones, however small they
     CHECK(now.packages.contains("mod-7"));
 }
 
+TEST_CASE("an import that is killed leaves nothing behind once there is another") {
+    Modder modder;
+    modder.save(evening, 0);
+    const Path saved = modder.folder / "saved";
+    copy_folder(modder.storage, saved);
+    int step = 1;
+    for (; killed_at(step, [&] { modder.import_lanterns(); }); ++step) {
+        CAPTURE(step);
+        (void)PackageStaging::begin(modder.storage).value();
+        const std::filesystem::directory_iterator left(modder.storage / "packages");
+        CHECK(std::size_t(std::distance(left, {})) == load_mod_registry(modder.storage).value().packages.size());
+        copy_folder(saved, modder.storage);
+    }
+    CHECK(step > 10);
+}
+
 TEST_CASE("a configuration is replaced whole, and nothing else in the profile's folder is touched") {
     Modder modder;
     modder.save(evening, 0);
