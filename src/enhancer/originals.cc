@@ -463,7 +463,7 @@ Result<> Originals::put_in(const std::vector<Next>& files, const GoOn& go_on) {
     return save();
 }
 
-// Where it goes, when nothing speaks against it.
+// Where it goes, when nothing speaks against it. An empty path when its folder is gone.
 Result<Path> Originals::find_return(const ReplacedFile& item, const GoOn& go_on) const {
     const auto relative = safe_relative_path(item.relative_path);
     if (!relative || relative->empty()) return fail(rules->bad_path);
@@ -479,8 +479,7 @@ Result<Path> Originals::find_return(const ReplacedFile& item, const GoOn& go_on)
     std::error_code failure;
     if (!sha256 || *sha256 != item.original_sha256 || std::filesystem::file_size(kept, failure) != item.original_bytes)
         return fail(rules->changed_original);
-    if (!place) return fail(rules->no_place);
-    return *place;
+    return place.value_or(Path());
 }
 
 Result<> Originals::give_back(const GoOn& go_on) {
@@ -489,9 +488,13 @@ Result<> Originals::give_back(const GoOn& go_on) {
     for (const ReplacedFile& item : items) places.push_back(TRY(find_return(item, go_on)));
     TRY(ensure_nobody_else(places, created_at));
     if (platform::find_program_in({root})) return fail(rules->returning.rename);
+    bool all_have_places = true;
     for (std::size_t i = 0; i < items.size(); ++i) {
         const auto& [item, place] = std::tie(items[i], places[i]);
-        if (place.empty()) continue;                          // its folder is gone, and with it what we put there
+        if (place.empty()) {                                  // an update may have taken it away: the others go back
+            all_have_places = all_have_places && !item.existed_before;
+            continue;
+        }
         remove_staged(place);
         if (!item.existed_before) {
             if (files::kind_of(place) == files::Kind::file && files::remove(place))
@@ -501,7 +504,7 @@ Result<> Originals::give_back(const GoOn& go_on) {
                               go_on));
         }                                                     // else nobody needs to write in its folder
     }
-    return {};
+    return all_have_places ? Result<>() : fail(rules->no_place);
 }
 
 void Originals::forget() {

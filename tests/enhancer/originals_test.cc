@@ -144,6 +144,22 @@ TEST_CASE("of two versions that got the same, each finds its own files when the 
     }
 }
 
+TEST_CASE("what has lost its folder keeps no other file from going back") {
+    for (auto& [command, way_back] : changes) {
+        Shelf shelf;
+        write_text(shelf.root / "plugins/nvngx_dlssnr.dll", "the game has one");
+        auto before = shelf.now();
+        shelf.does(command);
+        std::filesystem::rename(shelf.root / "plugins", shelf.folder / "aside");
+        shelf.refuses(way_back);
+        CHECK(shelf.now()["NVNGX_DLSS.dll"] == before["NVNGX_DLSS.dll"]);
+        CHECK(shelf.now()["DXGI.dll"] == before["DXGI.dll"]);
+        std::filesystem::rename(shelf.folder / "aside", shelf.root / "plugins");
+        shelf.does(way_back);
+        CHECK(shelf.now() == before);
+    }
+}
+
 TEST_CASE("what the launcher installs gets nothing from the player's own copy, which keeps its originals") {
     for (auto& [command, way_back] : changes) {
         Shelf shelf;
