@@ -288,21 +288,25 @@ Result<Originals> Originals::open(const Subject& game, const Path& root, const R
     return none;
 }
 
-// Whether any file there is what was put in.
-bool Originals::are_in(const Path& folder) const {
-    return std::ranges::any_of(items, [&](const ReplacedFile& item) {
+// Some libraries are the newest already, and stay as they are.
+static bool is_replaced(const ReplacedFile& item) { return item.installed_sha256 != item.original_sha256; }
+
+// How many files there are what was put in.
+std::size_t Originals::count_in(const Path& folder) const {
+    return std::ranges::count_if(items, [&](const ReplacedFile& item) {
         const auto relative = safe_relative_path(item.relative_path);
         const auto place = relative ? find_place(folder, *relative) : std::nullopt;
-        return place && item.installed_sha256 != item.original_sha256 &&
-               files::sha256_of_program(*place) == item.installed_sha256;
+        return place && is_replaced(item) && files::sha256_of_program(*place) == item.installed_sha256;
     });
 }
 
-// A game that was moved has taken along what was put in. Two versions may have got the same: a folder with originals of
-// its own needs no others.
+// A game that was moved has taken along what was put in, but for what it has changed since: a single one may also lie in
+// a folder below. Two versions may have got the same: a folder with originals of its own needs no others.
 bool Originals::has_moved_to(const Path& present, const std::vector<Originals>& lists) const {
     const auto are_there = [&](const Originals& other) { return is_same_folder(other.root, present); };
-    return std::ranges::none_of(lists, are_there) && !are_in(root) && are_in(present);
+    if (std::ranges::any_of(lists, are_there) || count_in(root) > 0) return false;
+    const std::size_t there = count_in(present), all = std::ranges::count_if(items, is_replaced);
+    return there > 0 && there >= all / 2;
 }
 
 bool Originals::belong_to(std::string_view id, const Path& folder) const {

@@ -68,7 +68,7 @@ private:
         : asking(&asking), folder(std::move(folder)), rules(&rules) {}
     static Result<Originals> read(const Subject& asking, const Path& folder, const Rules& rules);
     static std::vector<Originals> read_all(const Subject& asking, const Rules& rules);
-    bool are_in(const Path& folder) const;
+    std::size_t count_in(const Path& folder) const;
     bool has_moved_to(const Path& present, const std::vector<Originals>& lists) const;
     bool belong_to(std::string_view id, const Path& folder) const;
     Result<> ensure_nobody_else(const std::vector<Path>& places, std::uint64_t since = 0) const;
