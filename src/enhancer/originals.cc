@@ -370,10 +370,10 @@ Result<> Originals::save() {
 bool Originals::is_back(const ReplacedFile& item, const GoOn& go_on) const {
     const auto place = place_of(item);
     const auto now = place ? files::sha256_file(*place, go_on).value_or("") : "";
-    if (item.is_pending && !now.empty()) return now != item.installed_sha256;
+    if (item.is_pending && !now.empty() && is_replaced(item)) return now != item.installed_sha256;
     if (!item.existed_before) return item.is_pending;
     if (files::kind_of(backup(item)) != files::Kind::missing) return false;
-    return now == item.original_sha256 || item.installed_sha256 == item.original_sha256;
+    return now == item.original_sha256 || !is_replaced(item);
 }
 
 // What a kill left beside it.

@@ -230,6 +230,20 @@ TEST_CASE("two lists with the same file, as earlier launchers made them, end wit
     CHECK(content_of(shelf.backups) == FolderContent());
 }
 
+TEST_CASE("a library that is the newest already keeps nothing from working after a kill") {
+    bool killed = true;
+    for (int kills = 1; killed; ++kills) {
+        CAPTURE(kills);
+        Shelf shelf;
+        write_text(shelf.root / "sl.interposer.dll", shelf.newer.at("sl.interposer.dll"));
+        const auto before = shelf.now();
+        killed = killed_at(kills, [&] { (void)shelf(upgrade); });
+        if (kills % 2) shelf.does(upgrade);
+        if (shelf.has_originals()) shelf.does(restore);
+        CHECK(shelf.now() == before);
+    }
+}
+
 TEST_CASE("after a kill and an update of the game both buttons work, and the game has what the update brought") {
     for (auto& [command, way_back] : changes) {
         for (int kills = 1;; ++kills) {
