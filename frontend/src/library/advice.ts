@@ -59,6 +59,6 @@ export function startAdvice(sessions: PlaySession[]): string | undefined {
     if (exitCode === 127) return `Could not start the game. ${runner}`;
     if (exitCode === 69) return noWindow;
     if (exitCode === 0 && sessions.every(({seconds}) => seconds < 2))
-        return 'It ended at once, without a fault. A game in text mode shows no window here: start it in a terminal, with '
-            + '“wineconsole” before the path of its program.';
+        return 'It ended at once, without a fault. Some programs only start the game and leave. If no window came, it may '
+            + 'be a game in text mode: start it in a terminal, with “wineconsole” before the path of its program.';
 }

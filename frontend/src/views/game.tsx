@@ -101,7 +101,7 @@ function Standing({game}: {game: Game}) {
     if (preparation && !(hasEnded && activity?.launches))
         return <PreparationStanding preparation={preparation} />;
     const advice = startAdvice(activity?.sessions ?? []);
-    if (advice) return <p role="alert" class="reason">{advice}</p>;
+    if (advice) return <>{toSettle}<p role="alert" class="reason">{advice}</p></>;
     if (toSettle) return toSettle;
     const hasPlayed = wayToPlay(game) && activity?.lastPlayed;
     return (
