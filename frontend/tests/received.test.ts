@@ -56,7 +56,7 @@ test('a refusal names the file that the core means', async () => {
         fetch: async () => new Response('"Damaged."', {status: 400, headers: {'x-tolvu-code': encodeURIComponent(file)}}),
     });
     refuse('file:Dätá/one.txt');
-    await rejects(() => invoke('game_work'), {message: 'Damaged. (Dätá/\u200bone.txt)'});
+    await rejects(() => invoke('game_work'), {message: 'Damaged. (Dätá/\u200e\u200bone.txt)'});
     refuse('');
     await rejects(() => invoke('game_work'), {message: 'Damaged.'});
 });
