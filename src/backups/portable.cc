@@ -102,8 +102,12 @@ Result<std::string> back_up(const BackupWork& work, GameWork& told, net::Client&
     TRY(write_backup(
         work.store, folder, destination, words,
         [&](ZipWriter& archive) -> Result<> {
-            TRY(add_publisher_files(archive, job, work.store, client, told, go_on));
+            TRY(require_download_window(work.store));
+            std::vector<ZipWriter::Member*> packages;
+            for (auto& file : publisher_members(job)) packages.push_back(&archive.add(file.path, file.bytes));
             TRY(add_saves(archive, manifest, package.root, saves, go_on));
+            TRY(told.leave_game());                           // the packages may take an evening
+            TRY(fetch_publisher_files(archive, packages, job, work.store, client, told, go_on));
             return add_manifest(archive, manifest);
         },
         [&](const Path& written) -> Result<> {

@@ -1,4 +1,5 @@
 #include "backups/publisher_files.h"
+#include "base/clock.h"
 #include "base/throttle.h"
 #include "downloads/fetch.h"
 #include "downloads/updates.h"
@@ -26,48 +27,76 @@ public:
         : part(part), profile(downloads::download_profile(job, part, client.endpoints().site)), store(store),
           client(client), work(told.progress()), go_on(go_on) {}
 
-    // Waits until the next bytes may come.
+    std::optional<std::size_t> read(std::span<std::byte> into) {
+        auto count = receive(into);
+        if (count) return *count;
+        refusal = std::move(count.error());
+        return std::nullopt;
+    }
+
+    std::optional<Error> refusal;                             // why no more came
+
+private:
+    Result<std::size_t> receive(std::span<std::byte> into) {
+        while (received < part.size) {
+            TRY(wait());
+            if (const auto count = answer->read(into)) {
+                received += *count;
+                throttle.passed(*count);
+                lost_at.reset();
+                return *count;
+            }
+            TRY(lose());
+        }
+        return 0;
+    }
+
+    // Until the next bytes may come.
     Result<> wait() {
         while (true) {
             TRY(go_on(0));
             const auto limit = require_download_window(store);
             work.is_waiting = !limit;
-            if (limit) throttle.limit_to(*limit);
-            else answer.reset(), throttle = {};
-            const net::Seconds delay = limit ? throttle.delay() : longest_nap;
-            if (delay.count() <= 0) return answer ? Result<>() : ask();
-            std::this_thread::sleep_for(std::min<net::Seconds>(delay, longest_nap));
+            if (!limit) {
+                answer.reset(), lost_at.reset(), throttle = {};
+                std::this_thread::sleep_for(longest_nap);
+            } else if (!answer) {
+                TRY(ask());
+            } else {
+                throttle.limit_to(*limit);
+                const net::Seconds delay = throttle.delay();
+                if (delay.count() <= 0) return {};
+                std::this_thread::sleep_for(std::min<net::Seconds>(delay, longest_nap));
+            }
         }
     }
-
-    std::optional<std::size_t> read(std::span<std::byte> into) {
-        if (auto ready = wait(); !ready) return refusal = std::move(ready.error()), std::nullopt;
-        const auto count = answer->read(into);
-        if (!count) return std::nullopt;
-        received += *count;
-        throttle.passed(*count);
-        return *count;
-    }
-
-    std::optional<Error> refusal;                             // why no more came, where that is known
-
-private:
-    static constexpr std::chrono::milliseconds longest_nap{100};
 
     Result<> ask() {
         net::Request request{.address = part.url, .stop = work.cancel.get_token()};
         if (received > 0) request.headers = {{"Range", fmt::format("bytes={}-", received)}};
         auto opened = client.open(profile, std::move(request));
         TRY(go_on(0));                                        // who stopped it is told so
-        if (!opened) return fail("The approved publisher archive could not be downloaded.");
+        if (!opened) return lose();
         const net::Head& head = opened->head();
-        if (received > 0 ? head.status != 206 || !downloads::continues(head, received, part.size)
-                         : head.status != 200 || !head.may_have(part.size))
+        if (received > 0 && (head.status != 206 || !downloads::continues(head, received, part.size)))
+            return not_downloaded;
+        if (received == 0 && (head.status != 200 || !head.may_have(part.size)))
             return fail("The publisher returned a different file or size.");
         answer = std::move(*opened);
         return {};
     }
 
+    // A connection that breaks mostly comes back, and after an evening the network may need a moment.
+    Result<> lose() {
+        answer.reset();
+        if (!lost_at) lost_at = steady_now();
+        if (received == 0 || steady_now() > *lost_at + std::chrono::minutes(1)) return not_downloaded;
+        std::this_thread::sleep_for(longest_nap);
+        return {};
+    }
+
+    static constexpr std::chrono::milliseconds longest_nap{200};
+    const std::unexpected<Error> not_downloaded = fail("The approved publisher archive could not be downloaded.");
     const downloads::DownloadPart& part;
     const net::Profile profile;
     Store& store;
@@ -76,6 +105,7 @@ private:
     const files::GoOn& go_on;
     std::optional<net::Stream> answer;
     std::uint64_t received = 0;
+    std::optional<std::chrono::steady_clock::time_point> lost_at;             // nothing has come since
     Throttle throttle;
 };
 
@@ -90,23 +120,21 @@ Result<std::uint32_t> require_download_window(Store& store) {
     return settings.download_limit_kib;
 }
 
-Result<> add_publisher_files(ZipWriter& archive, const downloads::Job& job, Store& store, net::Client& client,
-                             GameWork& told, const files::GoOn& go_on) {
-    TRY(require_download_window(store));
-    int index = 0;
+Result<> fetch_publisher_files(const ZipWriter& archive, const std::vector<ZipWriter::Member*>& members,
+                               const downloads::Job& job, Store& store, net::Client& client, GameWork& told,
+                               const files::GoOn& go_on) {
+    auto member = members.begin();
     for (auto& part : downloads::job_download_parts(job)) {
         Package package(job, part, store, client, told, go_on);
-        TRY(package.wait());
-        ZipWriter::Member& member = archive.add(fmt::format("publisher/{}", index++), part.size);
         const auto read = [&](std::span<std::byte> into) { return package.read(into); };
         const auto write = [&](std::uint64_t offset, std::span<const std::byte> piece) {
-            return archive.fill(member, offset, piece);
+            return archive.fill(**member, offset, piece);
         };
         const auto copied = copy_counted(read, part.size, write, go_on);
         TRY(go_on(0));
         if (!copied) return std::unexpected(package.refusal.value_or(copied.error()));
         if (copied->sha256 != part.sha256) return fail("A portable backup file failed SHA-256 verification.");
-        member.crc = copied->crc;
+        (*member++)->crc = copied->crc;
     }
     return {};
 }

@@ -10,9 +10,10 @@ namespace backups {
 // The player's limit in KiB a second, 0 for none, while his settings and games let downloads run.
 Result<std::uint32_t> require_download_window(Store& store);
 
-// Fetches the packages of a game's install again, into a portable backup. It begins only when downloads may run, and waits
-// whenever they may not.
-Result<> add_publisher_files(archive::ZipWriter& archive, const downloads::Job& job, Store& store, net::Client& client,
-                             storage::GameWork& told, const files::GoOn& go_on);
+// Fetches the packages of a game's install again, into their members of a portable backup. It waits whenever downloads
+// may not run.
+Result<> fetch_publisher_files(const archive::ZipWriter& archive,
+                               const std::vector<archive::ZipWriter::Member*>& members, const downloads::Job& job,
+                               Store& store, net::Client& client, storage::GameWork& told, const files::GoOn& go_on);
 
 }

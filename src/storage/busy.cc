@@ -115,6 +115,12 @@ Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string ga
     return std::make_unique<Operation>(store, *core, std::move(game), std::move(ending), takes);
 }
 
+void Operation::leave_game(Core& core, std::string id) {
+    auto ongoing = core.storage->operations.extract(game);
+    ongoing.key() = game = std::move(id);
+    core.storage->operations.insert(std::move(ongoing));
+}
+
 Operation::~Operation() {
     if (auto core = store.lock()) (*core)->storage->operations.erase(game);
 }

@@ -41,8 +41,10 @@ public:
                                                     Takes takes = Takes::time);
     Operation(const Operation&) = delete;
     ~Operation();
+    // What is left to do needs the game no more: it goes on under that id, and ends as before.
+    void leave_game(Core& core, std::string id);
 
-    const std::string game;
+    std::string game;
     const std::stop_token stop;                               // the player ended it, or `ending` the program
 
 private:

@@ -71,6 +71,8 @@ Result<std::unique_ptr<GameWork>> GameWork::begin(Store& store, shell::Shell& sh
                                                   const std::string& game, std::stop_token ending) {
     auto core = TRY(lock_after_brief_work(store, game, ending));
     TRY(ensure_game_not_busy(*core, game));
+    const Work* earlier = find_work(*core, kind, game);       // it may have left the game since
+    if (earlier && earlier->state == WorkState::running) return fail(sentence_of(Busy::storage));
     return std::make_unique<GameWork>(store, *core, shell, kind, game, std::move(ending));
 }
 
@@ -79,6 +81,13 @@ GameWork::~GameWork() {
     if (auto core = store.lock()) (*core)->storage->works.erase(name);
     operation.reset();
     shell.emit(work_event);
+}
+
+Result<> GameWork::leave_game() {
+    const auto core = TRY(store.lock());
+    operation->leave_game(*core, "work for " + name.first);
+    work->operation = operation->game;
+    return {};
 }
 
 files::GoOn GameWork::count(std::uint64_t total, std::string_view interrupted) {

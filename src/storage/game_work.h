@@ -36,6 +36,9 @@ public:
     GameWork(const GameWork&) = delete;
     ~GameWork();                                              // nobody hears of work that never came to an end
 
+    // The game can be played again, while the work goes on with what it has taken along.
+    Result<> leave_game();
+
     Work& progress() { return *work; }
     // What the work asks whether it may go on: the player and the end of the program stop it with that sentence.
     files::GoOn count(std::uint64_t total, std::string_view interrupted);

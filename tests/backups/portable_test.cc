@@ -4,6 +4,7 @@
 #include "json/read.h"
 #include "support/installation.h"
 #include "support/keeper.h"
+#include "support/runner.h"
 #include "support/soon.h"
 #include "support/zip.h"
 #include <doctest/doctest.h>
@@ -80,7 +81,8 @@ TEST_CASE("a portable backup takes nothing but the reviewed package, when the pl
         {{.status = 206, .body = package}, different},
         {{.body = package + "x"}, different},
         {{.body = changed}, "! A portable backup file failed SHA-256 verification."},
-        {{.body = package, .fault = support::Reply::Fault::cut_off}, "! A game file could not be read."},
+        {{.body = package, .fault = support::Reply::Fault::cut_off},
+         "! The approved publisher archive could not be downloaded."},
         {{.fault = support::Reply::Fault::hangs_up}, "! The approved publisher archive could not be downloaded."},
     };
     for (auto& [reply, refusal] : cases) {
@@ -93,7 +95,7 @@ TEST_CASE("a portable backup takes nothing but the reviewed package, when the pl
     player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", (player.home / "x.tolvu-portable").native()));
     const int backup = player.launcher->begin("back_up_portable_game", R"({"gameId":"paper-boats"})");
     REQUIRE(soon([&] { return player.service.asked(asked).size() != earlier; }));
-    CHECK(player("cancel_library_move", R"({"gameId":"paper-boats"})") == "null");
+    CHECK(player("cancel_library_move", R"({"gameId":"work for paper-boats"})") == "null");
     CHECK(player.launcher->answer(backup) == "! The portable backup was interrupted.");
 
     player.service.unscript(asked);
@@ -104,20 +106,44 @@ TEST_CASE("a portable backup takes nothing but the reviewed package, when the pl
         CHECK(!entry.path().filename().native().starts_with("tolvu-"));
 }
 
-TEST_CASE("a portable backup waits while downloads may not run, and goes on where it was") {
+TEST_CASE("a portable backup waits while its game is played, and goes on where it was") {
     Keeper player;
     if (!player.has_sample) return;
+    const StubRunner runner(Launcher::configuration(player.home));
+    write_text(player.current() / "boats.sav", "12");
     set(player, "downloadLimitKib", 2000);
     player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", (player.home / "x.tolvu-portable").native()));
     const int backup = player.launcher->begin("back_up_portable_game", R"({"gameId":"paper-boats"})");
     const auto works = [&](std::string_view so) { return soon([&] { return player("game_work").contains(so); }); };
-    REQUIRE(works(R"("isWaiting":false)"));
-    REQUIRE(soon([&] { return !player("game_work").contains(R"("done":0,)"); }));
-    set(player, "offline", true);
+    REQUIRE(works(R"("operation":"work for paper-boats")"));
+    REQUIRE(soon([&] { return !player("game_work").contains(R"("done":2,)"); }));           // more than the save
+    CHECK_FALSE(player("launch_game", R"({"gameId":"paper-boats"})").starts_with("!"));
     REQUIRE(works(R"("isWaiting":true)"));
-    set(player, "offline", false);
-    CHECK(player.launcher->answer(backup) == "\"Verified the portable publisher files and 0 local saves.\"");
+    write_text(player.current() / "boats.sav", "13");
+    CHECK(player.back_up(player.backup) == "! Close the tracked game before changing its files.");
+    player("stop_game", R"({"gameId":"paper-boats"})");
+    player.wait_for([](const json::Value& now) { return now.find<json::Array>("running")->empty(); });
+    CHECK(player.back_up(player.backup) == "! Wait for the library storage operation to finish.");
+    CHECK(player.launcher->answer(backup) == "\"Verified the portable publisher files and 1 local saves.\"");
     CHECK(player.service.asked().back().header("range").starts_with("bytes="));
+    CHECK(player.restore(player.home / "x.tolvu-portable").starts_with("\"Restored Paper Boats"));
+    CHECK(save_in(player.current()) == "12");
+}
+
+TEST_CASE("a portable backup goes on after its connection broke") {
+    Keeper player;
+    if (!player.has_sample) return;
+    const auto library = library::load_local_library(player.data()).value();
+    const auto& version = library->find("paper-boats")->managed->current;
+    const std::string package = text_in(Player::sample_releases() / "tolvu-samples/paper-boats" / version.version /
+                                        version.asset_name);
+    player.service.script("GET " + version.asset_url, [&](const support::Asked& asked) {
+        auto reply = support::file_reply(asked, package);
+        if (asked.header("range").empty()) reply.fault = support::Reply::Fault::cut_off;
+        return reply;
+    });
+    CHECK(player.take_along(player.home / "x.tolvu-portable") ==
+          "\"Verified the portable publisher files and 0 local saves.\"");
 }
 
 TEST_CASE("only a whole portable backup of a reviewed build is opened") {
