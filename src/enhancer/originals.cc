@@ -272,7 +272,7 @@ Result<Originals> Originals::open(const Subject& game, const Path& root, const R
     auto lists = read_all(game, rules);
     for (Originals& list : lists) {
         // Who removed the game, moved it and added it again has another one for the library, in a folder of that name.
-        const bool has_come_back = !list.is_in_use && Path(list.root).filename() == root.filename() &&
+        const bool has_come_back = !list.is_in_use && !game.is_managed && list.root.filename() == root.filename() &&
                                    list.has_moved_to(root, lists);
         if (!list.belong_to(game.id, root) && !has_come_back) continue;
         list.game = game.id;
