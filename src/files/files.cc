@@ -117,7 +117,9 @@ std::expected<std::string, Failure> File::read_rest(std::uint64_t most) {
     if (!size) return std::unexpected(size.error());
     if (*size > most) return too_large;
     std::string text;
-    for (std::size_t room = *size + 1;; room = std::min(text.size(), most + 1 - text.size())) {  // it may grow
+    // It may grow, and what the system tells about programs has no size at all.
+    for (std::size_t room = *size ? *size + 1 : std::min<std::uint64_t>(most + 1, 4096);;
+         room = std::min(text.size(), most + 1 - text.size())) {
         std::size_t before = text.size();
         text.resize(before + room);
         auto got = read(std::as_writable_bytes(std::span(text).subspan(before)));

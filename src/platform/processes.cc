@@ -277,15 +277,24 @@ bool Process::limit_memory(std::uint64_t bytes) {
 }
 
 std::optional<ProgramId> find_program_in(const std::vector<files::Path>& folders) {
+    const auto is_there = [&](const files::Path& path) {
+        return std::ranges::any_of(folders, [&](auto& folder) {
+            return path.native().starts_with(folder.native()) && files::path_inside(folder, path);
+        });
+    };
     files::Failure failure;
     for (std::filesystem::directory_iterator process("/proc", failure), end; process != end;
          process.increment(failure)) {
         files::Failure hidden;                                // ended, or somebody else's
         const files::Path place = std::filesystem::read_symlink(process->path() / "cwd", hidden);
-        const auto is_place = [&](auto& folder) { return files::path_inside(folder, place).has_value(); };
-        if (hidden || std::ranges::none_of(folders, is_place)) continue;
-        const auto status = status_of(process->path().filename().native());
-        if (status && !status->has_ended && !status->has_terminal) return status->program;
+        if (hidden) continue;
+        const std::string pid = process->path().filename();
+        files::Path file = file_of(number_in<std::uint32_t>(pid));
+        if (file.is_relative() && !file.empty()) file = (place / file).lexically_normal();
+        const bool comes_from_there = is_there(file);
+        if (!comes_from_there && !is_there(place)) continue;
+        const auto status = status_of(pid);
+        if (status && !status->has_ended && (comes_from_there || !status->has_terminal)) return status->program;
     }
     return std::nullopt;
 }

@@ -84,7 +84,8 @@ bool descends_from(std::uint32_t pid, const ProgramId& program);
 // The file that it runs; of a Windows program its own, not that of the runner. Empty when the system does not tell.
 files::Path file_of(std::uint32_t pid);
 
-// A program that works in one of the folders or below, whoever started it. What runs in a terminal does not count.
+// A program that lies in one of the folders or below, or works there, whoever started it. In a terminal only the former
+// counts: a shell may stand anywhere.
 std::optional<ProgramId> find_program_in(const std::vector<files::Path>& folders);
 
 // Whether a file of that name, of either case and in any folder, is among the words of a program that runs. A runner

@@ -233,4 +233,8 @@ TEST_CASE("a folder is in use while any program works below it") {
     CHECK(game.stop());
     REQUIRE(soon([&] { return game.exit_code(); }));
     CHECK_FALSE(find_program_in({folder / "game) 1"}));
+    write_text(folder / "game) 1/bin/Game.exe", "sleep 60; true");
+    game = Process::start({"sh", {(folder / "game) 1/bin/Game.exe").native()}, "/"}).value();
+    CHECK(soon([&] { return find_program_in({folder / "game) 1"}) == game.id(); }));
+    CHECK(game.stop());
 }
