@@ -144,13 +144,13 @@ Result<Carried> carry_over(const library::Entry* entry, const library::Entry* un
 }
 
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
-                  storage::Unfinished& listed, const Carried& carried, bool has_all_from_before) {
+                  storage::Unfinished& listed, bool has_all_from_before) {
     const Path root = version.root;
     const auto check = [&](Core& core) -> Result<> {
         TRY(run.tell(core, {Status::activating, run.done, 0, 100}));
         if (TRY(game_install_folder(core, run.job.game_id)) != folder)
             return fail("The install folder changed. Retry the download to use the new folder.");
-        return ensure_unchanged(carried);
+        return {};
     };
     const auto record = [&](Core& core) -> Result<> {
         TRY(library::record_managed_installation(*core.library, run.job.game_id, run.job.title, std::move(version)));
@@ -209,7 +209,10 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
     if (last) saves::take_saves_along(TRY(run.store.lock())->data_folder, last->root, root);
 
     auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
-    return activate(run, folder, payload, std::move(version), listed, carried, is_all_there && carried.is_whole);
+    // Many files take a while, so the library is free meanwhile: who plays now is seen here, and who begins now, there.
+    TRY(storage::lock_when_not_played(run.store, run.job.game_id));
+    TRY(ensure_unchanged(carried));
+    return activate(run, folder, payload, std::move(version), listed, is_all_there && carried.is_whole);
 }
 
 // Whoever plays the game is left to it, as when the launcher had started it: the job goes on when he has ended.
