@@ -13,6 +13,7 @@
 #include "storage/go_live.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
+#include "store/state_files.h"
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -46,15 +47,11 @@ Date last_written(const Path& root) {
     return last;
 }
 
-// The game as the list of those that left has it, or a version that was written to after all that it names: earlier
-// launchers kept none, and it may have been out of reach when the game left. Only in the main library such a folder is
-// the launcher's own for certain: whatever lies on another disk may be somebody else's.
-Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled listed) {
-    InstalledVersion last;
-    Date newest = Date::min();
-    if (listed.entry)
-        for (auto* version : library::recorded_versions(*listed.entry))
-            newest = std::max(newest, last_written(version->root));
+// The game as the list of those that left has it, or a version that was written to after that list: earlier launchers
+// kept none, and it may have been out of reach when the game left. Only in the main library such a folder is the
+// launcher's own for certain: whatever lies on another disk may be somebody else's.
+Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled listed, Date listed_at) {
+    std::pair newest(listed_at, Path());                      // where two have files of one date, the later folder
     files::Failure failure;
     for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
          entry.increment(failure)) {
@@ -62,10 +59,10 @@ Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled 
         if (!root.filename().native().starts_with("release-") || files::kind_of(root) != files::Kind::folder ||
             storage::is_unfinished_version(store, root))
             continue;
-        if (const Date written = last_written(root); written > newest) newest = written, last.root = root;
+        newest = std::max(newest, std::pair(last_written(root), root));
     }
-    if (last.root.empty()) return listed;
-    library::Entry game{.managed = {{.current = std::move(last)}}};
+    if (newest.second.empty()) return listed;
+    library::Entry game{.managed = {{.current = {.root = newest.second}}}};
     if (listed.entry)
         for (auto* version : library::left_by_uninstalls(*listed.entry)) game.left_behind.push_back(*version);
     return {std::make_shared<const library::Entry>(std::move(game)), listed.is_all_there};
@@ -79,19 +76,25 @@ Result<Uninstalled> uninstalled_game(const JobRun& run) {
     const auto game = library::uninstalled_game(*core->library, id);
     if (!game) {
         core.release();
-        return has_left ? with_unlisted_version(run.store, own_folder, {}) : Uninstalled();
+        return has_left ? with_unlisted_version(run.store, own_folder, {}, Date::min()) : Uninstalled();
     }
-    const auto is_away = [&](const InstalledVersion& version) {
-        return !storage::resolve_installation_root(core->storage->locations, id, version) ||
-               files::kind_of(version.root) != files::Kind::folder;
+    const auto is_away = [&](const InstalledVersion* version) {
+        return !storage::resolve_installation_root(core->storage->locations, id, *version);
+    };
+    const auto has_no_folder = [&](const InstalledVersion& version) {
+        return is_away(&version) || files::kind_of(version.root) != files::Kind::folder;
     };
     library::Entry there = *game;
-    const bool is_last_away = is_away(*library::version_to_replace(there));
-    const bool is_all_there = std::erase_if(there.left_behind, is_away) == 0 && !is_last_away;
-    if (is_last_away && there.left_behind.empty()) return Uninstalled();
+    Uninstalled listed{.is_all_there = std::ranges::none_of(library::left_by_uninstalls(there), is_away)};
+    std::erase_if(there.left_behind, has_no_folder);
+    if (!there.left_behind.empty() || !has_no_folder(*library::version_to_replace(there)))
+        listed.entry = std::make_shared<const library::Entry>(std::move(there));
+    files::Failure unknown;
+    const Date listed_at =
+        std::filesystem::last_write_time(core->data_folder / store::uninstalled_games_file.name, unknown);
     core.release();
-    Uninstalled listed{std::make_shared<const library::Entry>(std::move(there)), is_all_there};
-    return has_left && is_all_there ? with_unlisted_version(run.store, own_folder, std::move(listed)) : listed;
+    if (!has_left || !listed.is_all_there || unknown) return listed;
+    return with_unlisted_version(run.store, own_folder, std::move(listed), listed_at);
 }
 
 // Whose files the player finds again in the new version: those of the one that it replaces, and when he had gone back

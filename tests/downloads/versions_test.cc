@@ -260,6 +260,26 @@ TEST_CASE("a game comes back as it was last, also when the list of such games wa
     CHECK(text_in(again / "2.sav") == "deep");
 }
 
+TEST_CASE("a game comes back as it was last, also when only an uninstall that left nothing was listed") {
+    Updating player;
+    player.install("v1");
+    player.uninstall();
+    auto list = std::exchange((*player.store.lock())->library->uninstalled, std::nullopt);      // it is out of reach
+    write_text(player.install("v1") / "1.sav", "deep");
+    player.uninstall();
+    (*player.store.lock())->library->uninstalled = std::move(list);
+    CHECK(text_in(player.install("v2") / "1.sav") == "deep");
+}
+
+TEST_CASE("a save from a clock that ran ahead comes back, rather than one that an old version left") {
+    Updating player;
+    for (const std::string save : {"1", "2", "3", "4", "5"}) write_text(player.install("v" + save) / "1.sav", save);
+    const Path last = (*player.store.lock())->library->find(player.game)->managed->current.root / "1.sav";
+    std::filesystem::last_write_time(last, std::filesystem::last_write_time(last) + std::chrono::hours(2));
+    player.uninstall();
+    CHECK(text_in(player.install("v6") / "1.sav") == "5");
+}
+
 TEST_CASE("a disk that somebody else prepared puts nothing into a game") {
     Updating player;
     TemporaryFolder disk;
