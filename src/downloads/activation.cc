@@ -52,6 +52,9 @@ Date last_written(const Path& root) {
 // launcher's own for certain: whatever lies on another disk may be somebody else's.
 Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled listed, Date listed_at) {
     std::pair newest(listed_at, Path());                      // where two have files of one date, the later folder
+    if (listed.entry)                                         // a clock that ran behind dates the list too early
+        for (auto* version : library::recorded_versions(*listed.entry))
+            newest.first = std::max(newest.first, last_written(version->root));
     files::Failure failure;
     for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
          entry.increment(failure)) {
