@@ -222,17 +222,6 @@ Result<Unfinished> list_folders(Store& store, const MovePlan& plan, const std::v
     return Unfinished::list(store, std::move(folders));
 }
 
-// Where the game has been before lies what an earlier move left. Of that, what it has again needs no second copy.
-void clear_second_copies(Store& store, const MovePlan& plan, const Work& move) {
-    Leftovers earlier;
-    files::Failure failure;
-    for (std::filesystem::directory_iterator entry(plan.game_folder, failure), end; !failure && entry != end;
-         entry.increment(failure))
-        earlier[entry->path()].kind = Leftover::Kind::original;
-    for (auto& [source, name] : plan.versions) earlier.erase(plan.game_folder / name);
-    if (auto listed = Unfinished::list(store, std::move(earlier), move.cancel.get_token())) listed->finish();
-}
-
 }
 
 Result<MovePlan> plan_move(const Core& core, const std::string& game, const std::string& location) {
@@ -269,12 +258,21 @@ Result<std::string> move_game(Store& store, const MovePlan& plan, Work& move) {
     Unfinished folders = TRY(list_folders(store, plan, copies));
     TRY(switch_over(store, plan, staging->path, copies, folders, move));
     folders.finish(known_digests(copies));
-    clear_second_copies(store, plan, move);
     const bool is_cleared = std::ranges::all_of(
         copies, [](auto& copy) { return files::kind_of(copy.source) == files::Kind::missing; });
     const std::string complete = "Move complete. Tolvu switched to the verified copy.";
     return is_cleared ? complete
                       : complete + " Saves, mods, and other remaining files were kept in the original folder too.";
+}
+
+Result<Unfinished> list_earlier_copies(Store& store, const MovePlan& plan, std::stop_token ending) {
+    Leftovers earlier;
+    files::Failure failure;
+    for (std::filesystem::directory_iterator entry(plan.game_folder, failure), end; !failure && entry != end;
+         entry.increment(failure))
+        earlier[entry->path()].kind = Leftover::Kind::original;
+    for (auto& [source, name] : plan.versions) earlier.erase(plan.game_folder / name);
+    return Unfinished::list(store, std::move(earlier), std::move(ending));
 }
 
 }

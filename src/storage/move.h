@@ -1,6 +1,7 @@
 #pragma once
 #include "base/guarded.h"
 #include "library/records.h"
+#include "storage/unfinished.h"
 
 struct Core;
 
@@ -23,5 +24,8 @@ struct MovePlan {
 Result<MovePlan> plan_move(const Core& core, const std::string& game, const std::string& location);
 // Answers what to tell the player. Takes the library lock by itself.
 Result<std::string> move_game(Guarded<Core>& store, const MovePlan& plan, Work& move);
+// Where the game has been before lies what an earlier move left. Of that, what it has again needs no second copy. Asked
+// while nothing else can come there; comparing them takes its time, and the game may be played meanwhile.
+Result<Unfinished> list_earlier_copies(Guarded<Core>& store, const MovePlan& plan, std::stop_token ending);
 
 }

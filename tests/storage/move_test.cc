@@ -97,8 +97,9 @@ TEST_CASE("a game that moves away and back again and again leaves one copy of th
     write_file(save / "2.sav", "older");
     const auto go = [&](std::string_view location) {
         Work move;
-        const auto moved = move_game(game.store, game.plan("openttd", std::string(location)).value(), move);
-        REQUIRE(moved);
+        const auto plan = game.plan("openttd", std::string(location)).value();
+        REQUIRE(move_game(game.store, plan, move));
+        REQUIRE(list_earlier_copies(game.store, plan, {}));       // and they go
     };
     go(game.location);
     write_text(game.entry().managed->current.root / "save/2.sav", "newer");
