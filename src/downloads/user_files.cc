@@ -137,6 +137,13 @@ void settle_collisions(std::map<Path, Found>& files) {
     }
 }
 
+// What is kept free for the launcher's records has room for a little too: no save stays behind for that.
+Result<> ensure_room(const Path& disk, std::uint64_t bytes) {
+    constexpr std::uint64_t a_little = 1'048'576;
+    if (bytes <= a_little && files::disk_space(disk).free.value_or(0) >= 2 * a_little) return {};
+    return files::ensure_free_space(disk, bytes, "your own files in the game");
+}
+
 // What may stay has no limits, as it never keeps the player from his game: where the disk has no room for all of it, the
 // largest parts stay. Of a folder nothing comes alone, for half a mod is none.
 void leave_too_much(Selection& selection, const Path& disk) {
@@ -152,7 +159,7 @@ void leave_too_much(Selection& selection, const Path& disk) {
     std::set<std::string> staying;
     for (auto& [bytes, part] : by_size) {
         add(taken, bytes);
-        if (!files::ensure_free_space(disk, taken, "")) staying.insert(part);
+        if (!ensure_room(disk, taken)) staying.insert(part);
     }
     const auto stays = [&](auto& file) { return file.second.may_stay && staying.contains(file.second.part); };
     if (std::erase_if(selection.files, stays)) selection.is_whole = false;
@@ -197,7 +204,7 @@ Result<Carried> carry_user_files(const std::vector<GameFiles>& old, const GameFi
     leave_too_much(selection, next.root);
     settle_collisions(selection.files);
     const std::uint64_t total = TRY(sum_up(selection.files));
-    TRY(files::ensure_free_space(next.root, total, "your own files in the game"));
+    TRY(ensure_room(next.root, total));
     std::uint64_t done = 0;
     for (auto& [target, file] : selection.files) {
         const bool came = TRY(carry(file, next.root / target, [&](std::uint64_t more) {
