@@ -3,13 +3,14 @@ import {test} from 'node:test';
 import {refresh} from '../src/core/state';
 import {lookAtNext} from '../src/frame/releases';
 
-test('what the player has, wants or follows is looked up once a day, also when its host refuses', async () => {
+test('what the player has, wants or follows is looked up once a day, also when its host refuses or the clock was ahead', async () => {
     const hoursAgo = (hours: number) => ({checkedAt: Date.now() - hours * 3_600_000});
     const settings = {offline: false};
     const snapshot = () => ({
-        running: [], entries: [{gameId: 'installed'}, {gameId: 'own', custom: true}],
+        running: [], entries: [{gameId: 'installed'}, {gameId: 'ahead'}, {gameId: 'own', custom: true}],
         preferences: {games: {wished: {wishlist: true}, followed: {followed: true}, noted: {notes: 'later'}}, settings},
-        releases: {installed: hoursAgo(30), wished: hoursAgo(40), followed: hoursAgo(20), noted: hoursAgo(90)},
+        releases: {installed: hoursAgo(30), wished: hoursAgo(40), followed: hoursAgo(20), noted: hoursAgo(90),
+            ahead: hoursAgo(-50)},
     });
     const asked: string[] = [];
     const fetch = async (address: string, {body}: {body: string}) => {
@@ -20,6 +21,6 @@ test('what the player has, wants or follows is looked up once a day, also when i
     };
     Object.assign(globalThis, {window: {}, fetch});
     await refresh(true);
-    for (let i = 0; i < 4; ++i) await lookAtNext();
-    deepEqual(asked, ['wished', 'installed']);
+    for (let i = 0; i < 5; ++i) await lookAtNext();
+    deepEqual(asked, ['ahead', 'wished', 'installed']);
 });

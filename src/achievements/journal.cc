@@ -1,6 +1,5 @@
 #include "achievements/journal.h"
 #include "achievements/registry.h"
-#include "base/clock.h"
 #include "base/text.h"
 #include "store/state_files.h"
 
@@ -25,7 +24,7 @@ bool is_credible(const std::string& game, const std::string& achievement, const 
     const Series* series = registry().find(game);
     return series && series->has_reader() && series->find(achievement) &&
            unlock.adapter_id == series->adapter->id && unlock.adapter_version == series->adapter->version &&
-           is_sha256_text(ascii_lower(unlock.save_sha256)) && is_credible_time(unlock.detected_at);
+           is_sha256_text(ascii_lower(unlock.save_sha256));
 }
 
 Result<> check(const Journal& journal) {

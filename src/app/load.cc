@@ -1,12 +1,10 @@
 #include "app/load.h"
 #include "achievements/progress.h"
-#include "base/clock.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
 #include "community/session.h"
 #include "downloads/queue.h"
 #include "enhancer/settings.h"
-#include "files/look.h"
 #include "launch/left_running.h"
 #include "launch/state.h"
 #include "library/document.h"
@@ -22,14 +20,9 @@
 namespace app {
 namespace {
 
-// A file that cannot be used is named to the player, who may want to look after it. One whose times are refused may be
-// whole: an empty battery sets the clock back.
+// A file that cannot be used is named to the player, who may want to look after it.
 template <class T> Result<T> from(const files::Path& file, Result<T> loaded) {
-    if (loaded) return loaded;
-    std::string& text = loaded.error().text;
-    text += fmt::format(" ({})", file.native());
-    if (!is_credible_time(files::written_at(file).value_or(0)))
-        text += " This file was written later than today: set the date of this computer right, then start again.";
+    if (!loaded) loaded.error().text += fmt::format(" ({})", file.native());
     return loaded;
 }
 

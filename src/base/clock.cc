@@ -32,7 +32,14 @@ std::tm local_time() {
     return local;
 }
 
+std::uint64_t no_later_than_now(std::uint64_t unix_ms) { return std::min(unix_ms, now_unix_ms()); }
+
 bool is_credible_time(std::uint64_t unix_ms) { return unix_ms <= now_unix_ms() + 86'400'000; }
+
+std::uint64_t wait_left(std::uint64_t unix_ms, std::chrono::milliseconds longest) {
+    const std::uint64_t now = now_unix_ms(), left = std::max(unix_ms, now) - now;
+    return left <= std::uint64_t(longest.count()) ? left : 0;
+}
 
 std::optional<std::uint64_t> parse_date_time(std::string_view text) {
     using namespace std::chrono;

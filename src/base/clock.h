@@ -20,8 +20,14 @@ struct SleeplessClock {
     static time_point now();
 };
 
-// Stored times, in milliseconds since 1970, may be a day ahead of this computer's clock, but not more.
+// Times are stored in milliseconds since 1970. One from a day on which the clock was ahead stays in its file, for with an
+// empty battery it is the clock that is wrong; where it is compared or shown it counts as now.
+std::uint64_t no_later_than_now(std::uint64_t unix_ms);
+// What a caller gives may be a day ahead of this computer's clock, but not more.
 bool is_credible_time(std::uint64_t unix_ms);
+// How long something that waits until `unix_ms` has to go on waiting, in ms. Nothing ever waits longer than `longest`:
+// what lies further ahead was set while the clock was ahead, and has come.
+std::uint64_t wait_left(std::uint64_t unix_ms, std::chrono::milliseconds longest);
 
 // Unix ms of a date like "2026-01-31T12:00:00.5+01:00"; nothing for other texts and times before 1970.
 std::optional<std::uint64_t> parse_date_time(std::string_view text);

@@ -96,8 +96,7 @@ auto find_job(Document& document, std::string_view id) { return std::ranges::fin
 }
 
 std::uint64_t wait_left(const Job& job) {
-    const std::uint64_t now = now_unix_ms(), left = std::max(job.retry.next_at, now) - now;
-    return left <= std::uint64_t(std::chrono::milliseconds(longest_server_wait).count()) ? left : 0;
+    return ::wait_left(job.retry.next_at, longest_server_wait);
 }
 
 void queue_again(Job& job) {

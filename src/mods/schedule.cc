@@ -48,7 +48,7 @@ std::optional<Mod> find_due(const ModChange& change) {
     std::vector<std::pair<std::uint64_t, std::string>> due;
     const std::uint64_t now = now_unix_ms();
     for (const auto& [id, entry] : change.registry.entries)
-        if (entry.subscribed && entry.status != Status::restored && now >= entry.checked_at + between_checks)
+        if (entry.subscribed && entry.status != Status::restored && now - entry.checked_at >= between_checks)
             due.emplace_back(entry.checked_at, id);
     std::ranges::sort(due);
     for (auto& [_, id] : due) {

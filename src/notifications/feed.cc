@@ -22,7 +22,7 @@ public:
                                .game_id = game,
                                .title = printable(title, longest_title),
                                .message = printable(message, longest_message),
-                               .created_at = is_credible_time(created_at) ? created_at : now_unix_ms()},
+                               .created_at = no_later_than_now(created_at)},
                               concerns_player});
     }
     std::vector<Candidate> candidates;

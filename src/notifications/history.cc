@@ -18,8 +18,7 @@ bool is_id(std::string_view text) {
 bool is_valid(const Notice& notice) {
     return is_id(notice.id) && is_one_of(notice.category, {"downloads", "updates", "achievements"}) &&
            is_game_id(notice.game_id) && check_text(notice.title, longest_title) &&
-           check_text(notice.message, longest_message) && is_credible_time(notice.created_at) &&
-           is_credible_time(notice.read_at);
+           check_text(notice.message, longest_message);
 }
 
 bool is_valid(const History& history) {
@@ -84,8 +83,8 @@ Result<> merge_notification_candidates(State& state, const std::vector<Candidate
     if (!is_first && next.seen.size() == state.stored->seen.size()) return {};
 
     next.initialized = true;
-    std::ranges::sort(next.items, [](const Notice& a, const Notice& b) {
-        return std::tie(b.created_at, a.id) < std::tie(a.created_at, b.id);
+    std::ranges::sort(next.items, [now = now_unix_ms()](const Notice& a, const Notice& b) {
+        return std::tuple(std::min(b.created_at, now), a.id) < std::tuple(std::min(a.created_at, now), b.id);
     });
     if (next.items.size() > most_notices) next.items.resize(most_notices);
     forget_oldest(next.seen, candidates);

@@ -1,5 +1,4 @@
 #include "preferences/discovery.h"
-#include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/games.h"
 #include "preferences/document.h"
@@ -41,7 +40,7 @@ bool has_valid_values(const Discovery& discovery, const Known& known) {
            (discovery.tag_excluded_projects.empty() || !discovery.excluded_tags.empty()) &&
            discovery.queue.size() <= 12 && discovery.cursor <= discovery.queue.size() &&
            discovery.visited.size() <= known.games && discovery.batch <= 1'000'000 &&
-           is_credible_time(discovery.started_at) && discovery.excluded_genres.size() <= 100 &&
+           discovery.excluded_genres.size() <= 100 &&
            discovery.genres.size() <= 100 && discovery.systems.size() <= 500 &&
            are_listed(discovery.systems, known.systems) && !std::ranges::count(discovery.systems, "") &&
            (discovery.platform.empty() || known.platforms.contains(discovery.platform)) &&

@@ -1,6 +1,5 @@
 #include "preferences/validation.h"
 #include "achievements/registry.h"
-#include "base/clock.h"
 #include "base/text.h"
 #include "preferences/discovery.h"
 #include <algorithm>
@@ -52,7 +51,7 @@ Result<> check_collections(const std::vector<Collection>& collections) {
 
 bool has_valid_achievements(const std::string& id, const GamePreferences& game) {
     return game.achievements.size() <= 16 && std::ranges::all_of(game.achievements, [&](auto& achievement) {
-        return achievements::has_legacy_achievement(id, achievement.first) && is_credible_time(achievement.second);
+        return achievements::has_legacy_achievement(id, achievement.first);
     });
 }
 
@@ -60,14 +59,13 @@ bool is_valid(const std::string& id, const GamePreferences& game, const Ids& col
     return is_game_id(id) && game.collections.size() <= 40 &&
            std::ranges::all_of(game.collections, [&](auto& c) { return collections.contains(c); }) &&
            check_text(game.notes, 4000) && normalize_tags(game.tags) && check_text(game.seen_release, 240) &&
-           is_credible_time(game.wishlist_added_at) && is_backlog_state(game.backlog) && has_valid_local_artwork(game);
+           is_backlog_state(game.backlog) && has_valid_local_artwork(game);
 }
 
 bool is_valid(const std::string& id, const Activity& activity) {
     return is_game_id(id) && activity.sessions.size() <= 30 && activity.total_seconds <= longest_play &&
-           is_credible_time(activity.last_played) && std::ranges::all_of(activity.sessions, [](auto& session) {
-               return session.ended_at >= session.started_at && is_credible_time(session.ended_at) &&
-                      session.seconds <= longest_play;
+           std::ranges::all_of(activity.sessions, [](auto& session) {
+               return session.ended_at >= session.started_at && session.seconds <= longest_play;
            });
 }
 

@@ -83,15 +83,18 @@ bool is_played_in(const Core& core, const Path& version) {
     return launch::running_game(core, version.parent_path().filename().native()) || platform::find_program_in({version});
 }
 
-// A whole copy looks like a game, and somebody may have played it since.
+// A whole copy looks like a game, and somebody may have played it since. One that was listed while the clock was ahead
+// has files from that time only.
 bool is_used_since(const Path& folder, std::uint64_t time) {
+    const std::uint64_t now = now_unix_ms();
     files::Failure failure;
     for (std::filesystem::recursive_directory_iterator entry(folder, failure), end; !failure && entry != end;
          entry.increment(failure)) {
         struct stat file;
         if (::lstat(entry->path().c_str(), &file) < 0) return true;
         const auto changed = std::uint64_t(file.st_ctim.tv_sec) * 1000 + file.st_ctim.tv_nsec / 1'000'000;
-        if (!S_ISDIR(file.st_mode) && changed > time) return true;
+        const bool is_since = changed > time || (changed <= now && now < time);
+        if (!S_ISDIR(file.st_mode) && is_since) return true;
     }
     return failure && failure != std::errc::no_such_file_or_directory;
 }

@@ -12,14 +12,14 @@ namespace workshop {
 namespace {
 
 constexpr std::size_t most_subscriptions = 200, longest_title = 120, longest_message = 300;
-constexpr std::uint64_t longest_wait = 1'800'000;             // ms until something is looked at again
+constexpr std::chrono::milliseconds longest_wait{1'800'000};  // until something is looked at again
 
 std::uint64_t recheck_interval(Status status) {
     switch (status) {
         case Status::pending: case Status::game_busy: case Status::downloads_paused: case Status::removing:
             return 60'000;
         case Status::retry: return 300'000;
-        default: return longest_wait;
+        default: return longest_wait.count();
     }
 }
 
@@ -229,12 +229,11 @@ Result<> record_check(LockedSubscriptions& state, std::string_view listing_id, S
 }
 
 std::optional<DueSubscription> next_due_subscription(const LockedSubscriptions& state, bool updates_allowed) {
-    const std::uint64_t now = now_unix_ms();
     const auto is_due = [&](const std::string& listing_id, const Subscription& one) {
         const bool stays = one.status == Status::installed && is_version_held(state.holds, listing_id, one);
         const bool may_update = updates_allowed && !one.pending_publication_id && !stays;
         if (one.status == Status::removal_held || (!one.removing && !may_update)) return false;
-        return one.next_check_at <= now || one.next_check_at - now > longest_wait;    // the clock was set back
+        return wait_left(one.next_check_at, longest_wait) == 0;
     };
     const auto turn = [](const auto& entry) { return std::tuple(!entry.second.removing, entry.second.next_check_at); };
     const Subscriptions::value_type* next = nullptr;

@@ -19,13 +19,12 @@ struct Unlocked {
     const char *game = "openmw", *achievement = "auto-level-2", *adapter = "openmw-esm";
     int version = 1;
     std::string sha256 = std::string(64, 'A');
-    std::uint64_t hours_ahead = 23;
 };
 
 std::string journal_with(const Unlocked& one) {
     return fmt::format(R"({{"unlocked": {{"{}": {{"{}": {{"detectedAt": {}, "adapterId": "{}", "adapterVersion": {},
                                                         "saveSha256": "{}"}}}}}}}})",
-                       one.game, one.achievement, now_unix_ms() + one.hours_ahead * 3'600'000, one.adapter, one.version,
+                       one.game, one.achievement, now_unix_ms(), one.adapter, one.version,
                        one.sha256);
 }
 
@@ -52,7 +51,6 @@ TEST_CASE("a journal that cannot be trusted stays as it is, and the start ends w
              Case{journal_with({.adapter = "dfu-json"}), false_unlock},
              Case{journal_with({.version = 2}), false_unlock},
              Case{journal_with({.sha256 = std::string(63, 'a') + "g"}), false_unlock},
-             Case{journal_with({.hours_ahead = 25}), false_unlock},
              Case{R"({"sources": {"devilutionx": "/saves"}})", false_source},
              Case{R"({"sources": {"openmw": "saves"}})", false_source},
              Case{R"({"unlocked": {"openmw": {"auto-level-2": {}}}})", unreadable}}) {

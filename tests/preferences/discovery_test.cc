@@ -34,7 +34,6 @@ TEST_CASE("a discovery record follows the catalogue") {
 TEST_CASE("a discovery record is refused for the first thing that is wrong with it") {
     const std::string values = "Invalid discovery preferences.",
                       projects = "Discovery contains an unknown or repeated project.";
-    const auto now = now_unix_ms();
     struct Case { const char* what; std::string refusal; std::function<void(Discovery&)> change; };
     for (auto& [what, refusal, change] : std::vector<Case>{
         {"as it is", "", [](auto&) {}},
@@ -43,8 +42,6 @@ TEST_CASE("a discovery record is refused for the first thing that is wrong with 
         {"beyond its end", values, [](auto& d) { d.cursor = 2; }},
         {"excluded projects without tags", values, [](auto& d) { d.tag_excluded_projects = {"freedoom-2"}; }},
         {"too many queues", values, [](auto& d) { d.batch = 1'000'001; }},
-        {"started tomorrow", "", [&](auto& d) { d.started_at = now + 86'400'000; }},
-        {"started later", values, [&](auto& d) { d.started_at = now + 86'460'000; }},
         {"an unknown genre", values, [](auto& d) { d.genres = {"none"}; }},
         {"an unknown platform", values, [](auto& d) { d.platform = "none"; }},
         {"an unknown project", projects, [](auto& d) { d.visited = {"gone"}; }},

@@ -8,8 +8,6 @@ using namespace preferences;
 
 namespace {
 
-constexpr std::uint64_t day = 86'400'000;
-
 // A document with something in each place, and a collection for each name.
 PreferencesDocument sample() {
     PreferencesDocument document;
@@ -41,7 +39,6 @@ TEST_CASE("a document is refused for the first thing that is wrong with it") {
     const std::string achievement = "Invalid achievement record.";
     const std::string game = "Invalid game preference.";
     const std::string play = "Invalid play history.";
-    const auto now = now_unix_ms();
     struct Case { const char* what; std::string refusal; Change change; };
     for (auto& [what, refusal, change] : std::vector<Case>{
         {"as it is", "", [](auto&) {}},
@@ -73,12 +70,8 @@ TEST_CASE("a document is refused for the first thing that is wrong with it") {
         {"a repeated id", collection, [](auto& d) { d.collections[1].id = "collection-1"; }},
         {"an achievement of another game", achievement,
          [](auto& d) { d.games["freedoom-1"].achievements = {{"goal-1", 5}}; }},
-        {"an achievement of the future", achievement,
-         [&](auto& d) { d.games["zelda64"].achievements["goal-1"] = now + 2 * day; }},
         {"no such collection", game, [](auto& d) { d.games["a"].collections = {"collection-3"}; }},
         {"a carriage return", game, [](auto& d) { d.games["a"].notes = "\r"; }},
-        {"a wish of tomorrow", "", [&](auto& d) { d.games["a"].wishlist_added_at = now + day; }},
-        {"a wish of the day after", game, [&](auto& d) { d.games["a"].wishlist_added_at = now + day + 60'000; }},
         {"a tab in a title", game, [](auto& d) { d.games["a"].artwork = {.title = "a\tb"}; }},
         {"an end before the start", play, [](auto& d) { d.activity["zelda64"].sessions[0].started_at = 3; }},
         {"31 sessions", play, [](auto& d) { d.activity["zelda64"].sessions.resize(31); }},

@@ -170,6 +170,9 @@ export async function refresh(includeReleases = false) {
     }
 }
 
+/// When the release host was last asked; never, where the clock was ahead then.
+export const checkedAt = (known?: Release) => (known && known.checkedAt <= Date.now() ? known.checkedAt : 0);
+
 /// Asks the release host for the newest release that can be installed.
 export async function checkRelease(gameId: string): Promise<Release> {
     const release = await invoke('check_release', {gameId});

@@ -28,6 +28,9 @@ export function clock(time: number): string {
 /// A date in words may have small letters between its parts.
 const unixTime = (time: number | string) => (typeof time === 'string' ? Date.parse(time.toUpperCase()) : time);
 
+/// A time that was stored while the clock was ahead counts as now.
+export const noLaterThanNow = (time: number) => Math.min(time, Date.now());
+
 /// Those of the texts that there are, one after the other. No line begins with the dot that divides them.
 export const joined = (between: string, ...texts: (string | false | undefined)[]) =>
     texts.filter(Boolean).join(between.replace(' ·', '\u00a0·'));

@@ -1,9 +1,9 @@
 // Releases come out while nobody asks: whatever the player has, wants or follows is looked up once a day.
-import {checkRelease, entries, preferences, releases} from '../core/state';
+import {checkedAt, checkRelease, entries, preferences, releases} from '../core/state';
 
 const minute = 60_000, day = 24 * 60 * minute;
 const tried = new Map<string, number>();
-const lastLook = (id: string) => Math.max(tried.get(id) ?? 0, releases.value[id]?.checkedAt ?? 0);
+const lastLook = (id: string) => Math.max(tried.get(id) ?? 0, checkedAt(releases.value[id]));
 
 /// One game at a time, as some hosts answer only so often in an hour.
 export async function lookAtNext() {

@@ -3,6 +3,7 @@ import {computed} from '@preact/signals';
 import {keepEqual} from '../core/equal';
 import type {Activity, Collection, CollectionRules, Entry, GamePreferences, Settings, WebGame} from '../core/records';
 import {choicesOf, collections, entries, entryOf, preferences, webGameOf} from '../core/state';
+import {noLaterThanNow} from '../core/words';
 import {projectOf, type Project} from './catalogue';
 
 export interface Game {
@@ -84,11 +85,11 @@ const largest = (read: (game: Game) => number | undefined) => (a: Game, b: Game)
 
 /// Whoever plays through midnight has played today.
 export const lastPlay = (activity?: Activity) =>
-    Math.max(activity?.lastPlayed ?? 0, activity?.sessions[0]?.endedAt ?? 0);
+    noLaterThanNow(Math.max(activity?.lastPlayed ?? 0, activity?.sessions[0]?.endedAt ?? 0));
 
 export const orders: Record<Settings['sort'], (a: Game, b: Game) => number> = {
     title: byTitle,
     recent: largest(game => lastPlay(game.activity)),
-    added: largest(game => game.entry?.addedAt),
+    added: largest(game => game.entry && noLaterThanNow(game.entry.addedAt)),
     playtime: largest(game => game.activity?.totalSeconds),
 };

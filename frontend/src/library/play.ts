@@ -1,7 +1,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
-import {checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
+import {checkedAt, checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
 import {confirm, prepareQuestion} from '../parts/dialog';
 import {gameOf, type Game} from './games';
 import {fileFor, reasons} from './jobs';
@@ -18,7 +18,7 @@ function lookAgain(known: Release): Promise<Release> {
 export async function newestRelease(gameId: string): Promise<Release> {
     const known = releases.value[gameId];
     if (!known) return checkRelease(gameId);
-    return Date.now() < known.checkedAt + 300_000 ? known : lookAgain(known);
+    return Date.now() < checkedAt(known) + 300_000 ? known : lookAgain(known);
 }
 
 /// For a new game, where the disk that is to have those is away.

@@ -2,7 +2,7 @@ import type {ComponentChildren} from 'preact';
 import {aboutGames} from '../community/areas';
 import type {PlaySession} from '../core/records';
 import {releases} from '../core/state';
-import {ago, date, duration, joined, size} from '../core/words';
+import {ago, date, duration, joined, noLaterThanNow, size} from '../core/words';
 import type {Game} from '../library/games';
 import {ReleaseNotes} from '../parts/release-notes';
 import {Gallery, useGallery} from './game-gallery';
@@ -24,7 +24,7 @@ function Facts({game}: {game: Game}) {
         ['Installed', entry?.managed && joined(', ', entry.versionLabel, entry.updates.hold && 'held')],
         ['Latest release', release && joined(', ', release.tag, date(release.publishedAt))],
         ['Size', !!entry?.installedBytes && size(entry.installedBytes)],
-        ['Added', entry && date(entry.addedAt)],
+        ['Added', entry && date(noLaterThanNow(entry.addedAt))],
     ];
     return (
         <dl class="facts">

@@ -3,7 +3,7 @@ import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {placeAgain} from '../core/order';
 import {choose, inTurn, preferences, refresh} from '../core/state';
-import {ago, count} from '../core/words';
+import {ago, count, noLaterThanNow} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf, type Game} from '../library/games';
 import {sortOf} from '../parts/game-card';
@@ -23,8 +23,8 @@ const wished = computed(() => {
 
 const order = () => wished.peek().map(({id}) => id);
 
-async function takeOff({id, title, choices: {wishlistAddedAt: addedAt}}: Game) {
-    const then = order();
+async function takeOff({id, title, choices: {wishlistAddedAt}}: Game) {
+    const then = order(), addedAt = noLaterThanNow(wishlistAddedAt);
     await choose(id, {wishlist: false});
     const putBack = () => inTurn(() =>
         invoke('restore_wishlist', {gameId: id, rank: placeAgain(id, then, order()) + 1, addedAt}));
