@@ -43,14 +43,18 @@ Result<> ensure_nothing_runs(const Core& core) {
     return {};
 }
 
-// What of an entry means something on another computer: the program, and how it is started.
+// All that travels: the program, and how it is started. What an entry has besides means something on its computer only.
 Entry portable(const Entry& stored) {
-    Entry entry = stored;
-    entry.managed.reset();
-    entry.testing.reset();
-    entry.other_setup_target.reset();
-    entry.updates = {};
-    return entry;
+    return {.game_id = stored.game_id,
+            .title = stored.title,
+            .executable = stored.executable,
+            .sha256 = stored.sha256,
+            .added_at = stored.added_at,
+            .arguments = stored.arguments,
+            .working_directory = stored.working_directory,
+            .version_label = stored.version_label,
+            .custom = stored.custom,
+            .relocated_roots = stored.relocated_roots};
 }
 
 using Entries = std::vector<std::shared_ptr<const Entry>>;
@@ -65,10 +69,12 @@ Result<> verify_entries(const Entries& stored, const Document& library, std::sto
             return fail("Invalid backup entry.");
         const auto program = files::validate_windows_executable(entry->executable);
         if (!program || program->sha256 != entry->sha256) continue;
-        // The file may be somebody else's, and its arguments come along.
+        // The backup may be somebody else's, and its arguments come along.
         if (platform::belongs_to_system(program->path)) continue;
         if (entry->working_directory) TRY(files::validate_local_folder(*entry->working_directory));
         Entry joining = portable(*entry);
+        joining.merged_arguments = !joining.arguments.empty();
+        joining.merged_folders = joining.working_directory || !joining.relocated_roots.empty();
         joining.custom = !catalogue::find_game(joining.game_id);
         verified.push_back(std::make_shared<const Entry>(std::move(joining)));
     }

@@ -34,7 +34,7 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
 
 // The game as it left the library last, with those of its folders that are there.
 struct Uninstalled {
-    std::shared_ptr<const library::Entry> entry;              // nothing when none is
+    std::shared_ptr<const library::UninstalledGame> game;     // nothing when none is
     bool is_all_there = false;
 };
 
@@ -52,8 +52,8 @@ Date last_written(const Path& root) {
 // launcher's own for certain: whatever lies on another disk may be somebody else's.
 Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled listed, Date listed_at) {
     std::pair newest(listed_at, Path());                      // where two have files of one date, the later folder
-    if (listed.entry)                                         // a clock that ran behind dates the list too early
-        for (auto* version : library::recorded_versions(*listed.entry))
+    if (listed.game)                                         // a clock that ran behind dates the list too early
+        for (auto* version : library::recorded_versions(*listed.game))
             newest.first = std::max(newest.first, last_written(version->root));
     files::Failure failure;
     for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
@@ -65,10 +65,10 @@ Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled 
         newest = std::max(newest, std::pair(last_written(root), root));
     }
     if (newest.second.empty()) return listed;
-    library::Entry game{.managed = {{.current = {.root = newest.second}}}};
-    if (listed.entry)
-        for (auto* version : library::left_by_uninstalls(*listed.entry)) game.left_behind.push_back(*version);
-    return {std::make_shared<const library::Entry>(std::move(game)), listed.is_all_there};
+    library::UninstalledGame game{.entry = {.managed = {{.current = {.root = newest.second}}}}};
+    if (listed.game)
+        for (auto* version : library::left_by_uninstalls(*listed.game)) game.left_behind.push_back(*version);
+    return {std::make_shared<const library::UninstalledGame>(std::move(game)), listed.is_all_there};
 }
 
 Result<Uninstalled> uninstalled_game(const JobRun& run) {
@@ -87,11 +87,11 @@ Result<Uninstalled> uninstalled_game(const JobRun& run) {
     const auto has_no_folder = [&](const InstalledVersion& version) {
         return is_away(&version) || files::kind_of(version.root) != files::Kind::folder;
     };
-    library::Entry there = *game;
+    library::UninstalledGame there = *game;
     Uninstalled listed{.is_all_there = std::ranges::none_of(library::left_by_uninstalls(there), is_away)};
     std::erase_if(there.left_behind, has_no_folder);
-    if (!there.left_behind.empty() || !has_no_folder(*library::version_to_replace(there)))
-        listed.entry = std::make_shared<const library::Entry>(std::move(there));
+    if (!there.left_behind.empty() || !has_no_folder(*library::version_to_replace(there.entry)))
+        listed.game = std::make_shared<const library::UninstalledGame>(std::move(there));
     files::Failure unknown;
     const Date listed_at =
         std::filesystem::last_write_time(core->data_folder / store::uninstalled_games_file.name, unknown);
@@ -122,21 +122,21 @@ std::vector<GameFiles> replaced_copies(const library::Entry& entry, const Instal
 }
 
 // The version that the player had last, when its folder is there.
-const InstalledVersion* last_version(const library::Entry* entry, const library::Entry* uninstalled) {
+const InstalledVersion* last_version(const library::Entry* entry, const library::UninstalledGame* uninstalled) {
     const auto* last = entry ? library::version_to_replace(*entry) : nullptr;
-    if (!last && uninstalled) last = library::version_to_replace(*uninstalled);
+    if (!last && uninstalled) last = library::version_to_replace(uninstalled->entry);
     return last && files::kind_of(last->root) != files::Kind::missing ? last : nullptr;
 }
 
 // What the player has in the game moves into the next version, which is still being staged: from the one that it
 // replaces, and from where the game was before it left the library.
-Result<Carried> carry_over(const library::Entry* entry, const library::Entry* uninstalled, const GameFiles& staged,
-                           const InstalledVersion& next, const archive::Progress& progress) {
+Result<Carried> carry_over(const library::Entry* entry, const library::UninstalledGame* uninstalled,
+                           const GameFiles& staged, const InstalledVersion& next, const archive::Progress& progress) {
     const bool replaces = entry && library::version_to_replace(*entry);
     std::vector<GameFiles> copies;
     if (replaces) copies = replaced_copies(*entry, next);
     if (uninstalled) {
-        for (GameFiles& copy : replaced_copies(*uninstalled, next)) {
+        for (GameFiles& copy : replaced_copies(uninstalled->entry, next)) {
             copy.only_adds = replaces;                        // he has played since, or brought back a backup
             copy.may_stay = true;                             // nothing there keeps him from the game
             copy.keeps_changed = true;

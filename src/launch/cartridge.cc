@@ -4,6 +4,7 @@
 #include "downloads/updates.h"
 #include "launch/start.h"
 #include "library/document.h"
+#include "library/launch_target.h"
 #include "storage/busy.h"
 
 namespace launch {
@@ -83,8 +84,7 @@ Result<std::uint32_t> play_cartridge(Store& store, const std::string& game, cons
 
     auto core_again = TRY(store.lock());
     library::Entry entry = TRY(entry_for_cartridge(*core_again, port));
-    entry.arguments = std::move(arguments);
-    entry.cartridge_arguments_asset.reset();
+    library::set_arguments(entry, std::move(arguments));
     if (auto* pinned = std::get_if<PinnedN64Image>(&port.verification))
         entry.cartridge_arguments_asset = pinned->build_asset_id;
     TRY(put_library_entry(*core_again->library, std::move(entry)));

@@ -24,33 +24,39 @@ bool is_valid(const std::string& game, const Entry& entry) {
             (entry.managed.has_value() != other->managed.has_value() && is_startable(other->sha256, other->arguments)));
 }
 
-bool has_version_in(const Entry& entry, const files::Path& folder) {
+bool has_version_in(const auto& entry, const files::Path& folder) {
     return std::ranges::any_of(recorded_versions(entry),
                                [&](auto* version) { return files::path_inside(folder, version->root).has_value(); });
 }
 
-Result<> validate(const Document& document) {
-    if (document.version != 1 || document.entries.size() > most_entries)
-        return fail("Unsupported library version or size.");
-    for (auto& [game, entry] : document.entries)
+bool is_valid(const std::string& game, const UninstalledGame& left) { return is_valid(game, left.entry); }
+
+template <class T> Result<> validate(const Games<T>& games) {
+    if (games.version != 1 || games.entries.size() > most_entries) return fail("Unsupported library version or size.");
+    for (auto& [game, entry] : games.entries)
         if (!entry || !is_valid(game, *entry)) return fail("The local library contains an invalid entry.");
     return {};
 }
 
+Entry& entry_of(Entry& entry) { return entry; }
+Entry& entry_of(UninstalledGame& game) { return game.entry; }
+
 // Older launchers noted only that a version has files of its own, as from a backup. Any date that no other one has says
 // the same.
-void date_restored(Document& document) {
-    for (auto& [game, stored] : document.entries) {
-        if (!stored->managed || std::ranges::none_of(recorded_versions(*stored), &InstalledVersion::restored)) continue;
-        auto entry = std::make_shared<Entry>(*stored);
+template <class T> void date_restored(Games<T>& games) {
+    for (auto& [id, stored] : games.entries) {
+        if (std::ranges::none_of(recorded_versions(*stored), &InstalledVersion::restored)) continue;
+        auto game = std::make_shared<T>(*stored);
         std::uint64_t date = 0;
         const auto read = [&](InstalledVersion& version) {
             ++date;
             if (std::exchange(version.restored, false)) version.restored_at = date;
         };
-        read(entry->managed->current);
-        std::ranges::for_each(entry->managed->previous, read);
-        stored = std::move(entry);
+        if (auto& managed = entry_of(*game).managed) {
+            read(managed->current);
+            std::ranges::for_each(managed->previous, read);
+        }
+        stored = std::move(game);
     }
 }
 
@@ -103,12 +109,12 @@ Result<Owned<State>> load_local_library(const files::Path& data_folder) {
     date_restored(document);
     const auto& [uninstalled_name, uninstalled_limit] = store::uninstalled_games_file;
     auto uninstalled =
-        store::load_or_begin_anew<Document>(data_folder / uninstalled_name, uninstalled_limit, validate);
+        store::load_or_begin_anew<UninstalledGames>(data_folder / uninstalled_name, uninstalled_limit, validate);
     auto state = Owned<State>::make(store::Document<Document>(data_folder / name, limit, validate, std::move(document)));
     if (uninstalled) {
         date_restored(*uninstalled);
-        state->uninstalled.emplace(data_folder / uninstalled_name, uninstalled_limit, validate,
-                                   std::move(*uninstalled));
+        state->uninstalled = store::Document<UninstalledGames>(data_folder / uninstalled_name, uninstalled_limit, validate,
+                                                               std::move(*uninstalled));
     }
     return state;
 }

@@ -11,7 +11,7 @@ inline constexpr const char* add_or_install_first = "Add or install this game fi
 struct State {
     store::Document<Document> stored;
     // As they were, with what stayed of their files. Nothing while their list is out of reach: it stays as it is then.
-    std::optional<store::Document<Document>> uninstalled;
+    std::optional<store::Document<UninstalledGames>> uninstalled;
 
     const Entry* find(std::string_view game) const;           // nothing when the game is not in the library
     // The same, for work that goes on without the lock.

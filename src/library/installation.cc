@@ -81,7 +81,7 @@ bool has_version_at(const Entry& entry, const Path& root) {
 
 // Where the player may have files since earlier uninstalls, newest first: the disk or the list of these games was away
 // when the game came back. After a kill the last one may be the very copy that leaves now.
-std::vector<InstalledVersion> still_left_behind(const Entry& older, const Entry& leaving) {
+std::vector<InstalledVersion> still_left_behind(const UninstalledGame& older, const Entry& leaving) {
     std::vector<InstalledVersion> left;
     for (auto* version : left_by_uninstalls(older)) {
         const bool has_library = files::kind_of(version->root.parent_path().parent_path()) == files::Kind::folder;
@@ -109,7 +109,8 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
 
     auto program = TRY(files::validate_windows_executable(installed.executable));
     const bool is_setup = catalogue::is_setup_mode(game);
-    const bool is_fresh = !old || (!old->managed && is_setup);
+    const bool is_fresh = !old || (!old->managed && is_setup);                   // beside that, the built game stays
+    if (!is_fresh) keep_merged_for(program.sha256, *old);
 
     Entry entry;
     entry.game_id = game;
@@ -120,12 +121,14 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     if (!is_fresh) {
         entry.cartridge_arguments_asset = old->cartridge_arguments_asset;
         entry.working_directory = old->working_directory;
+        entry.merged_folders = old->merged_folders;
+        entry.merged_arguments = old->merged_arguments;
     }
-    if (!is_fresh && (old->managed || !old->arguments.empty())) entry.arguments = old->arguments;
-    else if (auto* recipe = catalogue::installer_recipe(game)) entry.arguments = recipe->arguments;
+    const bool has_arguments = !is_fresh && (old->managed || !old->arguments.empty());
+    entry.arguments = has_arguments ? old->arguments : default_arguments(game);
     if (old) {
         entry.testing = old->testing;
-        entry.relocated_roots = old->relocated_roots;
+        if (!is_fresh || !old->merged_folders) entry.relocated_roots = old->relocated_roots;
         entry.other_setup_target = old->managed ? old->other_setup_target : std::nullopt;
         if (!old->managed && is_setup) entry.other_setup_target = setup_target_from_entry(*old);
         if (old->managed) entry.updates = old->updates;
@@ -139,8 +142,8 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     entry.managed = {std::move(installed), {}};
     if (const auto left = old ? nullptr : uninstalled_game(state, game)) {
         // Its launch profiles outlived the uninstall.
-        entry.relocated_roots = left->relocated_roots;
-        if (const auto* before = installation(*left))
+        entry.relocated_roots = left->entry.relocated_roots;
+        if (const auto* before = installation(left->entry))
             TRY(follow_played_version(entry, &before->current, before->previous));
     }
     TRY(follow_played_version(entry, old && old->managed ? &old->managed->current : nullptr, retained));
@@ -179,6 +182,7 @@ Result<> rollback_game(State& state, std::string_view game) {
     });
     if (!is_unchanged) return fail("The retained executable changed. Reinstall a clean version before rolling back.");
 
+    keep_merged_for(program.sha256, entry);
     entry.executable = std::move(program.path);
     entry.sha256 = std::move(program.sha256);
     entry.version_label = target.version;
@@ -192,24 +196,26 @@ void remember_uninstalled_game(State& state, Entry entry) {
     // The game can leave without this too: then its folders keep what the player has.
     if (!state.uninstalled) return;
     const auto& entries = (*state.uninstalled)->entries;
+    UninstalledGame left;
     if (const auto older = entries.find(entry.game_id); older != entries.end())
-        entry.left_behind = still_left_behind(*older->second, entry);
-    (void)state.uninstalled->change([&](Document& next) {
-        std::string game = entry.game_id;
-        next.entries[std::move(game)] = std::make_shared<const Entry>(std::move(entry));
+        left.left_behind = still_left_behind(*older->second, entry);
+    left.entry = std::move(entry);
+    (void)state.uninstalled->change([&](UninstalledGames& next) {
+        std::string game = left.entry.game_id;
+        next.entries[std::move(game)] = std::make_shared<const UninstalledGame>(std::move(left));
     });
 }
 
 void forget_uninstalled_game(State& state, const std::string& game) {
     if (state.uninstalled && (*state.uninstalled)->entries.contains(game))
-        (void)state.uninstalled->change([&](Document& next) { next.entries.erase(game); });
+        (void)state.uninstalled->change([&](UninstalledGames& next) { next.entries.erase(game); });
 }
 
-std::shared_ptr<const Entry> uninstalled_game(const State& state, std::string_view game) {
+std::shared_ptr<const UninstalledGame> uninstalled_game(const State& state, std::string_view game) {
     if (!state.uninstalled) return nullptr;
     const auto& entries = (*state.uninstalled)->entries;
     const auto found = entries.find(game);
-    const auto* last = found == entries.end() ? nullptr : version_to_replace(*found->second);
+    const auto* last = found == entries.end() ? nullptr : version_to_replace(found->second->entry);
     const Entry* present = state.find(game);                  // after a kill the game may be in both lists
     const bool is_there = present && last && has_version_at(*present, last->root);
     return last && !is_there ? found->second : nullptr;

@@ -19,7 +19,7 @@ void remember_uninstalled_game(State& state, Entry entry);
 // After that: of a game with a setup wizard, what the wizard built stays in the library.
 Result<> release_managed_installation(State& state, std::string_view game);
 // The game as it was remembered. Nothing when it is installed there after all.
-std::shared_ptr<const Entry> uninstalled_game(const State& state, std::string_view game);
+std::shared_ptr<const UninstalledGame> uninstalled_game(const State& state, std::string_view game);
 void forget_uninstalled_game(State& state, const std::string& game);
 
 }

@@ -12,7 +12,7 @@ namespace {
 // What both sides of a setup pair have.
 auto side(auto& target) {
     return std::tie(target.executable, target.sha256, target.arguments, target.working_directory, target.version_label,
-                    target.managed);
+                    target.managed, target.merged_arguments, target.merged_folders);
 }
 
 Result<Entry> entry_of(const State& state, std::string_view game) {
@@ -40,7 +40,9 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
     if (!is_game_id(game)) return fail("Unknown game identifier.");
     std::string title = TRY(check_text(given_title, 120));
     if (title.empty()) return fail("Give this game a title.");
-    const Entry* old = state.find(game);
+    const Entry* stored = state.find(game);
+    std::optional<Entry> old = stored ? std::optional(*stored) : std::nullopt;
+    if (old) keep_merged_for(program.sha256, *old);
     if (old && is_setup_program(*old, program.path))
         return fail("Choose the game executable created by setup. This file runs the setup wizard.");
 
@@ -56,9 +58,11 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
         const bool replaces_wizard = is_setup && old->managed;           // which then waits on the other side
         if (!replaces_wizard) {
             if (!old->cartridge_arguments_asset) entry.arguments = old->arguments;
+            entry.merged_arguments = old->merged_arguments;
             entry.version_label = old->version_label;
         }
         entry.relocated_roots = old->relocated_roots;
+        entry.merged_folders = old->merged_folders;
         if (replaces_wizard) entry.other_setup_target = setup_target_from_entry(*old);
         else if (old->other_setup_target && old->other_setup_target->managed)
             entry.other_setup_target = old->other_setup_target;
@@ -68,12 +72,31 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
     return put_library_entry(state, std::move(entry));
 }
 
+void set_arguments(Entry& entry, std::vector<std::string> arguments) {
+    entry.arguments = std::move(arguments);
+    entry.cartridge_arguments_asset.reset();
+    entry.merged_arguments = false;
+}
+
+void keep_merged_for(const std::string& sha256, Entry& entry) {
+    if (entry.sha256 == sha256) return;
+    if (std::exchange(entry.merged_arguments, false))
+        entry.arguments = entry.managed ? default_arguments(entry.game_id) : std::vector<std::string>();
+    if (!std::exchange(entry.merged_folders, false)) return;
+    entry.working_directory.reset();
+    entry.relocated_roots.clear();
+}
+
+std::vector<std::string> default_arguments(std::string_view game) {
+    const auto* recipe = catalogue::installer_recipe(game);
+    return recipe ? recipe->arguments : std::vector<std::string>();
+}
+
 Result<> save_launch_options(State& state, std::string_view game, std::string_view arguments,
                              std::string_view version_label) {
     Entry entry = TRY(entry_of(state, game));
     auto words = TRY(files::parse_launch_arguments(arguments));
-    if (words != entry.arguments) entry.cartridge_arguments_asset.reset();
-    entry.arguments = std::move(words);
+    if (words != entry.arguments) set_arguments(entry, std::move(words));
     entry.version_label = TRY(check_text(version_label, 80));
     return put_library_entry(state, std::move(entry));
 }
@@ -82,6 +105,7 @@ Result<> set_working_directory(State& state, std::string_view game, const std::o
     Entry entry = TRY(entry_of(state, game));
     entry.working_directory.reset();
     if (folder) entry.working_directory = TRY(files::validate_local_folder(*folder));
+    if (std::exchange(entry.merged_folders, false)) entry.relocated_roots.clear();
     return put_library_entry(state, std::move(entry));
 }
 

@@ -42,7 +42,9 @@ constinit const json::Record SetupTarget::table = {"SetupTarget", lenient, {
     required("arguments", &SetupTarget::arguments),
     required("workingDirectory", &SetupTarget::working_directory),
     required("versionLabel", &SetupTarget::version_label),
-    required("managed", &SetupTarget::managed)}};
+    required("managed", &SetupTarget::managed),
+    defaulted("mergedArguments", &SetupTarget::merged_arguments).unless_empty(),
+    defaulted("mergedFolders", &SetupTarget::merged_folders).unless_empty()}};
 
 constinit const json::Record Entry::table = {"Entry", lenient, {
     required("gameId", &Entry::game_id),
@@ -60,11 +62,20 @@ constinit const json::Record Entry::table = {"Entry", lenient, {
     defaulted("updates", &Entry::updates),
     defaulted("otherSetupTarget", &Entry::other_setup_target).unless_empty(),
     defaulted("relocatedRoots", &Entry::relocated_roots).unless_empty(),
-    defaulted("leftBehind", &Entry::left_behind).unless_empty()}};
+    defaulted("mergedArguments", &Entry::merged_arguments).unless_empty(),
+    defaulted("mergedFolders", &Entry::merged_folders).unless_empty()}};
 
-constinit const json::Record Document::table = {"Document", lenient, {
+constinit const json::Record UninstalledGame::table = {"UninstalledGame", lenient, {
+    json::beside(&UninstalledGame::entry),
+    defaulted("leftBehind", &UninstalledGame::left_behind).unless_empty()}};
+
+template <> constinit const json::Record Document::table = {"Document", lenient, {
     required("version", &Document::version),
     required("entries", &Document::entries)}};
+
+template <> constinit const json::Record UninstalledGames::table = {"UninstalledGames", lenient, {
+    required("version", &UninstalledGames::version),
+    required("entries", &UninstalledGames::entries)}};
 
 const ManagedInstallation* installation(const Entry& entry) {
     if (entry.managed) return &*entry.managed;
@@ -92,14 +103,19 @@ std::vector<const InstalledVersion*> recorded_versions(const Entry& entry) {
         for (auto& version : installed->previous) versions.push_back(&version);
     }
     if (entry.testing) versions.push_back(&entry.testing->version);
-    for (auto& version : entry.left_behind) versions.push_back(&version);
     return versions;
 }
 
-std::vector<const InstalledVersion*> left_by_uninstalls(const Entry& uninstalled) {
+std::vector<const InstalledVersion*> recorded_versions(const UninstalledGame& game) {
+    auto versions = recorded_versions(game.entry);
+    for (auto& version : game.left_behind) versions.push_back(&version);
+    return versions;
+}
+
+std::vector<const InstalledVersion*> left_by_uninstalls(const UninstalledGame& game) {
     std::vector<const InstalledVersion*> versions;
-    if (auto* last = version_to_replace(uninstalled)) versions.push_back(last);
-    for (auto& version : uninstalled.left_behind) versions.push_back(&version);
+    if (auto* last = version_to_replace(game.entry)) versions.push_back(last);
+    for (auto& version : game.left_behind) versions.push_back(&version);
     return versions;
 }
 

@@ -66,6 +66,7 @@ struct SetupTarget {
     std::optional<Path> working_directory;
     std::string version_label;
     std::optional<ManagedInstallation> managed;
+    bool merged_arguments = false, merged_folders = false;    // as those of an entry
     static const json::Record table;
 };
 
@@ -85,7 +86,9 @@ struct Entry {
     UpdatePolicy updates;
     std::optional<SetupTarget> other_setup_target;
     files::RelocatedRoots relocated_roots;
-    std::vector<InstalledVersion> left_behind;                // by earlier uninstalls, newest first, until all came back
+    // From a library backup, which may be somebody else's: its arguments, and its working folder with the relocated
+    // roots. They hold for this program and for no other one.
+    bool merged_arguments = false, merged_folders = false;
     static const json::Record table;
 };
 
@@ -96,17 +99,26 @@ bool plays_testing(const Entry& entry);                       // Play starts tha
 const InstalledVersion* version_to_replace(const Entry& entry);
 // Whether two copies came from the same package.
 bool is_same_version(const InstalledVersion& a, const InstalledVersion& b);
-// All versions on disk: the current one, the retained ones, the one for testing, those left behind.
+// All versions on disk: the current one, the retained ones, the one for testing.
 std::vector<const InstalledVersion*> recorded_versions(const Entry& entry);
-// Of a game that was uninstalled: those that the player had last, newest first.
-std::vector<const InstalledVersion*> left_by_uninstalls(const Entry& uninstalled);
 
-struct Document {
-    std::uint32_t version = 1;
-    std::map<std::string, std::shared_ptr<const Entry>, std::less<>>
-        entries; // by game id; shared, so that a copy is cheap
+// A game that left the library. What the player has in its folders stays there.
+struct UninstalledGame {
+    Entry entry;                                              // as it was
+    std::vector<InstalledVersion> left_behind;                // by earlier uninstalls, newest first, until all came back
     static const json::Record table;
 };
+std::vector<const InstalledVersion*> recorded_versions(const UninstalledGame& game);
+// Those that the player had last, newest first.
+std::vector<const InstalledVersion*> left_by_uninstalls(const UninstalledGame& game);
+
+template <class T> struct Games {
+    std::uint32_t version = 1;
+    std::map<std::string, std::shared_ptr<const T>, std::less<>> entries;        // by id; shared, so that a copy is cheap
+    static const json::Record table;
+};
+using Document = Games<Entry>;
+using UninstalledGames = Games<UninstalledGame>;
 
 }
 

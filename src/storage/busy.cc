@@ -17,8 +17,8 @@ namespace {
 // that is to be taken over. The next one gets what is saved there.
 bool is_program_in_files(const Core& core, std::string_view game) {
     std::vector<files::Path> folders;
-    const auto add = [&](const library::Entry* entry) {
-        if (entry) for (auto* version : library::recorded_versions(*entry)) folders.push_back(version->root);
+    const auto add = [&](const auto* known) {
+        if (known) for (auto* version : library::recorded_versions(*known)) folders.push_back(version->root);
     };
     add(core.library->find(game));
     add(library::uninstalled_game(*core.library, game).get());

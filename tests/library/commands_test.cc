@@ -196,6 +196,46 @@ TEST_CASE("a backup from somebody else brings no program of the system or of Win
     CHECK(merges(player.home / ".wine/drive_c/Games/ares.exe", windows_program()));
 }
 
+TEST_CASE("what a backup says of a program holds for no other one") {
+    Profile player;
+    library::State& library = *(*player.store.lock())->library;
+    const auto program = [&](const char* name) {
+        return files::validate_windows_executable(write_program(player.folder / name, name)).value();
+    };
+    const auto merged = program("merged.exe");
+    library::Entry entry{.game_id = "ares", .title = "ares", .executable = merged.path, .sha256 = merged.sha256,
+                         .arguments = {"--script", "x"}, .working_directory = player.folder.path};
+    entry.relocated_roots = {{"/saves", "/elsewhere"}};
+    entry.merged_arguments = entry.merged_folders = true;
+    const auto starts = [&] {
+        const auto& now = *library.find("ares");
+        return fmt::format("{} in {}, {} moved", fmt::join(now.arguments, " "),
+                           now.working_directory.value_or("").native(), now.relocated_roots.size());
+    };
+    const std::string here = player.folder.path.native();
+    const auto install = [&](const char* name) {
+        const auto next = program(name);
+        REQUIRE(record_managed_installation(library, "ares", "ares", {.root = player.folder / name, .executable = next.path}));
+    };
+    REQUIRE(put_library_entry(library, entry));
+    SUBCASE("installed") {
+        install("merged.exe");
+        CHECK(starts() == "--script x in " + here + ", 1 moved");               // the same program
+        install("ares.exe");
+        CHECK(starts() == " in , 1 moved");                   // the version before, for launch profiles
+    }
+    SUBCASE("imported") {
+        REQUIRE(import_executable(library, "ares", "ares", program("ares.exe")));
+        CHECK(starts() == " in , 0 moved");
+    }
+    SUBCASE("what the player has set since is his own") {
+        REQUIRE(save_launch_options(library, "ares", "--mine", ""));
+        REQUIRE(set_working_directory(library, "ares", player.folder.path));
+        install("ares.exe");
+        CHECK(starts() == "--mine in " + here + ", 0 moved");
+    }
+}
+
 TEST_CASE("a backup brings back what is gone and changes nothing that is there") {
     Collector player;
     const Path backup = player.home / "backup.json", tool = write_program(player.home / "Tool.exe");
