@@ -68,7 +68,7 @@ Result<> choose_library_storage(shell::Shell& shell, Store& store) {
                                         .not_local = "Choose a local folder."}));
     if (!chosen) return {};
     auto core = TRY(store.lock());
-    return add_location(core->storage->locations, *chosen);
+    return add_location(core->storage->locations, *chosen, &*core->library);
 }
 
 Result<> move_library_game(Mover& mover, string game, string location) { return mover.start(game, location); }

@@ -5,6 +5,7 @@
 #include "library/document.h"
 #include "storage/state.h"
 #include "store/state_files.h"
+#include <algorithm>
 
 namespace storage {
 
@@ -29,6 +30,7 @@ constexpr std::size_t most_folders = 32;
 std::unexpected<Error> away() {
     return fail("This Tolvu library folder is unavailable. Reconnect the drive and try again.", "library_away");
 }
+constexpr const char* no_folder = "Could not create a new Tolvu Library folder here. Choose another folder.";
 
 Path marker_in(const Path& root) { return root / ".tolvu-library"; }
 
@@ -54,7 +56,22 @@ Result<> save(Locations& locations, Document next) {
 // Which of the known libraries the folder is, that lies elsewhere than it did; empty when it is none.
 std::string moved_library(const Document& known, const Path& folder) {
     const auto marker = files::read_whole(marker_in(folder), Uuid().text().size());
-    return marker && known.folders.contains(*marker) ? *marker : "";
+    const auto found = marker ? known.folders.find(*marker) : known.folders.end();
+    return found != known.folders.end() && found->second != folder ? found->first : "";
+}
+
+// The id of a library that its list no longer has: the games that were installed in it tell that it is this player's.
+std::string forgotten_library(const library::State& library, const Path& root) {
+    const auto lies_there = [&](auto& game) {
+        return std::ranges::any_of(recorded_versions(*game.second), [&](auto* version) {
+            return files::path_inside(root, version->root).has_value();
+        });
+    };
+    const auto marker = files::read_whole(marker_in(root), Uuid().text().size());
+    if (!marker || !Uuid::parse(*marker)) return "";
+    const bool is_ours = std::ranges::any_of(library.stored->entries, lies_there) ||
+                         (library.uninstalled && std::ranges::any_of((*library.uninstalled)->entries, lies_there));
+    return is_ours ? *marker : "";
 }
 
 Result<> write_marker(files::File& marker, const Path& root, std::string_view id) {
@@ -82,6 +99,16 @@ Result<> register_library(Locations& locations, Document next, const Path& root)
     auto registered = mark_and_list(locations, std::move(next), root, made.id);
     (void)files::remove(note);
     return registered;
+}
+
+// For a library that lost its marker, or its folder: the player has just chosen that place.
+Result<> mark_again(const Path& root, const std::string& id) {
+    TRY(files::check_library_folder(root));
+    if (files::make_folders(root)) return fail(no_folder);
+    const Path marker = marker_in(root);
+    if (files::replace(marker, id, Path(marker) += ".tmp"))
+        return fail("Could not save the Tolvu Library folder marker.");
+    return {};
 }
 
 // Removes the marker of a library that never reached the list. While its disk is away, the note of it stays.
@@ -154,20 +181,27 @@ Result<Path> resolve_install_root(const Core& core, std::string_view game) {
     return resolve_location(locations, TRY(document(locations))->default_location);
 }
 
-Result<> add_location(Locations& locations, const Path& chosen) {
+Result<> add_location(Locations& locations, const Path& chosen, const library::State* library) {
     Document next = *TRY(document(locations));
     if (next.folders.size() >= most_folders)
         return fail("This Tolvu installation can manage up to 32 additional folders.");
     TRY(files::check_library_folder(chosen));
-    const Path folder = TRY(files::validate_local_folder(chosen));
+    const Path folder = TRY(files::validate_local_folder(chosen)), root = folder / "Tolvu Library";
+    for (const Path& place : {root, folder}) {
+        for (auto& [id, path] : next.folders)
+            if (path == place && files::kind_of(marker_in(place)) == files::Kind::missing) return mark_again(place, id);
+        const std::string id = library ? forgotten_library(*library, place) : "";
+        if (id.empty() || next.folders.contains(id)) continue;
+        next.folders[id] = place;
+        return save(locations, std::move(next));
+    }
     bool is_taken =
         files::path_inside(TRY(files::validate_local_folder(locations.main_root.parent_path())), folder).has_value();
-    for (auto& [id, root] : next.folders) is_taken = is_taken || files::path_inside(root, folder);
+    for (auto& [id, path] : next.folders) is_taken = is_taken || files::path_inside(path, folder);
     const std::string moved = moved_library(next, folder);
     if (is_taken || !moved.empty())
         return fail("Choose a folder outside Tolvu's existing libraries and app storage.", moved);
 
-    const Path root = folder / "Tolvu Library";
     for (auto& [id, path] : next.folders) {
         if (path != root) continue;
         TRY(resolve_location(locations, id));
@@ -175,8 +209,7 @@ Result<> add_location(Locations& locations, const Path& chosen) {
     }
     take_back_unfinished(locations);
     TRY(files::check_library_folder(root));                   // a link there would register, and then never resolve
-    if (files::make_folders(root))
-        return fail("Could not create a new Tolvu Library folder here. Choose another folder.");
+    if (files::make_folders(root)) return fail(no_folder);
     auto registered = register_library(locations, std::move(next), root);
     if (!registered) (void)files::remove(root);               // if it is empty
     return registered;

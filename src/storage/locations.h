@@ -3,6 +3,7 @@
 #include "store/document.h"
 
 struct Core;
+namespace library { struct State; }
 
 // The folders in which games are installed. The main library lies beside the state files; the player may add more,
 // often on other disks. Each of those has a marker file with its id, so that a folder counts only while it is the one
@@ -38,9 +39,10 @@ Result<> ensure_connected(const Locations& locations, std::string_view game, con
 // Where the game's next version goes: the library that has the game, or else the default one.
 Result<Path> resolve_install_root(const Core& core, std::string_view game);
 
-// Makes a library in the folder that the player chose. One that is there already is no failure. The refusal of one that
-// has come there from elsewhere has its id as code.
-Result<> add_location(Locations& locations, const Path& chosen);
+// Makes a library in the folder that the player chose. One that is there already is no failure: it gets back its marker,
+// or its place in the list when `library` has games in it. The refusal of one that has come there from elsewhere has its
+// id as code.
+Result<> add_location(Locations& locations, const Path& chosen, const library::State* library = nullptr);
 Result<> set_default_location(Locations& locations, const std::string& id);
 
 }

@@ -1,6 +1,6 @@
 #include "storage/locations.h"
 #include "files/guards.h"
-#include "support/folder.h"
+#include "support/installation.h"
 #include "support/killed.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -87,6 +87,42 @@ TEST_CASE("a library that lies elsewhere now is known by its marker, and makes n
     }
     CHECK_FALSE(std::filesystem::exists(disks.home / "renamed/Tolvu Library/Tolvu Library"));
     std::filesystem::rename(disks.home / "renamed", disks.home / "disk");
+    CHECK(resolve_location(disks.locations, id) == disks.games);
+    const auto added = add_location(disks.locations, disks.games);               // where it has always been
+    REQUIRE_FALSE(added);
+    CHECK(added.error().code == "");
+}
+
+TEST_CASE("a library without its marker is made whole where the player chooses its place") {
+    for (const char* chosen : {"disk", "disk/Tolvu Library"}) {
+        Disks disks;
+        REQUIRE(add_location(disks.locations, disks.home / "disk"));
+        const std::string id = disks.added();
+        for (auto& lost : {disks.marker(), disks.games}) {
+            std::filesystem::remove_all(lost);
+            CHECK(told(resolve_location(disks.locations, id)) == unavailable);
+            if (!std::filesystem::exists(disks.home / chosen)) continue;
+            CHECK(told(add_location(disks.locations, disks.home / chosen)) == "");
+            CHECK(resolve_location(disks.locations, id) == disks.games);
+        }
+    }
+    Disks disks;
+    REQUIRE(add_location(disks.locations, disks.home / "disk"));
+    write_text(disks.marker(), std::string(36, 'x'));
+    CHECK(told(add_location(disks.locations, disks.home / "disk")) == unavailable);
+}
+
+TEST_CASE("a library that its list has lost is known by the games in it") {
+    Disks disks;
+    REQUIRE(add_location(disks.locations, disks.home / "disk"));
+    const std::string id = disks.added();
+    std::filesystem::remove(disks.data / "storage-locations-v1.json");
+    disks.locations = disks.start();
+    const auto games = library::load_local_library(disks.data).value();
+    const auto add = [&] { return told(add_location(disks.locations, disks.home / "disk", &*games)); };
+    CHECK(add() == "Could not register the new Tolvu Library folder.");          // it may be anybody's
+    REQUIRE(put_game(*games, "openttd", {{install(disks.games / "openttd/release-1", "1")}}));
+    CHECK(add() == "");
     CHECK(resolve_location(disks.locations, id) == disks.games);
 }
 
