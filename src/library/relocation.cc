@@ -52,6 +52,22 @@ void follow_files(Entry& entry, files::RelocatedRoots new_folders) {
     entry.relocated_roots.merge(new_folders);                 // one that stood for the played copy goes on doing so
 }
 
+void move_versions(Entry& entry, const files::RelocatedRoots& new_folders) {
+    const Relocation relocation{new_folders};
+    relocation.programs(entry);
+    if (auto& other = entry.other_setup_target) {
+        relocation.programs(*other);
+        relocation.how_it_starts(*other);
+    }
+    if (entry.testing) relocation(entry.testing->version);
+    follow_files(entry, new_folders);
+}
+
+void move_versions(UninstalledGame& game, const files::RelocatedRoots& new_folders) {
+    std::ranges::for_each(game.left_behind, Relocation{new_folders});
+    move_versions(game.entry, new_folders);
+}
+
 Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders) {
     files::RelocatedRoots roots;
     for (auto& [old, moved] : new_folders) {
@@ -59,14 +75,7 @@ Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders) {
         roots[old] = roots[std::filesystem::canonical(old, failure)] = moved;
         if (failure) return fail("The original installation is unavailable.");
     }
-    const Relocation relocation{roots};
-    relocation.programs(entry);
-    if (auto& other = entry.other_setup_target) {
-        relocation.programs(*other);
-        relocation.how_it_starts(*other);
-    }
-    if (entry.testing) relocation(entry.testing->version);
-    follow_files(entry, std::move(roots));
+    move_versions(entry, roots);
     return {};
 }
 

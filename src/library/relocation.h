@@ -7,6 +7,9 @@ namespace library {
 // entry says of the old folders follows, and it remembers both: that is how launch profiles follow.
 void follow_files(Entry& entry, files::RelocatedRoots new_folders);
 // The same, and the versions themselves lie there too.
+void move_versions(Entry& entry, const files::RelocatedRoots& new_folders);
+void move_versions(UninstalledGame& game, const files::RelocatedRoots& new_folders);
+// The same while the old folders are still there, however somebody spelled them.
 Result<> relocate(Entry& entry, const std::map<Path, Path>& new_folders);
 
 // Arguments that name a path below a folder that was moved, "-data=/old/place" too, name the new place.

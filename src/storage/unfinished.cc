@@ -257,6 +257,19 @@ std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
                                                    LeftoverList{std::move(stored), std::move(earlier)});
 }
 
+void follow_moved_folder(const std::shared_ptr<Guarded<LeftoverList>>& list, const files::RelocatedRoots& moved) {
+    const auto follow = [&](Leftovers& items) {
+        Leftovers present;
+        for (auto& [path, item] : items) present[files::rebase_relocated_path(moved, path)] = std::move(item);
+        items = std::move(present);
+    };
+    if (!list || moved.empty()) return;
+    auto listed = list->lock();
+    if (!listed) return;
+    (void)(*listed)->stored.change([&](LeftoverDocument& next) { follow(next.items); });
+    follow((*listed)->earlier);
+}
+
 bool is_unfinished_version(Store& store, const Path& folder) {
     const auto list = list_of(store);
     if (!list) return false;

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/core.h"
+#include "files/guards.h"
 #include "files/owned_file.h"
 #include "library/records.h"
 #include "store/document.h"
@@ -54,6 +55,9 @@ struct LeftoverList {
 // A damaged list is set aside, and what it named stays; a new one begins. One that is out of reach stays as it is:
 // nothing is cleared then, and the work goes on without it.
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder);
+
+// The data folder lies elsewhere now, and what is listed in it too.
+void follow_moved_folder(const std::shared_ptr<Guarded<LeftoverList>>& list, const files::RelocatedRoots& moved);
 
 // Whether it is a whole copy of a game that never came to count. It goes sooner or later.
 bool is_unfinished_version(Store& store, const Path& folder);

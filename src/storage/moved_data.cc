@@ -1,0 +1,70 @@
+#include "storage/moved_data.h"
+#include "downloads/queue.h"
+#include "library/document.h"
+#include "library/relocation.h"
+#include "saves/slot_owner.h"
+#include "storage/state.h"
+#include <algorithm>
+
+namespace storage {
+namespace {
+
+using files::RelocatedRoots;
+
+struct Moved {
+    RelocatedRoots data_folder;                               // from where it lay
+    // By game: the folders that the main library has of it, from where they lay. Launch profiles may name any of them.
+    std::map<std::string, RelocatedRoots, std::less<>> games;
+};
+
+void add_game(Moved& moved, const Core& core, const std::string& game, const Path& old_folder) {
+    const Path &library = core.storage->locations.main_root, old_library = old_folder.parent_path();
+    if (old_library.filename() == library.filename()) moved.data_folder[old_library.parent_path()] = core.data_folder;
+    files::Failure failure;
+    for (std::filesystem::directory_iterator folder(library / game, failure), end; !failure && folder != end;
+         folder.increment(failure))
+        moved.games[game][old_folder / folder->path().filename()] = folder->path();
+}
+
+void add_games(Moved& moved, const Core& core, const auto& games) {
+    const Locations& locations = core.storage->locations;
+    for (auto& [game, known] : games.entries)
+        for (auto* version : library::recorded_versions(*known)) {
+            const Path present = locations.main_root / game / version->root.filename();
+            if (!location_of_installation(locations, game, *version) && files::kind_of(present) == files::Kind::folder)
+                add_game(moved, core, game, version->root.parent_path());
+        }
+}
+
+template <class T> void follow(store::Document<library::Games<T>>& games, const Moved& moved) {
+    const auto is_known = [&](auto& game) { return games->entries.contains(game.first); };
+    if (std::ranges::none_of(moved.games, is_known)) return;
+    (void)games.change([&](library::Games<T>& next) {
+        for (auto& [game, folders] : moved.games)
+            if (auto known = next.entries.find(game); known != next.entries.end()) {
+                auto present = std::make_shared<T>(*known->second);
+                library::move_versions(*present, folders);
+                known->second = std::move(present);
+            }
+    });
+}
+
+}
+
+void follow_data_folder(Core& core) {
+    Moved moved;
+    add_games(moved, core, *core.library->stored);
+    if (core.library->uninstalled) add_games(moved, core, **core.library->uninstalled);
+    if (moved.games.empty()) return;
+    for (auto& [old, present] : moved.data_folder) saves::take_saves_along(core.data_folder, old, present);
+    follow_moved_folder(core.storage->leftovers, moved.data_folder);
+    (void)core.downloads->stored.change([&](downloads::Document& queue) {
+        for (auto& job : queue.jobs)
+            if (auto& source = job.adoption_source) source = files::rebase_relocated_path(moved.data_folder, *source);
+    });
+    // What tells of the move comes last: so a start that was broken off is made up for.
+    if (core.library->uninstalled) follow(*core.library->uninstalled, moved);
+    follow(core.library->stored, moved);
+}
+
+}
