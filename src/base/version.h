@@ -2,7 +2,7 @@
 #include <string>
 #include <string_view>
 
-inline constexpr std::string_view program_version = "0.36.223";
+extern const std::string_view program_version;                // in a file of its own: each release raises it
 
 // How the program names itself to web services, with what follows the version.
 inline std::string agent(std::string_view purpose = "", std::string_view name = "tolvu/") {

@@ -1,5 +1,6 @@
 #include "commands/operations.h"
 #include "base/address.h"
+#include "base/version.h"
 #include "platform/folders.h"
 #include "shell/access.h"
 #include "shell/configuration.h"
@@ -225,8 +226,8 @@ namespace {
 constexpr auto at_once = Run::at_once;
 
 constexpr Command rows[] = {
-    command<identity<shell::identity.version>>("plugin:app|version", at_once),
-    command<identity<shell::identity.version>>("plugin:app|shell_version", at_once),
+    command<identity<program_version>>("plugin:app|version", at_once),
+    command<identity<program_version>>("plugin:app|shell_version", at_once),
     command<identity<shell::identity.name>>("plugin:app|name", at_once),
     command<identity<shell::identity.identifier>>("plugin:app|identifier", at_once),
     command<none>("plugin:app|bundle_type", at_once),

@@ -1,9 +1,9 @@
 #include "mods/reviewed.h"
 #include "base/public_address.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "catalogue/mod_adapters.h"
 #include "mod_formats/version.h"
-#include "shell/configuration.h"
 #include <algorithm>
 
 namespace mods {
@@ -84,7 +84,7 @@ Result<Policy> check_native_identity(const Reviewed& reviewed, const Mod& mod) {
 Result<std::vector<Mod>> reviewed_source_mods(const Reviewed& reviewed) {
     auto mods = TRY(read<std::vector<Mod>>(reviewed.source_mods, "Reviewed mods are unavailable."));
     const Policy policy = TRY(load_native_policy(reviewed));
-    if (!policy.enabled || !policy.native_qualified || is_older(shell::identity.version, policy.minimum_client_version))
+    if (!policy.enabled || !policy.native_qualified || is_older(program_version, policy.minimum_client_version))
         return mods;
     for (Mod& mod : TRY(read<std::vector<Mod>>(reviewed.native_mods, "Native mod reviews are unavailable.")))
         mods.push_back(std::move(mod));

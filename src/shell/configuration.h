@@ -1,16 +1,14 @@
 #pragma once
-#include "base/version.h"
 #include "shell/shell.h"
 #include <array>
 
 // What is fixed about this program when it is built.
 namespace shell {
 
-struct Identity { std::string_view name, program, version, identifier, package, description; };
+struct Identity { std::string_view name, program, identifier, package, description; };
 inline constexpr Identity identity = {
     .name = "Tolvu Rarozuv",
     .program = "quellspire-rarozuv",
-    .version = program_version,
     .identifier = "com.glimmerfall.launcher.rarozuv",
     .package = "tolvu-launcher",
     .description = "Tolvu desktop game library and community launcher",
