@@ -11,7 +11,7 @@ import {hasSaveFiles, SaveFiles} from './save-files';
 import './game-progress.css';
 
 /// What came while the player was here appears one after the other.
-const isNew = ({at}: Reached) => Date.now() - at < 15_000;
+const isNew = ({at}: Reached) => Math.abs(Date.now() - at) < 15_000;
 
 function ReachedOnes({game, reached}: {game: Game; reached: Reached[]}) {
     let place = 0;
