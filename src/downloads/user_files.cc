@@ -1,4 +1,5 @@
 #include "downloads/user_files.h"
+#include "base/about.h"
 #include "base/clock.h"
 #include "base/text.h"
 #include "files/guards.h"
@@ -23,8 +24,8 @@ Result<InstalledListing> list_files(const Path& root, bool may_stay) {
     if (found.others.empty() || may_stay) return found;
     const std::string& other = found.others.front();
     if (!files::is_link(other.empty() ? root : root / other)) return fail("Could not read previous user files.");
-    return fail(other.empty() ? "Linked user-data folders need manual migration."
-                              : "Linked user files need manual migration.");
+    return other.empty() ? about(root.native(), fail("Linked user-data folders need manual migration."))
+                         : about(other, fail("Linked user files need manual migration."));
 }
 
 auto still_in_use(const Path& file, const char* code = "") {

@@ -1,5 +1,7 @@
 #include "downloads/worker.h"
+#include "base/about.h"
 #include "base/clock.h"
+#include "base/text.h"
 #include "catalogue/recipes.h"
 #include "downloads/activation.h"
 #include "downloads/checks.h"
@@ -92,6 +94,12 @@ Result<> guarded(JobRun& run) {
     }
 }
 
+// A job keeps nothing but the sentence, so the file that it means stands there too.
+std::string with_file(Error failure) {
+    if (!failure.code.starts_with(file_code)) return std::move(failure.text);
+    return fmt::format("{} ({})", failure.text, printable(failure.code.substr(file_code.size()), 300));
+}
+
 }
 
 void record_transfer_failure(Job& job, std::string sentence, std::optional<net::Seconds> retry_after) {
@@ -144,7 +152,7 @@ void Downloader::carry_out(Job job, std::stop_token stop) {
         found->speed = 0;
         // Where the player or a rule stopped the job, the job tells why.
         if (is_running(found->status))
-            record_transfer_failure(*found, std::move(outcome.error().text), run.retry_after);
+            record_transfer_failure(*found, with_file(std::move(outcome.error())), run.retry_after);
     });
     (void)(*core)->downloads->stored.save();
 }

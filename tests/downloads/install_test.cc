@@ -250,7 +250,8 @@ TEST_CASE("packages that would do harm are refused, and leave nothing behind") {
     const std::string program = windows_program();
     struct Case { std::vector<ZipMember> members; std::string error; };
     const Case cases[] = {
-        {{{"ares.exe", program}, {"../../escaped", "x"}}, "Archive contains an unsafe Windows path."},
+        {{{"ares.exe", program}, {"../../escaped", "x"}},
+         "Archive contains an unsafe Windows path. (../../escaped)"},
         {{{"ares.exe", program}, {"data/A", "x"}, {"Data/a", "x"}}, "The package contains colliding Windows paths."},
         {{{"ares.exe", program}, {"bomb", std::string(3'000'000, 'x'), true}},
          "The expanded package exceeds its size or compression limits."},

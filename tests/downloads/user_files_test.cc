@@ -85,7 +85,8 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     }
 
     std::filesystem::create_symlink("/", old.root / "saves/link");
-    CHECK(carry({old.files()}, next.files()).error().text == "Linked user files need manual migration.");
+    CHECK(carry({old.files()}, next.files()).error() ==
+          Error("Linked user files need manual migration.", "file:saves/link"));
 }
 
 TEST_CASE("a note that tells the game its release is never an old one") {
