@@ -140,8 +140,9 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         if (!installed.restored_at) installed.restored_at = old->managed->current.restored_at;
     }
     entry.managed = {std::move(installed), {}};
-    if (const auto left = old ? nullptr : uninstalled_game(state, game)) {
-        // Its launch profiles outlived the uninstall.
+    const bool comes_back = !old || (!old->managed && !is_setup);
+    if (const auto left = comes_back ? uninstalled_game(state, game) : nullptr) {
+        // Its launch profiles outlived the uninstall, and a program of the player's own that took its place since.
         entry.relocated_roots = left->entry.relocated_roots;
         if (const auto* before = installation(left->entry))
             TRY(follow_played_version(entry, &before->current, before->previous));

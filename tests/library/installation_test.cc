@@ -225,6 +225,12 @@ TEST_CASE("what names a copy of a release holds for the copy that is played") {
     CHECK(release_managed_installation(*library.state, game));
     record(copies[0]);                                        // installed again
     for (auto& named : copies) CHECK(played(named) == copies[0].executable);
+    remember_uninstalled_game(*library.state, library.entry());
+    CHECK(release_managed_installation(*library.state, game));
+    const Path own = write_program(library.path / "own.exe", "own");
+    REQUIRE(import_executable(*library.state, game, "Doom", files::validate_windows_executable(own).value()));
+    record(copies[1]);                                        // in place of the player's own program
+    for (auto& named : copies) CHECK(played(named) == copies[1].executable);
     CHECK(library.install(2) == "");
     for (auto& named : copies) CHECK(played(named) == library.version(2).executable);
 }
