@@ -43,7 +43,7 @@ Result<Core> load(const files::Path& data_folder) {
     core.sessions = Owned<community::Sessions>::make();
     core.storage = Owned<storage::State>::make(storage::load_locations(data_folder));
     core.storage->leftovers = storage::load_leftovers(data_folder);
-    storage::follow_data_folder(core);
+    storage::follow_moved_libraries(core);
     core.launch = Owned<launch::State>::make();
     core.web_gaming =
         TRY(from(data_folder / store::web_gaming_file.name, web_gaming::load_web_gaming_settings(data_folder)));

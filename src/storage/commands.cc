@@ -7,6 +7,7 @@
 #include "launch/application_profile.h"
 #include "library/installation.h"
 #include "storage/footprint.h"
+#include "storage/moved_data.h"
 #include "storage/mover.h"
 #include "storage/needs.h"
 #include "storage/overview.h"
@@ -68,7 +69,9 @@ Result<> choose_library_storage(shell::Shell& shell, Store& store) {
                                         .not_local = "Choose a local folder."}));
     if (!chosen) return {};
     auto core = TRY(store.lock());
-    return add_location(core->storage->locations, *chosen, &*core->library);
+    TRY(add_location(core->storage->locations, *chosen, &*core->library));
+    follow_moved_libraries(*core);
+    return {};
 }
 
 Result<> move_library_game(Mover& mover, string game, string location) { return mover.start(game, location); }

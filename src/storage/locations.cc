@@ -53,7 +53,7 @@ Result<> save(Locations& locations, Document next) {
     return locations.stored->replace(std::move(next));
 }
 
-// Which of the known libraries the folder is, that lies elsewhere than it did; empty when it is none.
+// Which of the known libraries the folder is, that their list has elsewhere; empty when it is none.
 std::string moved_library(const Document& known, const Path& folder) {
     const auto marker = files::read_whole(marker_in(folder), Uuid().text().size());
     const auto found = marker ? known.folders.find(*marker) : known.folders.end();
@@ -187,17 +187,22 @@ Result<> add_location(Locations& locations, const Path& chosen, const library::S
         return fail("This Tolvu installation can manage up to 32 additional folders.");
     TRY(files::check_library_folder(chosen));
     const Path folder = TRY(files::validate_local_folder(chosen)), root = folder / "Tolvu Library";
-    for (const Path& place : {root, folder}) {
-        for (auto& [id, path] : next.folders)
-            if (path == place && files::kind_of(marker_in(place)) == files::Kind::missing) return mark_again(place, id);
-        const std::string id = library ? forgotten_library(*library, place) : "";
-        if (id.empty() || next.folders.contains(id)) continue;
-        next.folders[id] = place;
-        return save(locations, std::move(next));
-    }
     bool is_taken =
         files::path_inside(TRY(files::validate_local_folder(locations.main_root.parent_path())), folder).has_value();
     for (auto& [id, path] : next.folders) is_taken = is_taken || files::path_inside(path, folder);
+    for (const Path& place : {root, folder}) {
+        const auto listed = std::ranges::find(next.folders, place, [](auto& known) { return known.second; });
+        if (listed != next.folders.end()) {
+            if (files::kind_of(marker_in(place)) == files::Kind::missing) return mark_again(place, listed->first);
+            continue;                                         // it is there, or another disk is
+        }
+        std::string id = moved_library(next, place);
+        if (id.empty() && library) id = forgotten_library(*library, place);
+        const bool is_copy = resolve_location(locations, id).has_value();
+        if (id.empty() || is_copy || is_taken || !files::check_library_folder(place)) continue;
+        next.folders[id] = place;
+        return save(locations, std::move(next));
+    }
     const std::string moved = moved_library(next, folder);
     if (is_taken || !moved.empty())
         return fail("Choose a folder outside Tolvu's existing libraries and app storage.", moved);

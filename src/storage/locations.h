@@ -40,8 +40,8 @@ Result<> ensure_connected(const Locations& locations, std::string_view game, con
 Result<Path> resolve_install_root(const Core& core, std::string_view game);
 
 // Makes a library in the folder that the player chose. One that is there already is no failure: it gets back its marker,
-// or its place in the list when `library` has games in it. The refusal of one that has come there from elsewhere has its
-// id as code.
+// or its place in the list when it lay elsewhere before or `library` has games in it. The refusal of a copy of one that
+// is in use has its id as code.
 Result<> add_location(Locations& locations, const Path& chosen, const library::State* library = nullptr);
 Result<> set_default_location(Locations& locations, const std::string& id);
 

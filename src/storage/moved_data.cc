@@ -12,14 +12,24 @@ namespace {
 using files::RelocatedRoots;
 
 struct Moved {
-    RelocatedRoots data_folder;                               // from where it lay
-    // By game: the folders that the main library has of it, from where they lay. Launch profiles may name any of them.
+    RelocatedRoots libraries;                                 // from where they lay; with the main one, the data folder
+    // By game: the folders that a library has of it, from where they lay. Launch profiles may name any of them.
     std::map<std::string, RelocatedRoots, std::less<>> games;
 };
 
-void add_game(Moved& moved, const Core& core, const std::string& game, const Path& old_folder) {
-    const Path &library = core.storage->locations.main_root, old_library = old_folder.parent_path();
-    if (old_library.filename() == library.filename()) moved.data_folder[old_library.parent_path()] = core.data_folder;
+std::vector<Path> present_libraries(const Locations& locations) {
+    std::vector<Path> roots = {locations.main_root};
+    if (locations.stored)
+        for (auto& [id, root] : (*locations.stored)->folders) if (resolve_location(locations, id)) roots.push_back(root);
+    return roots;
+}
+
+void add_game(Moved& moved, const Core& core, const std::string& game, const Path& old_folder, const Path& library) {
+    const Path old_library = old_folder.parent_path();
+    const bool is_main = library == core.storage->locations.main_root;
+    if (is_main && old_library.filename() == library.filename())
+        moved.libraries[old_library.parent_path()] = core.data_folder;
+    else moved.libraries[old_library] = library;
     files::Failure failure;
     for (std::filesystem::directory_iterator folder(library / game, failure), end; !failure && folder != end;
          folder.increment(failure))
@@ -30,9 +40,10 @@ void add_games(Moved& moved, const Core& core, const auto& games) {
     const Locations& locations = core.storage->locations;
     for (auto& [game, known] : games.entries)
         for (auto* version : library::recorded_versions(*known)) {
-            const Path present = locations.main_root / game / version->root.filename();
-            if (!location_of_installation(locations, game, *version) && files::kind_of(present) == files::Kind::folder)
-                add_game(moved, core, game, version->root.parent_path());
+            if (location_of_installation(locations, game, *version)) continue;
+            for (const Path& library : present_libraries(locations))
+                if (files::kind_of(library / game / version->root.filename()) == files::Kind::folder)
+                    add_game(moved, core, game, version->root.parent_path(), library);
         }
 }
 
@@ -51,16 +62,16 @@ template <class T> void follow(store::Document<library::Games<T>>& games, const 
 
 }
 
-void follow_data_folder(Core& core) {
+void follow_moved_libraries(Core& core) {
     Moved moved;
     add_games(moved, core, *core.library->stored);
     if (core.library->uninstalled) add_games(moved, core, **core.library->uninstalled);
     if (moved.games.empty()) return;
-    for (auto& [old, present] : moved.data_folder) saves::take_saves_along(core.data_folder, old, present);
-    follow_moved_folder(core.storage->leftovers, moved.data_folder);
+    for (auto& [old, present] : moved.libraries) saves::take_saves_along(core.data_folder, old, present);
+    follow_moved_folder(core.storage->leftovers, moved.libraries);
     (void)core.downloads->stored.change([&](downloads::Document& queue) {
         for (auto& job : queue.jobs)
-            if (auto& source = job.adoption_source) source = files::rebase_relocated_path(moved.data_folder, *source);
+            if (auto& source = job.adoption_source) source = files::rebase_relocated_path(moved.libraries, *source);
     });
     // What tells of the move comes last: so a start that was broken off is made up for.
     if (core.library->uninstalled) follow(*core.library->uninstalled, moved);

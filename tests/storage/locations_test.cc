@@ -75,22 +75,23 @@ TEST_CASE("a library counts only while its marker is as it was written") {
     CHECK((*disks.locations.stored)->default_location == "app");
 }
 
-TEST_CASE("a library that lies elsewhere now is known by its marker, and makes no new one") {
-    Disks disks;
-    REQUIRE(add_location(disks.locations, disks.home / "disk"));
-    const std::string id = disks.added();
-    std::filesystem::rename(disks.home / "disk", disks.home / "renamed");
+TEST_CASE("a library that lies elsewhere now is one again where the player shows it, and its copies are none") {
     for (const char* chosen : {"renamed", "renamed/Tolvu Library"}) {
-        const auto added = add_location(disks.locations, disks.home / chosen);
-        REQUIRE_FALSE(added);
-        CHECK(added.error().code == id);
+        Disks disks;
+        REQUIRE(add_location(disks.locations, disks.home / "disk"));
+        const std::string id = disks.added();
+        std::filesystem::copy(disks.home / "disk", disks.home / "renamed", std::filesystem::copy_options::recursive);
+        const auto copied = add_location(disks.locations, disks.home / chosen);
+        REQUIRE_FALSE(copied);
+        CHECK(copied.error().code == id);
+        std::filesystem::remove_all(disks.home / "disk");
+        CHECK(told(add_location(disks.locations, disks.home / chosen)) == "");
+        CHECK(resolve_location(disks.locations, id) == disks.home / "renamed/Tolvu Library");
+        CHECK_FALSE(std::filesystem::exists(disks.home / "renamed/Tolvu Library/Tolvu Library"));
+        const auto added = add_location(disks.locations, disks.home / "renamed/Tolvu Library");
+        REQUIRE_FALSE(added);                                 // it is there already, and no other one comes into it
+        CHECK(added.error().code == "");
     }
-    CHECK_FALSE(std::filesystem::exists(disks.home / "renamed/Tolvu Library/Tolvu Library"));
-    std::filesystem::rename(disks.home / "renamed", disks.home / "disk");
-    CHECK(resolve_location(disks.locations, id) == disks.games);
-    const auto added = add_location(disks.locations, disks.games);               // where it has always been
-    REQUIRE_FALSE(added);
-    CHECK(added.error().code == "");
 }
 
 TEST_CASE("a library without its marker is made whole where the player chooses its place") {
@@ -108,8 +109,10 @@ TEST_CASE("a library without its marker is made whole where the player chooses i
     }
     Disks disks;
     REQUIRE(add_location(disks.locations, disks.home / "disk"));
-    write_text(disks.marker(), std::string(36, 'x'));
-    CHECK(told(add_location(disks.locations, disks.home / "disk")) == unavailable);
+    const auto games = library::load_local_library(disks.data).value();
+    REQUIRE(put_game(*games, "openttd", {{install(disks.games / "openttd/release-1", "1")}}));
+    write_text(disks.marker(), Uuid::random().text());        // another disk lies there
+    CHECK(told(add_location(disks.locations, disks.home / "disk", &*games)) == unavailable);
 }
 
 TEST_CASE("a library that its list has lost is known by the games in it") {

@@ -55,3 +55,26 @@ TEST_CASE("whoever moves the data folder has his games, with their saves, where 
     player.install_game("paper-boats");
     holds();
 }
+
+TEST_CASE("whose library lies elsewhere now shows it, and has his games there") {
+    Mover player;
+    if (!player.has_sample) return;
+    const fs::path disk = player.home / "disk", other = player.home / "other";
+    fs::create_directory(disk);
+    REQUIRE(player.with_dialog(disk, "choose_library_storage") == "null");
+    write_text(player.current() / "boats.sav", "9");
+    const fs::path before = player.current();
+    player("move_library_game", fmt::format(R"({{"gameId":"paper-boats","location":"{}"}})",
+                                            text_in(disk / "Tolvu Library/.tolvu-library")));
+    REQUIRE(soon([&] { return player.current() != before; }));
+    player.launcher.reset();
+    fs::rename(disk, other);                                  // as in a home with another name
+    player.start();
+    REQUIRE(player.with_dialog(other, "choose_library_storage") == "null");
+    for (int i = 0; i < 2; ++i) {
+        CHECK(player.current().native().starts_with(other.native()));
+        CHECK(save_in(player.current()) == "9");
+        CHECK(player("verify_game", named).contains(R"("missing":[],"changed":[])"));
+        player.changes("repair_game");
+    }
+}

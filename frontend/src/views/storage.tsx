@@ -53,8 +53,8 @@ export function Storage() {
             await invoke('choose_library_storage');
         } catch (refusal) {
             const {message, code} = refusal as Refusal, moved = locations.find(({id}) => id === code);
-            throw !moved ? refusal : new Refusal(`${message} This one is your library “${nameOf(moved)}”. `
-                + `It works again once it lies at ${path(moved.path)}.`);
+            throw !moved ? refusal : new Refusal(`${message} This one is a copy of your library `
+                + `“${nameOf(moved)}”, which lies at ${path(moved.path)}.`);
         }
     };
     const andLook = (change: () => Promise<unknown>) => async () => {
