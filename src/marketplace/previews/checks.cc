@@ -2,7 +2,7 @@
 #include "base/parallel.h"
 #include "base/text.h"
 #include "downloads/user_files.h"
-#include "files/known_paths.h"
+#include "files/installed_files.h"
 #include "marketplace/previews/installed.h"
 #include "marketplace/previews/save_search.h"
 #include <algorithm>
@@ -79,6 +79,19 @@ Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, co
 
 bool is_players_file(const Path& path) { return is_save(path) || downloads::is_settings_file(path); }
 
+Result<files::KnownPaths> names_in(const Path& folder, const files::GoOn& go_on) {
+    const auto listing = TRY(files::scan_installed_files(folder, go_on, files::Names::any));
+    files::KnownPaths names;
+    for (auto& inside : listing.folders) names.add(inside);
+    for (auto& file : listing.files) names.add(file.path);
+    return names;
+}
+
+Result<Path> place_of(const files::OwnedFile& reviewed, const Path& folder, const files::KnownPaths& names) {
+    const std::string* other = is_players_file(reviewed.path) ? names.find(reviewed.path) : nullptr;
+    return files::join_archive_entry(folder, other ? *other : reviewed.path);
+}
+
 Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, PlayersFiles players,
                                   const files::GoOn& go_on) {
     const auto changed = fail(R"({"code":"preview_repair_needed","message":"The installed private preview has )"
@@ -86,9 +99,11 @@ Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, Pla
     const auto installed = load_installation(preview);
     if (!installed || !fits(*installed, recipe)) return changed;
     const auto& all = installed->files;
+    const Path folder = preview / files_folder;
+    const auto names = TRY(names_in(folder, go_on));
     return in_parallel(all.size(), [&](std::size_t i) -> Result<> {
         TRY(go_on(0));
-        const auto path = files::join_archive_entry(preview / files_folder, all[i].path);
+        const auto path = place_of(all[i], folder, names);
         if (!path) return changed;
         const auto kind = files::kind_of(*path);
         const bool is_players = is_players_file(all[i].path);

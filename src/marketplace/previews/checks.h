@@ -1,4 +1,5 @@
 #pragma once
+#include "files/known_paths.h"
 #include "marketplace/previews/records.h"
 
 // What stands between a preview that somebody names and a program that runs.
@@ -19,6 +20,11 @@ Result<bool> is_unchanged(const Path& path, const files::OwnedFile& reviewed, co
 
 // What the package brought is the player's all the same when it is a save or a setting by its name: games write there.
 bool is_players_file(const Path& path);
+
+// What lies in a preview's files, as it is spelled there.
+Result<files::KnownPaths> names_in(const Path& folder, const files::GoOn& go_on = files::always);
+// Where a reviewed file lies now. The player's may be spelled in another way since its game wrote it anew.
+Result<Path> place_of(const files::OwnedFile& reviewed, const Path& folder, const files::KnownPaths& names);
 
 // Whether a preview's folder holds what was reviewed. The player's files may have changed, and whatever else lies there
 // is his, too; whether his may also be gone depends on who asks. When something changed, the refusal has the code

@@ -58,10 +58,12 @@ Result<> put_back(const Path& staged, const Path& preview, const ChangedFile& fi
 Result<std::vector<ChangedFile>> find_changed_files(const Path& preview, std::span<const files::OwnedFile> reviewed,
                                                     const files::GoOn& go_on) {
     TRY(has_file(preview / store::preview_installation.name));
+    const Path folder = preview / files_folder;
+    const auto names = TRY(names_in(folder, go_on));
     std::vector<std::optional<ChangedFile>> found(reviewed.size());
     TRY(in_parallel(reviewed.size(), [&](std::size_t i) -> Result<> {
         TRY(go_on(0));
-        const Path path = TRY(files::join_archive_entry(preview / files_folder, reviewed[i].path));
+        const Path path = TRY(place_of(reviewed[i], folder, names));
         const bool exists = TRY(has_file(path));
         const bool stays = exists && (is_players_file(reviewed[i].path) || TRY(is_unchanged(path, reviewed[i], go_on)));
         if (!stays) found[i] = {reviewed[i].path, exists};

@@ -113,9 +113,7 @@ Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, c
                   .newer = std::move(newer)};
     road.before = TRY(program_folder(road.earlier));
     road.now = TRY(program_folder(road.newer));
-    const auto listing = TRY(files::scan_installed_files(road.to, files::always, files::Names::any));
-    for (auto& folder : listing.folders) road.names.add(folder);
-    for (auto& file : listing.files) road.names.add(file.path);
+    road.names = TRY(names_in(road.to));
     for (auto& file : road.newer.files) road.names.add(file.path);
     return road;
 }

@@ -223,6 +223,16 @@ TEST_CASE("saves and settings that a preview came with are the player's from the
     CHECK(text_in(game / "bin/boats.sav") == "7");
     CHECK(text_in(game / "settings.ini") == "full screen");
 
+    // On Windows it would be the same file.
+    std::filesystem::remove(game / "bin/boats.sav");
+    write_text(game / "bin/Boats.sav", "9");
+    CHECK(tester.verify(target).contains("already-installed"));
+    write_text(game / "bin/wind.txt", "a storm");
+    CHECK(tester.repair(target).contains("repaired"));
+    CHECK(text_in(game / "bin/Boats.sav") == "9");
+    CHECK_FALSE(std::filesystem::exists(game / "bin/boats.sav"));
+    std::filesystem::rename(game / "bin/Boats.sav", game / "bin/boats.sav");
+
     // What he has removed keeps nobody from playing, and a repair brings it back.
     std::filesystem::remove(game / "bin/boats.sav");
     CHECK(play() == "null");
