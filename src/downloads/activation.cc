@@ -150,7 +150,7 @@ Result<Carried> carry_over(const library::Entry* entry, const library::Uninstall
 }
 
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
-                  storage::Unfinished& listed, bool has_all_from_before) {
+                  storage::Unfinished& listed, const Carried& carried, bool has_all_from_before) {
     const Path root = version.root;
     const auto check = [&](Core& core) -> Result<> {
         TRY(run.tell(core, {Status::activating, run.done, 0, 100}));
@@ -159,7 +159,8 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
         return {};
     };
     const auto record = [&](Core& core) -> Result<> {
-        TRY(library::record_managed_installation(*core.library, run.job.game_id, run.job.title, std::move(version)));
+        TRY(library::record_managed_installation(*core.library, run.job.game_id, run.job.title, std::move(version),
+                                                 carried.keep_replaced));
         listed.keep(core, {root});
         if (has_all_from_before) library::forget_uninstalled_game(*core.library, run.job.game_id);
         core.downloads->stored.touch([&](Document& queue) {
@@ -218,7 +219,7 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
     // Many files take a while, so the library is free meanwhile: who plays now is seen here, and who begins now, there.
     TRY(storage::lock_when_not_played(run.store, run.job.game_id));
     TRY(ensure_unchanged(carried));
-    return activate(run, folder, payload, std::move(version), listed, is_all_there && carried.is_whole);
+    return activate(run, folder, payload, std::move(version), listed, carried, is_all_there && carried.is_whole);
 }
 
 // Whoever plays the game is left to it, as when the launcher had started it: the job goes on when he has ended.

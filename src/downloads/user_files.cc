@@ -67,6 +67,14 @@ struct Found {
 // What will be copied.
 struct Selection : Carried {
     std::map<Path, Found> files;                              // by their places below the new version
+
+    void leave(const Found& file) {
+        is_whole = false;
+        const auto version =
+            std::ranges::find_if(from, [&](auto& old) { return files::path_inside(old.root, file.path).has_value(); });
+        const bool is_noted = std::ranges::find(keep_replaced, version->root) != keep_replaced.end();
+        if (!version->may_stay && !is_noted) keep_replaced.push_back(version->root);
+    }
 };
 
 Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, Selection& selection,
@@ -162,8 +170,11 @@ void leave_too_much(Selection& selection, const Path& disk) {
         add(taken, bytes);
         if (!ensure_room(disk, taken)) staying.insert(part);
     }
-    const auto stays = [&](auto& file) { return file.second.may_stay && staying.contains(file.second.part); };
-    if (std::erase_if(selection.files, stays)) selection.is_whole = false;
+    std::erase_if(selection.files, [&](auto& file) {
+        const bool stays = file.second.may_stay && staying.contains(file.second.part);
+        if (stays) selection.leave(file.second);
+        return stays;
+    });
 }
 
 Result<std::uint64_t> sum_up(const std::map<Path, Found>& files) {
@@ -212,7 +223,7 @@ Result<Carried> carry_user_files(const std::vector<GameFiles>& old, const GameFi
             done += more;
             return progress ? progress(done, total) : Result<>();
         }));
-        selection.is_whole = selection.is_whole && came;
+        if (!came) selection.leave(file);
     }
     if (!selection.files.empty() && files::flush_disk(next.root)) return fail("Could not flush preserved user data.");
     return selection;

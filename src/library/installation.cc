@@ -101,7 +101,7 @@ std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const Insta
 }
 
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
-                                     InstalledVersion installed) {
+                                     InstalledVersion installed, const std::vector<Path>& left_by_repair) {
     const Entry* stored = state.find(game);
     std::optional<Entry> old = stored ? std::optional(*stored) : std::nullopt;
     const bool plays_built_game = old && !old->managed && old->other_setup_target;
@@ -128,6 +128,7 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     entry.arguments = has_arguments ? old->arguments : default_arguments(game);
     if (old) {
         entry.testing = old->testing;
+        entry.left_by_repairs = old->left_by_repairs;
         if (!is_fresh || !old->merged_folders) entry.relocated_roots = old->relocated_roots;
         entry.other_setup_target = old->managed ? old->other_setup_target : std::nullopt;
         if (!old->managed && is_setup) entry.other_setup_target = setup_target_from_entry(*old);
@@ -144,10 +145,14 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
     if (const auto left = comes_back ? uninstalled_game(state, game) : nullptr) {
         // Its launch profiles outlived the uninstall, and a program of the player's own that took its place since.
         entry.relocated_roots = left->entry.relocated_roots;
+        entry.left_by_repairs = left->entry.left_by_repairs;
         if (const auto* before = installation(left->entry))
             TRY(follow_played_version(entry, &before->current, before->previous));
     }
     TRY(follow_played_version(entry, old && old->managed ? &old->managed->current : nullptr, retained));
+    for (const Path& root : left_by_repair)
+        if (std::ranges::find(entry.left_by_repairs, root) == entry.left_by_repairs.end())
+            entry.left_by_repairs.push_back(root);
     take_forgotten(retained);
     entry.managed->previous = std::move(retained);
     if (plays_built_game) TRY(swap_setup_targets(entry));

@@ -6,8 +6,9 @@
 namespace library {
 
 // The installed version takes the place of the current one, which is retained. What the player set for the game stays.
+// `left` are versions that go on to `left_by_repairs`.
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
-                                     InstalledVersion installed);
+                                     InstalledVersion installed, const std::vector<Path>& left = {});
 // The earlier versions that leave the library when the next one is recorded.
 std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next);
 // The newest retained version that is another one, or has other files of the player's.

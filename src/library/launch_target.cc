@@ -62,6 +62,7 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
             entry.version_label = old->version_label;
         }
         entry.relocated_roots = old->relocated_roots;
+        entry.left_by_repairs = old->left_by_repairs;
         entry.merged_folders = old->merged_folders;
         if (replaces_wizard) entry.other_setup_target = setup_target_from_entry(*old);
         else if (old->other_setup_target && old->other_setup_target->managed)

@@ -62,6 +62,7 @@ constinit const json::Record Entry::table = {"Entry", lenient, {
     defaulted("updates", &Entry::updates),
     defaulted("otherSetupTarget", &Entry::other_setup_target).unless_empty(),
     defaulted("relocatedRoots", &Entry::relocated_roots).unless_empty(),
+    defaulted("leftByRepairs", &Entry::left_by_repairs).unless_empty(),
     defaulted("mergedArguments", &Entry::merged_arguments).unless_empty(),
     defaulted("mergedFolders", &Entry::merged_folders).unless_empty()}};
 

@@ -86,6 +86,7 @@ struct Entry {
     UpdatePolicy updates;
     std::optional<SetupTarget> other_setup_target;
     files::RelocatedRoots relocated_roots;
+    std::vector<Path> left_by_repairs;                        // versions with what he had changed, as there was no room
     // From a library backup, which may be somebody else's: its arguments, and its working folder with the relocated
     // roots. They hold for this program and for no other one.
     bool merged_arguments = false, merged_folders = false;

@@ -60,6 +60,7 @@ void move_versions(Entry& entry, const files::RelocatedRoots& new_folders) {
         relocation.how_it_starts(*other);
     }
     if (entry.testing) relocation(entry.testing->version);
+    std::ranges::for_each(entry.left_by_repairs, relocation);
     follow_files(entry, new_folders);
 }
 

@@ -42,6 +42,7 @@ struct GameStorage {
     std::optional<string> earlier_files;                      // of the player's, which the next install takes over
     bool are_earlier_files_away = false;                      // their disk is
     std::optional<Path> replaced_files;                       // what repairs put aside
+    std::vector<Path> left_by_repairs;                        // versions that still have it, as there was no room
     std::vector<Path> left_by_moves;                          // folders with copies of the player's files
     std::vector<Path> saves_elsewhere;                        // outside the game's files, and so in no backup
     static const json::Record table;
@@ -55,6 +56,7 @@ constinit const json::Record GameStorage::table = {"GameStorage", json::strict, 
     json::defaulted("earlierFiles", &GameStorage::earlier_files).unless_empty(),
     json::defaulted("areEarlierFilesAway", &GameStorage::are_earlier_files_away).unless_empty(),
     json::defaulted("replacedFiles", &GameStorage::replaced_files).unless_empty(),
+    json::defaulted("leftByRepairs", &GameStorage::left_by_repairs).unless_empty(),
     json::defaulted("leftByMoves", &GameStorage::left_by_moves).unless_empty(),
     json::defaulted("savesElsewhere", &GameStorage::saves_elsewhere).unless_empty()}};
 
@@ -132,6 +134,8 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     add_earlier_files(core, game, storage);
     const Path replaced = installed->current.executable.parent_path() / downloads::replaced_files;
     if (files::kind_of(replaced) == files::Kind::folder) storage.replaced_files = replaced;
+    std::ranges::copy_if(entry->left_by_repairs, std::back_inserter(storage.left_by_repairs),
+                         [](const Path& root) { return files::kind_of(root) == files::Kind::folder; });
     storage.left_by_moves = left_by_moves(core, game, storage.locations);
     storage.saves_elsewhere = saves_elsewhere(core, *entry, installed->current.root);
     return storage;

@@ -19,9 +19,29 @@
 #include "support/soon.h"
 #include "workshop/install.h"
 #include "workshop/pack_removal.h"
+#include <dlfcn.h>
 #include <doctest/doctest.h>
+#include <fmt/format.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
 
 using namespace downloads;
+
+namespace {
+
+std::atomic<bool> is_disk_nearly_full = false;                // once the game is unpacked
+
+}
+
+// In the place of the system's own.
+extern "C" int statvfs(const char* path, struct statvfs* into) noexcept {
+    static const auto of_system = reinterpret_cast<decltype(&statvfs)>(::dlsym(RTLD_NEXT, "statvfs"));
+    const int answer = of_system(path, into);
+    constexpr std::uint64_t free = 3 << 20;
+    if (is_disk_nearly_full && ::access(fmt::format("{}/ares.exe", path).c_str(), F_OK) == 0)
+        into->f_bavail = free / into->f_frsize;
+    return answer;
+}
 
 namespace {
 
@@ -88,6 +108,38 @@ TEST_CASE("a file of the game that the player changed is put aside by a repair, 
     CHECK(text_in(root / "data") == "v2");
     CHECK(text_in(root / "repair-backups" / first) == "scores");
     CHECK(text_in(root / "repair-backups" / second) == "more scores");
+}
+
+TEST_CASE("what the player changed of the game is named where it stays when a repair has no room for it") {
+    Updating player;
+    const auto told = [&] { return player("game_library_storage", R"({"gameId":")" + player.game + R"("})"); };
+    const Path first = player.install("v1");
+    const std::string scores(2 << 20, '7');
+    write_text(first / "data", scores);
+    write_text(first / "ares.ini", "mine");
+    std::string named = R"("leftByRepairs":[")" + first.native() + R"("])";
+    SUBCASE("repaired") {}
+    SUBCASE("installed again") {
+        player.uninstall();
+        named = R"("earlierFiles":")" + first.native() + '"';
+    }
+    is_disk_nearly_full = true;
+    const Path second = player.install("v1");
+    is_disk_nearly_full = false;
+    player.finish_leftovers();
+    CHECK(text_in(second / "ares.ini") == "mine");
+    CHECK_FALSE(std::filesystem::exists(second / "repair-backups"));
+    CHECK(told().contains(named));
+    if (named.starts_with(R"("earlier)")) {
+        CHECK(text_in(player.install("v1") / "repair-backups" / first.filename() / "data.tolvu-backup") == scores);
+        return;
+    }
+    for (const std::string version : {"v2", "v3", "v4", "v5"}) player.install(version);
+    player.uninstall();
+    player.install("v6");
+    player.finish_leftovers();
+    CHECK(text_in(first / "data") == scores);
+    CHECK(told().contains(named));
 }
 
 TEST_CASE("a version that is installed again after going back has what was saved in it") {

@@ -513,6 +513,8 @@ export interface GameStorage {
     areEarlierFilesAway?: true;
     /// Where what repairs replaced lies: files of the game that the player had changed.
     replacedFiles?: string;
+    /// Earlier copies of the game that still have such files, because a repair had no room for them.
+    leftByRepairs?: string[];
     /// Folders where moves left copies of the player's files.
     leftByMoves?: string[];
     /// Where the game may have saves that no backup of it holds.

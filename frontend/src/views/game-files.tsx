@@ -120,7 +120,8 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
         if (move && !isMoving) readEnds.add(move.began);
     }, [move?.began, isMoving]);
     if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
-    const {location, locations, earlierFiles, areEarlierFilesAway, leftByMoves, replacedFiles} = storage.value;
+    const {location, locations, earlierFiles, areEarlierFilesAway, leftByMoves, leftByRepairs, replacedFiles} =
+        storage.value;
     const nameOf = ({path, available}: StorageLocation) => (available ? path : `${path} (not connected)`);
     const moveTo = (location: string) => invoke('move_library_game', {gameId, location}).then(look);
     const here = locations.find(({id}) => id === location), others = locations.filter(one => one !== here);
@@ -145,6 +146,10 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
             {replacedFiles && (
                 <Row label="Your files from before" hint={`What you had changed and a repair replaced lies in ${
                     path(replacedFiles)}. Without its ending “.tolvu-backup”, a file can go back to its place.`} />
+            )}
+            {leftByRepairs && (
+                <Row label="Your files from before" hint={'A repair replaced files that you had changed, and had no room '
+                    + `for a copy. Yours are still in ${joined(' and ', ...leftByRepairs.map(path))}.`} />
             )}
             {leftByMoves && (
                 <Row label="Copies of your files" hint={`Moves left them in ${joined(' and ', ...leftByMoves.map(path))}. `
