@@ -10,9 +10,15 @@ Result<json::Value> chart_request(Store& store, net::Client& client, Cache& cach
     return request_chart(client, cache, TRY(is_offline(store)), action, {kind, period, snapshot}, std::move(stop));
 }
 
+Result<std::string> chart_thumbnail(Store& store, net::Client& client, std::stop_token stop, std::string thumbnail) {
+    TRY(ensure_online(store, no_thumbnail));
+    return fetch_thumbnail(client, thumbnail, std::move(stop));
+}
+
 constexpr commands::Command rows[] = {
     commands::command<chart_request>("chart_request", commands::Run::task, "action", "kind", "period", "snapshot")
         .in_chat().when_interrupted("The chart connection was interrupted."),
+    commands::command<chart_thumbnail>("chart_thumbnail", commands::Run::task, "thumbnail"),
 };
 
 }

@@ -1,7 +1,11 @@
 #include "charts/requests.h"
+#include "base/base64.h"
 #include "base/text.h"
+#include "images/for_pages.h"
+#include "images/image.h"
 #include "json/read.h"
 #include "net/endpoints.h"
+#include <fmt/format.h>
 
 namespace charts {
 namespace {
@@ -89,6 +93,19 @@ Result<Value> request_chart(net::Client& client, Cache& cache, bool is_offline, 
     }
     TRY(take_in(cache, action, wanted, client.endpoints(), *answer));
     return with_transport(std::move(*answer), "online");
+}
+
+Result<std::string> fetch_thumbnail(net::Client& client, std::string_view thumbnail, std::stop_token stop) {
+    const std::string& service = client.endpoints().community;
+    if (thumbnail.starts_with(service)) thumbnail.remove_prefix(service.size());
+    if (!thumbnail.starts_with("/api/game-artwork/")) return fail(no_thumbnail);
+    const net::Profile profile{.whole = net::Seconds(25), .largest_answer = 2'000'000};
+    auto stream = client.open(profile, {.address = service + std::string(thumbnail), .stop = std::move(stop)});
+    if (!stream || !stream->head().good()) return fail(no_thumbnail);
+    const auto picture = stream->rest();
+    if (!picture || !images::is_for_pages(*picture)) return fail(no_thumbnail);
+    constexpr const char* types[] = {"png", "jpeg", "webp"};
+    return fmt::format("data:image/{};base64,{}", types[int(*images::recognise(*picture))], base64(*picture));
 }
 
 }

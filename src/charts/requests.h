@@ -9,4 +9,8 @@ namespace charts {
 Result<json::Value> request_chart(net::Client& client, Cache& cache, bool is_offline, std::string_view action,
                                   const Choice& wanted, std::stop_token stop);
 
+// The picture that a chart names for a project, for pages to draw. Only the service's own game artwork is fetched.
+Result<std::string> fetch_thumbnail(net::Client& client, std::string_view thumbnail, std::stop_token stop);
+inline constexpr char no_thumbnail[] = "This picture is unavailable.";
+
 }

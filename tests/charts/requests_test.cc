@@ -4,6 +4,7 @@
 #include "preferences/document.h"
 #include "support/chart.h"
 #include "support/local_service.h"
+#include "support/pictures.h"
 #include "support/profile.h"
 #include "support/soon.h"
 #include <atomic>
@@ -48,6 +49,28 @@ struct Player : Profile {
     std::string file() const { return text_in(folder / "public-charts-v1.json"); }
 };
 
+}
+
+TEST_CASE("the picture that a chart names reaches a page when it is one that can be drawn") {
+    Player player;
+    const auto ask = [&](const std::string& thumbnail) {
+        return player("chart_thumbnail", fmt::format(R"({{"thumbnail":"{}"}})", thumbnail));
+    };
+    const std::string place = "/api/game-artwork/kites", none = "! This picture is unavailable.";
+    const auto answer = [&](Reply reply) {
+        player.service.script("GET " + place, std::move(reply));
+        return ask(place);
+    };
+    CHECK(answer({200, png(4, 4)}).starts_with(R"("data:image/png;base64,)"));
+    CHECK(answer({200, png_without_pixels(16'383, 16'383)}) == none);
+    CHECK(answer({200, "<svg/>"}) == none);
+    CHECK(answer({404, png(4, 4)}) == none);
+    const auto asked = player.service.asked().size();
+    CHECK(ask("/api/charts/document") == none);
+    CHECK(ask("https://elsewhere.example" + place) == none);
+    player.set_offline(true);
+    CHECK(ask(place) == none);
+    CHECK(player.service.asked().size() == asked);
 }
 
 TEST_CASE("charts are asked for without a session, and saved copies stand in only where they may") {

@@ -127,6 +127,7 @@ export type Commands = {
     chart_request: (args: {
         action: 'history' | 'document'; kind: ChartKind; period: ChartPeriod; snapshot?: string;
     }) => unknown;
+    chart_thumbnail: (args: {thumbnail: string}) => string;
     hub_request: (args:
         | {action: 'community-game-tags'; data: {view: 'discovery-index'}}
         | {action: 'library-preferences'; data: {accountKey: string}}

@@ -14,6 +14,15 @@ const row = record<ChartRow>({
     releases: list(record<ChartRow['releases'][number]>({tag: text, publishedAt: text})),
 });
 
+const pictures = new Map<string, string>();
+
+/// The picture that a chart names for a project. It is kept: a row is drawn anew whenever it comes into sight.
+export async function askThumbnail(thumbnail: string): Promise<string> {
+    const picture = pictures.get(thumbnail) ?? await invoke('chart_thumbnail', {thumbnail});
+    pictures.set(thumbnail, picture);
+    return picture;
+}
+
 /// The latest day comes first.
 export const askDays = async (which: Which) => received<{items: ChartDay[]}>(
     await invoke('chart_request', {action: 'history', ...which}), {items: list(publishedDay)}).items;

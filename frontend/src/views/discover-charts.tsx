@@ -1,12 +1,12 @@
-import {signal, useSignal} from '@preact/signals';
+import {signal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
-import {useLatest} from '../core/answer';
+import {useAnswer, useLatest} from '../core/answer';
 import type {Chart, ChartDay, ChartKind, ChartPeriod, ChartRow} from '../core/records';
 import {isOffline} from '../core/state';
 import {ago, date} from '../core/words';
 import {Cover} from '../cover/cover';
 import {projectOf} from '../library/catalogue';
-import {askChart, askDays} from '../library/charts';
+import {askChart, askDays, askThumbnail} from '../library/charts';
 import {gameOf} from '../library/games';
 import {Choice, Empty, Progress, Select} from '../parts/controls';
 import {sortOf} from '../parts/game-card';
@@ -45,11 +45,10 @@ function Change({rank, before}: {rank: number; before?: number}) {
 
 /// A project that the catalogue lacks shows the picture that the chart names for it, when that can be had.
 function Thumbnail({project: {id, title, thumbnail}}: ChartRow) {
-    const hasFailed = useSignal(false), project = projectOf.value.get(id);
-    if (project || hasFailed.value || isOffline.value)
-        return <Cover id={id} title={title} category={project?.category ?? 'Games'} />;
-    const address = new URL(thumbnail, 'https://community.tolvu.example').href;
-    return <img class="cover" src={address} alt="" decoding="async" onError={() => (hasFailed.value = true)} />;
+    const project = projectOf.value.get(id), isWanted = !project && !isOffline.value;
+    const {answer: picture} = useAnswer(async () => isWanted && askThumbnail(thumbnail), [thumbnail, isWanted]);
+    if (!picture.value) return <Cover id={id} title={title} category={project?.category ?? 'Games'} />;
+    return <img class="cover" src={picture.value} alt="" decoding="async" onError={() => (picture.value = null)} />;
 }
 
 function Row({row, rank, isCompared}: {row: Ranked; rank: number; isCompared: boolean}) {
@@ -59,7 +58,7 @@ function Row({row, rank, isCompared}: {row: Ranked; rank: number; isCompared: bo
         <a class="charted" href={isKnown ? `#/game/${id}` : page}>
             <b>{rank}</b>
             {isCompared ? <Change rank={rank} before={row.before} /> : <i />}
-            <Thumbnail {...row} />
+            <Thumbnail key={id} {...row} />
             <span>
                 {title}
                 <small>{isKnown ? sortOf(gameOf(id)) : 'Not in your catalogue yet'}</small>
