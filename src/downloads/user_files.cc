@@ -70,10 +70,11 @@ struct Selection : Carried {
 
     void leave(const Found& file) {
         is_whole = false;
+        if (file.part != replaced_files) return;
         const auto version =
             std::ranges::find_if(from, [&](auto& old) { return files::path_inside(old.root, file.path).has_value(); });
-        const bool is_noted = std::ranges::find(keep_replaced, version->root) != keep_replaced.end();
-        if (!version->may_stay && !is_noted) keep_replaced.push_back(version->root);
+        if (std::ranges::find(keep_replaced, version->root) == keep_replaced.end())
+            keep_replaced.push_back(version->root);
     }
 };
 

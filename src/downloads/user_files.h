@@ -19,9 +19,7 @@ struct Carried {
     struct Version { Path root; files::InstalledListing found; bool may_stay; };
     std::vector<Version> from;                                // as they were
     bool is_whole = true;                                     // nothing stayed that a later version could still bring
-    // Versions that keep the only copy of what was changed of the files that the new one replaces. Those where anything
-    // may stay are none of them: who comes from there looks there again.
-    std::vector<Path> keep_replaced;
+    std::vector<Path> keep_replaced;                          // versions with the only copy of what it replaced
 };
 
 // Where the new version has what was changed of the files that it replaced: beside its program, by the old version's

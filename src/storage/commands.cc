@@ -101,6 +101,18 @@ void add_earlier_files(const Core& core, const string& game, GameStorage& storag
     }
 }
 
+// A later install may have had room for it.
+std::vector<Path> left_by_repairs(const library::Entry& entry, const Path& replaced, const GameStorage& storage) {
+    std::vector<Path> left;
+    for (const Path& root : entry.left_by_repairs) {
+        const bool is_told = storage.earlier_files == root.native();
+        if (!is_told && files::kind_of(root) == files::Kind::folder &&
+            files::kind_of(replaced / root.filename()) == files::Kind::missing)
+            left.push_back(root);
+    }
+    return left;
+}
+
 // Nobody reads these any more, and only the player can say whether they may go.
 std::vector<Path> left_by_moves(const Core& core, const string& game, const std::vector<LibraryView>& libraries) {
     std::vector<Path> folders;
@@ -134,8 +146,7 @@ Result<GameStorage> game_library_storage(Core& core, string game) {
     add_earlier_files(core, game, storage);
     const Path replaced = installed->current.executable.parent_path() / downloads::replaced_files;
     if (files::kind_of(replaced) == files::Kind::folder) storage.replaced_files = replaced;
-    std::ranges::copy_if(entry->left_by_repairs, std::back_inserter(storage.left_by_repairs),
-                         [](const Path& root) { return files::kind_of(root) == files::Kind::folder; });
+    storage.left_by_repairs = left_by_repairs(*entry, replaced, storage);
     storage.left_by_moves = left_by_moves(core, game, storage.locations);
     storage.saves_elsewhere = saves_elsewhere(core, *entry, installed->current.root);
     return storage;

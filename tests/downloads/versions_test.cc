@@ -113,28 +113,37 @@ TEST_CASE("a file of the game that the player changed is put aside by a repair, 
 TEST_CASE("what the player changed of the game is named where it stays when a repair has no room for it") {
     Updating player;
     const auto told = [&] { return player("game_library_storage", R"({"gameId":")" + player.game + R"("})"); };
-    const Path first = player.install("v1");
+    const auto left_in = [](const Path& root) { return R"("leftByRepairs":[")" + root.native() + R"("])"; };
     const std::string scores(2 << 20, '7');
-    write_text(first / "data", scores);
-    write_text(first / "ares.ini", "mine");
-    std::string named = R"("leftByRepairs":[")" + first.native() + R"("])";
-    SUBCASE("repaired") {}
-    SUBCASE("installed again") {
-        player.uninstall();
-        named = R"("earlierFiles":")" + first.native() + '"';
+    const auto install_and_change = [&](const std::string& version) {
+        const Path root = player.install(version);
+        write_text(root / "data", scores);
+        write_text(root / "ares.ini", "mine");
+        return root;
+    };
+    Path first = install_and_change("v1");
+    std::string version = "v1", named = left_in(first);
+    bool was_uninstalled = true;
+    SUBCASE("repaired") { was_uninstalled = false; }
+    SUBCASE("installed again") { named = R"("earlierFiles":")" + first.native() + '"'; }
+    SUBCASE("installed again after going back") {
+        named = left_in(first = install_and_change(version = "v2"));
+        REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
     }
+    if (was_uninstalled) player.uninstall();
     is_disk_nearly_full = true;
-    const Path second = player.install("v1");
+    const Path second = player.install(version);
     is_disk_nearly_full = false;
     player.finish_leftovers();
     CHECK(text_in(second / "ares.ini") == "mine");
     CHECK_FALSE(std::filesystem::exists(second / "repair-backups"));
     CHECK(told().contains(named));
-    if (named.starts_with(R"("earlier)")) {
-        CHECK(text_in(player.install("v1") / "repair-backups" / first.filename() / "data.tolvu-backup") == scores);
+    if (was_uninstalled) {                                    // a repair brings it once there is room
+        CHECK(text_in(player.install(version) / "repair-backups" / first.filename() / "data.tolvu-backup") == scores);
+        CHECK_FALSE(told().contains("leftByRepairs"));
         return;
     }
-    for (const std::string version : {"v2", "v3", "v4", "v5"}) player.install(version);
+    for (const std::string next : {"v2", "v3", "v4", "v5"}) player.install(next);
     player.uninstall();
     player.install("v6");
     player.finish_leftovers();
