@@ -148,8 +148,8 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
                     path(replacedFiles)}. Without its ending “.tolvu-backup”, a file can go back to its place.`} />
             )}
             {leftByRepairs && (
-                <Row label="Your files from before" hint={'Files of the game that you had changed were replaced, and there '
-                    + `was no room for a copy. Yours are still in ${joined(' and ', ...leftByRepairs.map(path))}.`} />
+                <Row label="Your files from before" hint={'Files of the game that you had changed were replaced, and '
+                    + `there was no room for a copy. Yours are still in ${joined(' and ', ...leftByRepairs.map(path))}.`} />
             )}
             {leftByMoves && (
                 <Row label="Copies of your files" hint={`Moves left them in ${joined(' and ', ...leftByMoves.map(path))}. `
