@@ -141,7 +141,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     Entry left = with_kept_files(*entry);
     auto again = TRY(store.lock());
     TRY(installed_versions(*again, *entry));                  // on a disk that has gone meanwhile, all seems removed
-    remember_uninstalled_game(*again->library, std::move(left));
+    TRY(remember_uninstalled_game(*again->library, std::move(left)));
     TRY(release_managed_installation(*again->library, game));
     drop_shortcuts(again->data_folder, game);
     return fmt::format("Removed {} unchanged engine files. Preserved saves, unknown files and {} changed engine files "
@@ -154,7 +154,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
 Result<> take_out(Core& core, string game) {
     TRY(ensure_game_not_busy(core, game));
     if (const Entry* entry = core.library->find(game); entry && installation(*entry))
-        remember_uninstalled_game(*core.library, *entry);
+        TRY(remember_uninstalled_game(*core.library, *entry));
     TRY(remove_game(*core.library, game));
     drop_shortcuts(core.data_folder, game);
     return {};

@@ -4,6 +4,7 @@
 #include "catalogue/recipes.h"
 #include "library/launch_target.h"
 #include "library/relocation.h"
+#include "store/refusals.h"
 #include <algorithm>
 #include <functional>
 
@@ -198,18 +199,20 @@ Result<> rollback_game(State& state, std::string_view game) {
     return put_library_entry(state, std::move(entry));
 }
 
-void remember_uninstalled_game(State& state, Entry entry) {
-    // The game can leave without this too: then its folders keep what the player has.
-    if (!state.uninstalled) return;
+Result<> remember_uninstalled_game(State& state, Entry entry) {
+    // A list that is out of reach keeps no game in the library: its folders keep what the player has. On a full disk he
+    // can make room first. Without the list the next install might find an older save, which a move has left.
+    if (!state.uninstalled) return {};
     const auto& entries = (*state.uninstalled)->entries;
     UninstalledGame left;
     if (const auto older = entries.find(entry.game_id); older != entries.end())
         left.left_behind = still_left_behind(*older->second, entry);
     left.entry = std::move(entry);
-    (void)state.uninstalled->change([&](UninstalledGames& next) {
+    auto listed = state.uninstalled->change([&](UninstalledGames& next) {
         std::string game = left.entry.game_id;
         next.entries[std::move(game)] = std::make_shared<const UninstalledGame>(std::move(left));
     });
+    return !listed && listed.error().code == store::not_written ? listed : Result<>();
 }
 
 void forget_uninstalled_game(State& state, const std::string& game) {

@@ -15,8 +15,8 @@ std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const Insta
 const InstalledVersion* version_to_go_back_to(const ManagedInstallation& installed);
 Result<> rollback_game(State& state, std::string_view game);
 // Remembers an installed game that leaves the library. What the player has in its folders stays there, and the next
-// install takes it over, or a later one when its disk is away.
-void remember_uninstalled_game(State& state, Entry entry);
+// install takes it over, or a later one when its disk is away. Refused only while there may be no room for that.
+Result<> remember_uninstalled_game(State& state, Entry entry);
 // After that: of a game with a setup wizard, what the wizard built stays in the library.
 Result<> release_managed_installation(State& state, std::string_view game);
 // The game as it was remembered. Nothing when it is installed there after all.

@@ -68,7 +68,7 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
         else if (old->other_setup_target && old->other_setup_target->managed)
             entry.other_setup_target = old->other_setup_target;
         if (is_setup && installation(*old)) entry.updates = old->updates;
-        if (old->managed && !replaces_wizard) remember_uninstalled_game(state, *old);
+        if (old->managed && !replaces_wizard) TRY(remember_uninstalled_game(state, *old));
     }
     return put_library_entry(state, std::move(entry));
 }

@@ -1,12 +1,11 @@
 #include "store/state_file.h"
 #include "base/about.h"
 #include "base/digest.h"
+#include "store/refusals.h"
 #include <fmt/format.h>
 
 namespace store::detail {
 namespace {
-
-constexpr const char* not_written = "not_written";             // the disk may be full
 
 Path temporary_of(const Path& path) { return Path(path).replace_extension("json.tmp"); }
 

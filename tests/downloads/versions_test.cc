@@ -429,7 +429,7 @@ TEST_CASE("of what several uninstalls left behind, the newest comes back") {
         if (!save.empty()) write_text((newest = root) / "1.sav", save);
         if (list) library.uninstalled = std::move(list);
         else library.uninstalled = std::move(library::load_local_library(player.folder.path).value()->uninstalled);
-        if (save.empty()) remember_uninstalled_game(library, *library.find(player.game));    // a try that was killed
+        if (save.empty()) (void)remember_uninstalled_game(library, *library.find(player.game));        // a try that was killed
         player.uninstall();
     }
     CHECK(text_in(player.install("v1") / "1.sav") == "newer");

@@ -100,6 +100,22 @@ TEST_CASE("a game goes back to the version before, and is uninstalled with every
     CHECK(text_in(player.second / "game.ini") == "mine");
 }
 
+TEST_CASE("a game stays in the library while there is no room to note where its saves lie") {
+    Profile player;
+    State& library = *(*player.store.lock())->library;
+    install(library, player.folder / "games" / game / "release-1", 1);
+    for (auto command : {"remove_game", "uninstall_game"}) {
+        CAPTURE(command);
+        const At full(files::Step::create, 1, player.folder.path,
+                      [] { return std::make_error_code(std::errc::no_space_on_device); });
+        CHECK(player(command, named) == "! Could not save local data.");
+        CHECK(library.find(game));
+    }
+    CHECK(player("uninstall_game", named) == uninstalled(0, 0));
+    CHECK_FALSE(library.find(game));
+    CHECK(uninstalled_game(library, game));
+}
+
 TEST_CASE("an uninstalled game leaves what another game uses") {
     Profile player;
     const Path games = player.folder / "games" / game;

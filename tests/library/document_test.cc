@@ -96,6 +96,6 @@ TEST_CASE("a list of uninstalled games on a disk that is away stays as it is") {
     const auto list = folder / "uninstalled-games-v1.json";
     std::filesystem::create_symlink("/a disk that is away/list", list);
     auto state = load_local_library(folder.path).value();
-    remember_uninstalled_game(*state, {.game_id = "a", .title = "A"});
+    CHECK(remember_uninstalled_game(*state, {.game_id = "a", .title = "A"}));
     CHECK(files::is_link(list));
 }

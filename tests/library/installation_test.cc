@@ -221,7 +221,7 @@ TEST_CASE("what names a copy of a release holds for the copy that is played") {
     for (auto& named : copies)
         CHECK(files::rebase_relocated_path(entry.relocated_roots, named.executable) == entry.executable);
 
-    remember_uninstalled_game(*library.state, library.entry());
+    CHECK(remember_uninstalled_game(*library.state, library.entry()));
     CHECK(release_managed_installation(*library.state, game));
     record(copies[0]);                                        // installed again
     for (auto& named : copies) CHECK(played(named) == copies[0].executable);
