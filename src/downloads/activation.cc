@@ -52,22 +52,25 @@ Date last_written(const Path& root) {
 // launcher's own for certain: whatever lies on another disk may be somebody else's.
 Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled listed, Date listed_at) {
     std::pair newest(listed_at, Path());                      // where two have files of one date, the later folder
-    if (listed.game)                                         // a clock that ran behind dates the list too early
-        for (auto* version : library::recorded_versions(*listed.game))
+    std::vector<const InstalledVersion*> known;               // the list tells what their packages brought
+    if (listed.game) {
+        known = library::left_by_uninstalls(*listed.game);
+        for (auto* version : library::recorded_versions(*listed.game))       // a slow clock dates the list too early
             newest.first = std::max(newest.first, last_written(version->root));
+    }
     files::Failure failure;
     for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
          entry.increment(failure)) {
         const Path& root = entry->path();
         if (!root.filename().native().starts_with("release-") || files::kind_of(root) != files::Kind::folder ||
+            std::ranges::find(known, root, &InstalledVersion::root) != known.end() ||
             storage::is_unfinished_version(store, root))
             continue;
         newest = std::max(newest, std::pair(last_written(root), root));
     }
     if (newest.second.empty()) return listed;
     library::UninstalledGame game{.entry = {.managed = {{.current = {.root = newest.second}}}}};
-    if (listed.game)
-        for (auto* version : library::left_by_uninstalls(*listed.game)) game.left_behind.push_back(*version);
+    for (auto* version : known) game.left_behind.push_back(*version);
     return {std::make_shared<const library::UninstalledGame>(std::move(game)), listed.is_all_there};
 }
 

@@ -50,6 +50,7 @@ struct Updating : Profile {
     const std::string game{Project::game};
     Project project;
     net::Client client{project.service.endpoints()};
+    std::string data = "data";                                // a file that the package brings
 
     Updating() { REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; })); }
 
@@ -68,7 +69,7 @@ struct Updating : Profile {
     }
     // Or why it is not installed. The program ends once that is `known`.
     std::string install_error(const std::string& version, const std::function<bool()>& known = [] { return true; }) {
-        project.publish(version, make_zip({{"ares.exe", windows_program(version)}, {"data", version},
+        project.publish(version, make_zip({{"ares.exe", windows_program(version)}, {data, version},
                                             {"ares.ini", "plain"}}));
         const auto release = catalogue::fetch_latest_release(client, game).value();
         catalogue::ReleaseCache& releases = *(*store.lock())->releases;
@@ -475,6 +476,18 @@ TEST_CASE("a game that left the library with all its files comes back with the p
     CHECK(text_in(player.install("v2") / "1.sav") == "deep");
     player.finish_leftovers();
     CHECK_FALSE(std::filesystem::exists(root));
+}
+
+TEST_CASE("a game that is played after it left the library brings its saves, and nothing of its old package") {
+    Updating player;
+    const Path root = player.install("v1");
+    CHECK(player("remove_game", R"({"gameId":")" + player.game + R"("})") == "null");
+    write_text(root / "1.sav", "deep");
+    player.data = "levels";
+    const Path next = player.install("v2");
+    CHECK(text_in(next / "1.sav") == "deep");
+    CHECK(text_in(next / "levels") == "v2");
+    CHECK_FALSE(std::filesystem::exists(next / "data"));
 }
 
 TEST_CASE("a game comes back with its saves while another game uses a file of it, which goes when that is over") {
