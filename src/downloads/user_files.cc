@@ -119,8 +119,8 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
 
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
-        if (old.may_stay)
-            file.part = mods::is_own_file(file.path) ? "" : *(beside.empty() ? Path(listed.path) : beside).begin();
+        const bool is_own = is_first && old.may_stay && mods::is_own_file(file.path);   // others have none any more
+        if (old.may_stay && !is_own) file.part = *(beside.empty() ? Path(listed.path) : beside).begin();
         const Path target = names.spelled(beside.empty() ? listed.path
                                                          : (new_folder / beside).lexically_normal().native());
         if (target == next.version_note) continue;

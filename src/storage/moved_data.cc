@@ -38,10 +38,12 @@ void add_game(Moved& moved, const Core& core, const std::string& game, const Pat
 
 void add_games(Moved& moved, const Core& core, const auto& games) {
     const Locations& locations = core.storage->locations;
+    std::vector<Path> libraries;                              // asked for once, and only when a version is missing
     for (auto& [game, known] : games.entries)
         for (auto* version : library::recorded_versions(*known)) {
             if (location_of_installation(locations, game, *version)) continue;
-            for (const Path& library : present_libraries(locations))
+            if (libraries.empty()) libraries = present_libraries(locations);
+            for (const Path& library : libraries)
                 if (files::kind_of(library / game / version->root.filename()) == files::Kind::folder)
                     add_game(moved, core, game, version->root.parent_path(), library);
         }

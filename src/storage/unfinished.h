@@ -56,7 +56,7 @@ struct LeftoverList {
 // nothing is cleared then, and the work goes on without it.
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder);
 
-// The data folder lies elsewhere now, and what is listed in it too.
+// These folders lie elsewhere now, and what is listed in them too.
 void follow_moved_folder(const std::shared_ptr<Guarded<LeftoverList>>& list, const files::RelocatedRoots& moved);
 
 // Whether it is a whole copy of a game that never came to count. It goes sooner or later.
