@@ -72,9 +72,7 @@ Result<ScanReport> bring_newer(Store& store, WorkLock& work, Sdk& sdk, std::stop
                                  "NVIDIA Streamline SDK v2.14.16."));
         TRY(sdk.ensure(stop));
     }
-    auto core = TRY(storage::lock_when_not_played(store, game));
-    const Subject subject = TRY(find_subject(*core, sdk, game));
-    core.release();
+    const Subject subject = TRY(find_subject(*TRY(storage::lock_when_not_played(store, game)), sdk, game));
     const auto working = TRY(work.lock());
     TRY(apply_dlss_upgrade(store, subject, files::until(stop)));
     return report_on(store, subject, stop);

@@ -128,10 +128,10 @@ Result<std::string> install_testing(Store& store, net::Client& client, std::stop
 
     const Path root = testing_root(before.game_folder, job.asset.id);
     auto listed = TRY(storage::Unfinished::list(store, {{root, {storage::Leftover::Kind::version}}}));
+    const auto version = downloads::installed_version(job, root, payload, staged);
     // Nobody has to stop playing for Testing: all that arrived waits until the game has ended.
     for (Bell end;; end.wait(stop, std::chrono::seconds(1))) {
         TRY(go_on(0));
-        const auto version = downloads::installed_version(job, root, payload, staged);
         const auto done = activate(store, before, payload, version, listed);
         if (done) return installed;
         if (done.error().code != storage::is_played) return std::unexpected(done.error());
