@@ -1,5 +1,6 @@
 #include "launch/profiles.h"
 #include "base/text.h"
+#include "library/launch_target.h"
 #include "library/relocation.h"
 #include "store/state_files.h"
 #include <algorithm>
@@ -204,8 +205,7 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     if (!is_bound(profile, entry)) return fail(other_program);
 
     auto arguments = rebase(profile.arguments, entry);
-    if (arguments != entry.arguments) entry.cartridge_arguments_asset.reset();
-    entry.arguments = std::move(arguments);
+    if (arguments != entry.arguments) library::set_arguments(entry, std::move(arguments));
     make_present_folder(profile, entry);
     entry.working_directory = rebase(profile.working_directory, entry);
     return entry;

@@ -84,7 +84,7 @@ Result<> merge_notification_candidates(State& state, const std::vector<Candidate
 
     next.initialized = true;
     std::ranges::sort(next.items, [now = now_unix_ms()](const Notice& a, const Notice& b) {
-        return std::tuple(std::min(b.created_at, now), a.id) < std::tuple(std::min(a.created_at, now), b.id);
+        return std::tie(std::min(b.created_at, now), a.id) < std::tie(std::min(a.created_at, now), b.id);
     });
     if (next.items.size() > most_notices) next.items.resize(most_notices);
     forget_oldest(next.seen, candidates);

@@ -67,11 +67,9 @@ void plan_slots(SyncSession& session, Device& device, const CloudSlots& cloud, c
             standing = Standing::same;
         }
         SlotPlan& plan = session.plans[slot];
-        if (remote != cloud.end()) plan = SlotPlan::agreed(remote->second);
-        if (standing == Standing::same) {
-            if (remote == cloud.end()) update_base_digest(device, slot, {});
-            else note_equal(device, remote->second);
-        } else if (remote != cloud.end()) {
+        if (standing == Standing::same) update_base_digest(device, slot, *here);
+        if (remote != cloud.end()) {
+            plan = SlotPlan::agreed(remote->second);
             device.base[slot] = remote->second.digest;        // which may have come from here without an answer
             note_seen(device, remote->second);
         }
