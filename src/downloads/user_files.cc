@@ -80,8 +80,9 @@ struct Selection : Carried {
 
 Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, Selection& selection,
                 const archive::Progress& progress) {
-    std::map<std::string_view, const OwnedFile*> packaged;
-    for (const OwnedFile& file : old.files) packaged[file.path] = &file;
+    const files::KnownPaths brought(old.files);               // a game may write them anew in another spelling
+    std::map<std::string, const OwnedFile*> packaged;
+    for (const OwnedFile& file : old.files) packaged[brought.spelled(file.path)] = &file;
     const Path old_folder = old.executable.parent_path(), new_folder = below(next.root, next.executable.parent_path());
     const bool is_first = selection.from.empty();
     auto listing = TRY(list_files(old.root, old.may_stay));
@@ -94,7 +95,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
         std::string name = valid_utf8(listed.path);
         std::ranges::replace(name, '\\', '/');
         if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
-        const auto recorded = packaged.find(name);
+        const auto recorded = packaged.find(brought.spelled(name));
         const bool is_packaged = recorded != packaged.end();
         const bool is_replaced = is_packaged && !is_settings_file(file.path);         // the new version brings its own
         if (is_replaced && !old.keeps_changed) continue;

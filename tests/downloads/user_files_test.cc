@@ -89,6 +89,19 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
           Error("Linked user files need manual migration.", "file:saves/link"));
 }
 
+TEST_CASE("settings that their game wrote anew in another spelling move on") {
+    TemporaryFolder folder;
+    Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}, {"config/game.ini", "1"}, {"config/video.ini", "1"}}),
+        next(folder / "new", "Game.exe", {{"Game.exe", "2"}, {"config/game.ini", "2"}, {"config/video.ini", "2"}});
+    for (const char* name : {"game.ini", "video.ini"}) std::filesystem::remove(old.root / "config" / name);
+    old.write("config/GAME.INI", "mine");
+    old.write("config/Video.ini", "1");                       // as the package had it
+    CHECK(carry({old.files()}, next.files()) == true);
+    CHECK(next.read("config/game.ini") == "mine");
+    CHECK(next.read("config/GAME.INI") == "-");
+    CHECK(next.read("config/video.ini") == "2");
+}
+
 TEST_CASE("a note that tells the game its release is never an old one") {
     TemporaryFolder folder;
     Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}, {"version.json", "1"}}),
