@@ -4,6 +4,8 @@
 #include "downloads/user_files.h"
 #include "engines/openttd/music.h"
 #include "enhancer/settings.h"
+#include "files/installed_files.h"
+#include "files/known_paths.h"
 #include "library/entry_view.h"
 #include "library/installation.h"
 #include "library/known_games.h"
@@ -102,11 +104,15 @@ Result<std::vector<Installed>> installed_versions(const Core& core, const Entry&
     return found;
 }
 
-// Of what the packages brought, the files that stayed because the player had changed them.
+// Of what the packages brought, the files that stayed because the player had changed them: also when their game wrote
+// them anew in another spelling.
 Entry with_kept_files(Entry entry) {
     const auto drop_removed = [](InstalledVersion& version) {
+        files::KnownPaths there;
+        if (const auto found = files::scan_installed_files(version.root, files::always, files::Names::any))
+            for (const files::InstalledFile& file : found->files) there.add(file.path);
         std::erase_if(version.files, [&](const files::OwnedFile& file) {
-            return files::kind_of(version.root / file.path) == files::Kind::missing;
+            return !there.find(file.path) && files::kind_of(version.root / file.path) == files::Kind::missing;
         });
     };
     drop_removed(entry.managed->current);

@@ -478,6 +478,17 @@ TEST_CASE("a game that left the library with all its files comes back with the p
     CHECK_FALSE(std::filesystem::exists(root));
 }
 
+TEST_CASE("settings that their game wrote anew in another spelling come back with it") {
+    Updating player;
+    const Path root = player.install("v1");
+    std::filesystem::remove(root / "ares.ini");
+    write_text(root / "ARES.INI", "mine");
+    player.uninstall();
+    const Path next = player.install("v2");
+    CHECK(text_in(next / "ares.ini") == "mine");
+    CHECK_FALSE(std::filesystem::exists(next / "ARES.INI"));
+}
+
 TEST_CASE("a game that is played after it left the library brings its saves, and nothing of its old package") {
     Updating player;
     const Path root = player.install("v1");
