@@ -1,11 +1,8 @@
 #include "charts/requests.h"
-#include "base/base64.h"
 #include "base/text.h"
 #include "images/for_pages.h"
-#include "images/image.h"
 #include "json/read.h"
 #include "net/endpoints.h"
-#include <fmt/format.h>
 
 namespace charts {
 namespace {
@@ -104,8 +101,7 @@ Result<std::string> fetch_thumbnail(net::Client& client, std::string_view thumbn
     if (!stream || !stream->head().good()) return fail(no_thumbnail);
     const auto picture = stream->rest();
     if (!picture || !images::is_for_pages(*picture)) return fail(no_thumbnail);
-    constexpr const char* types[] = {"png", "jpeg", "webp"};
-    return fmt::format("data:image/{};base64,{}", types[int(*images::recognise(*picture))], base64(*picture));
+    return images::data_address(*picture);
 }
 
 }

@@ -22,11 +22,6 @@ public:
     }
 
 private:
-    xcb_atom_t atom(std::string_view name) {
-        const auto asked = xcb_intern_atom(x, false, std::uint16_t(name.size()), name.data());
-        const Answer<xcb_intern_atom_reply_t> answer(xcb_intern_atom_reply(x, asked, nullptr));
-        return answer ? answer->atom : xcb_atom_t(XCB_ATOM_NONE);
-    }
     // The connection of one that does not would be cut off.
     bool listens(xcb_window_t window) {
         const auto asked = xcb_get_property(x, false, window, protocols, XCB_ATOM_ATOM, 0, 64);
@@ -37,7 +32,7 @@ private:
     }
 
     X11Connection x;
-    const xcb_atom_t protocols = atom("WM_PROTOCOLS"), close = atom("WM_DELETE_WINDOW");
+    const xcb_atom_t protocols = x.atom("WM_PROTOCOLS"), close = x.atom("WM_DELETE_WINDOW");
 };
 
 }

@@ -1,5 +1,4 @@
 #include "platform/x11_connection.h"
-#include <string_view>
 
 namespace platform {
 
@@ -24,6 +23,12 @@ X11Connection::~X11Connection() {
 bool X11Connection::has(xcb_extension_t& extension) const {
     const auto* known = top ? xcb_get_extension_data(x, &extension) : nullptr;
     return known && known->present;
+}
+
+xcb_atom_t X11Connection::atom(std::string_view name) const {
+    const auto asked = xcb_intern_atom(x, false, std::uint16_t(name.size()), name.data());
+    const Answer<xcb_intern_atom_reply_t> answer(xcb_intern_atom_reply(x, asked, nullptr));
+    return answer ? answer->atom : xcb_atom_t(XCB_ATOM_NONE);
 }
 
 bool X11Connection::hear(std::string thread, std::function<void(const xcb_generic_event_t&)> event) {

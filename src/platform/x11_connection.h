@@ -3,6 +3,7 @@
 #include "base/workers.h"
 #include <cstdlib>
 #include <memory>
+#include <string_view>
 #include <xcb/xcb.h>
 
 namespace platform {
@@ -19,6 +20,7 @@ public:
     xcb_window_t root() const { return top; }
     // A request of an extension that the server lacks would end the connection.
     bool has(xcb_extension_t& extension) const;
+    xcb_atom_t atom(std::string_view name) const;             // the server's number for a name
 
     // Calls `event` with what the server tells, on a thread of its own. False where programs hear nothing of each other.
     bool hear(std::string thread, std::function<void(const xcb_generic_event_t&)> event);

@@ -60,9 +60,8 @@ private:
 xcb_atom_t X11Desktop::atom(std::string_view name) {
     std::lock_guard lock(mutex);
     if (const auto known = atoms.find(name); known != atoms.end()) return known->second;
-    const Answer<xcb_intern_atom_reply_t> answer(
-        xcb_intern_atom_reply(x, xcb_intern_atom(x, false, std::uint16_t(name.size()), name.data()), nullptr));
-    return answer ? atoms[std::string(name)] = answer->atom : xcb_atom_t(XCB_ATOM_NONE);
+    const xcb_atom_t found = x.atom(name);
+    return found ? atoms[std::string(name)] = found : found;
 }
 
 Answer<xcb_get_property_reply_t> X11Desktop::read(xcb_window_t window, std::string_view property) {

@@ -1,6 +1,7 @@
 #include "shell_gtk/pages.h"
 #include "base/address.h"
 #include "base/digest.h"
+#include "base/freed_by.h"
 #include "base/text.h"
 #include "json/read.h"
 #include "shell/assets.h"
@@ -55,8 +56,8 @@ void respond(WebKitURISchemeRequest* request, MediaAnswer answer) {
 MediaAnswer answer_call(Result<Reply> result) {
     if (!result) {
         const auto& [text, code] = result.error();
-        const std::unique_ptr<char, decltype(&g_free)> named(g_uri_escape_string(valid_utf8(code).c_str(), "/:", false),
-                                                             g_free);                      // it may name a file
+        const std::unique_ptr<char, FreedBy<g_free>> named(                    // it may name a file
+            g_uri_escape_string(valid_utf8(code).c_str(), "/:", false));
         return {400, {{"content-type", "application/json"}, {"x-tolvu-code", named.get()}}, json::compact(text)};
     }
     return {200, {{"content-type", result->bytes ? "application/octet-stream" : "application/json"}}, std::move(result->content)};

@@ -1,8 +1,8 @@
 // Numbers and times as a player reads them.
 import {signal} from '@preact/signals';
 
-/// Passes while something shows that reads it: what tells how long ago something was is drawn anew each minute.
 let ticking: ReturnType<typeof setInterval> | undefined;
+/// Passes while something shows that reads it: what tells how long ago something was is drawn anew each minute.
 const minute = signal(0, {
     watched: () => void (ticking = setInterval(() => ++minute.value, 60_000)),
     unwatched: () => clearInterval(ticking),
