@@ -154,6 +154,9 @@ Result<ReleaseInfo> look_up_release(const ReleaseCache& cache, net::Client& clie
     return newest ? in_place_of(*newest, std::move(*reviewed)) : std::move(*reviewed);
 }
 
-bool is_fresh(const ReleaseInfo& release) { return now_unix_ms() - release.checked_at < 300'000; }
+bool is_fresh(const ReleaseInfo& release) {
+    constexpr std::chrono::milliseconds life{300'000};
+    return wait_left(release.checked_at + life.count(), life) > 0;
+}
 
 }

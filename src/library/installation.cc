@@ -4,7 +4,6 @@
 #include "catalogue/recipes.h"
 #include "library/launch_target.h"
 #include "library/relocation.h"
-#include "store/refusals.h"
 #include <algorithm>
 #include <functional>
 

@@ -44,12 +44,12 @@ bool follow_games(ModChange& change, Looks& last_seen) {
 
 // The mod that has waited longest. One that the player took back to an earlier version stays there.
 std::optional<Mod> find_due(const ModChange& change) {
-    constexpr std::uint64_t between_checks = 3'600'000;
+    constexpr std::chrono::milliseconds between_checks{3'600'000};
     std::vector<std::pair<std::uint64_t, std::string>> due;
-    const std::uint64_t now = now_unix_ms();
-    for (const auto& [id, entry] : change.registry.entries)
-        if (entry.subscribed && entry.status != Status::restored && now - entry.checked_at >= between_checks)
-            due.emplace_back(entry.checked_at, id);
+    for (const auto& [id, entry] : change.registry.entries) {
+        const bool is_due = wait_left(entry.checked_at + between_checks.count(), between_checks) == 0;
+        if (entry.subscribed && entry.status != Status::restored && is_due) due.emplace_back(entry.checked_at, id);
+    }
     std::ranges::sort(due);
     for (auto& [_, id] : due) {
         auto mod = find_supported_managed_mod(change.reviewed, id);

@@ -1,7 +1,6 @@
 #include "store/state_file.h"
 #include "base/about.h"
 #include "base/digest.h"
-#include "store/refusals.h"
 #include <fmt/format.h>
 
 namespace store::detail {

@@ -31,7 +31,9 @@ template <class T> Result<T> read_state_file(const Path& path, std::uint64_t lim
     return document;
 }
 
-// The old document or the new one stands in the file at any moment, never a mixture.
+// The old document or the new one stands in the file at any moment, never a mixture. A refusal has this code when the
+// disk took nothing, as when it is full.
+inline constexpr const char* not_written = "not_written";
 template <class T> Result<> write_state_file(const Path& path, const T& document, std::uint64_t limit) {
     return detail::write(path, limit, json::type<T>, &document);
 }
