@@ -2,6 +2,7 @@ import type {ComponentChildren} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {Avatar} from '../chat/avatar';
+import {useAnswer} from '../core/answer';
 import {nextFrame} from '../core/keyboard';
 import {goInstead, path, place, place2} from '../core/route';
 import {ago, appointment, count, joined} from '../core/words';
@@ -18,7 +19,6 @@ import {Form, type Purpose} from './form';
 import type {Item, Post} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';
 import {Emblem} from './list';
-import {useLooks} from './looks';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
 import {placeOf, send, unsentAbout, write, writtenAt} from './written';
@@ -225,7 +225,7 @@ function useShown(id: string) {
 /// One item, whatever it is. Behind its own address stands what is done with it, or what of it was linked to.
 function Opened({area, id}: {area: Area; id: string}) {
     const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id);
-    const {news, look: lookHere} = useNews(area, id), {refusal, look} = useLooks(20, lookHere, [area, id]);
+    const {news, look: lookHere} = useNews(area, id), {refusal, look} = useAnswer(lookHere, [area, id], 20);
     const purpose = purposes.find(one => one === what), isThere = isWhole(area, id);
     const unsent = unsentAbout(area, id)?.text;
     useShown(isThere && !purpose ? what || (item?.id === id ? news : id) : '');

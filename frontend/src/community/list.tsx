@@ -1,6 +1,6 @@
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {Avatar} from '../chat/avatar';
-import {useSettled} from '../core/answer';
+import {useAnswer, useSettled} from '../core/answer';
 import {path} from '../core/route';
 import {choose} from '../core/state';
 import {ago, appointment, count, joined, weekday} from '../core/words';
@@ -13,7 +13,6 @@ import {Window} from '../parts/window';
 import {addressOf, calendar, type Area} from './areas';
 import type {Item} from './items';
 import {listOf, lookAtList, lookFurther, searched, type Question} from './known';
-import {useLooks} from './looks';
 import {leaveDraft, unsentAbout} from './written';
 import './list.css';
 
@@ -100,7 +99,7 @@ export function List({area}: {area: Area}) {
     const {list, page, verbs, words} = area, address = path.value, game = address.slice(list.length + 1);
     const question = {area, game, words: useSettled((searched.value[address] ?? '').trim())};
     const known = listOf(question), items = known?.items ?? none, still = useStill(items);
-    const {refusal, look} = useLooks(60, () => lookAtList(question), [area, game, question.words]);
+    const {refusal, look} = useAnswer(() => lookAtList(question), [area, game, question.words], 60);
     const opened = useRef(address);
     useLayoutEffect(() => {
         if (opened.current !== address) still.current!.closest('.scroller')!.scrollTop = 0;

@@ -1,45 +1,37 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {keepEqual} from './equal';
+import {watch} from './watch';
 
-/// What the core answers to a page's own question, or why it does not. It is asked by `look`, and with `about` also at
-/// once and whenever something of that changes.
-export function useAnswer<Value>(ask: () => Promise<Value>, about?: unknown[]) {
-    const answer = useSignal<Value | null>(null), refusal = useSignal('');
-    const look = async () => {
-        try {
-            const latest = await ask();
-            answer.value = keepEqual(answer.value, latest);
-            refusal.value = '';
-        } catch (refused) {
-            refusal.value = (refused as Error).message;
-        }
-    };
-    useEffect(() => void (about && look()), about);
-    return {answer, refusal, look};
-}
-
-/// The answer to a question that the player can change. The last one stays until the next is there, and whatever comes
-/// late for an earlier question does not count.
-export function useLatest<Value>(question: string, ask: () => Promise<Value>) {
-    const answer = useSignal<Value | null>(null), refusal = useSignal(''), isAsking = useSignal(true);
-    const turn = useRef(0);
+/// What the core or the service answers to a page's question, or why it does not. It is asked by `look`; with `about`
+/// also at once and whenever something of that changes, and with `seconds` every so often. The last answer stays until
+/// the next is there, and one that comes late, when something else was asked or the same once more, does not count.
+export function useAnswer<Value>(ask: () => Promise<Value>, about?: unknown[], seconds?: number) {
+    const answer = useSignal<Value | null>(null), refusal = useSignal(''), isAsking = useSignal(!!about);
+    const turn = useRef(0), question = useRef(ask);
+    question.current = ask;                                   // whoever holds an earlier `look` asks it too
     const look = async () => {
         const mine = ++turn.current, isWanted = () => mine === turn.current;
         isAsking.value = true;
-        refusal.value = '';
         try {
-            const latest = await ask();
-            if (isWanted()) answer.value = latest;
+            const latest = await question.current();
+            if (!isWanted()) return;
+            answer.value = keepEqual(answer.value, latest);
+            refusal.value = '';
         } catch (refused) {
             if (isWanted()) refusal.value = (refused as Error).message;
         }
         if (isWanted()) isAsking.value = false;
     };
     useEffect(() => {
-        void look();
-        return () => void ++turn.current;
-    }, [question]);
+        if (!about) return;
+        refusal.value = '';
+        const end = seconds ? watch(seconds, look) : void look();
+        return () => {
+            ++turn.current;
+            end?.();
+        };
+    }, about);
     return {answer, refusal, isAsking, look};
 }
 

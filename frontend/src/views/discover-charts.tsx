@@ -1,6 +1,6 @@
 import {signal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
-import {useAnswer, useLatest} from '../core/answer';
+import {useAnswer} from '../core/answer';
 import type {Chart, ChartDay, ChartKind, ChartPeriod, ChartRow} from '../core/records';
 import {isOffline} from '../core/state';
 import {ago, date} from '../core/words';
@@ -92,8 +92,8 @@ function choose<Value>(choice: {value: Value}) {
 export function Charts() {
     const which = {kind: kind.value, period: period.value}, day = snapshot.value;
     const shared = `${which.kind} ${which.period} ${isOffline.value}`;
-    const days = useLatest(shared, () => askDays(which));
-    const chart = useLatest(`${shared} ${day}`, () => askChart(which, day)), shown = chart.answer.value;
+    const days = useAnswer(() => askDays(which), [shared]);
+    const chart = useAnswer(() => askChart(which, day), [shared, day]), shown = chart.answer.value;
     const rows = useMemo(() => shown && ranked(shown), [shown]);
     return (
         <div class={`charts ${chart.isAsking.value ? 'waiting' : ''}`}>

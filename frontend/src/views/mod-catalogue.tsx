@@ -1,7 +1,7 @@
 import type {ComponentChildren} from 'preact';
 import {computed, signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
-import {useLatest, useSettled} from '../core/answer';
+import {useAnswer, useSettled} from '../core/answer';
 import {invoke} from '../core/api';
 import {list, number, orNone, received, record, text} from '../core/received';
 import {isOffline} from '../core/state';
@@ -186,8 +186,8 @@ function Filters({games, sources}: {games: Filter[]; sources: Filter[]}) {
 
 export function ModCatalogue() {
     const words = useSettled([...queries.mods.value.trim()].slice(0, 80).join(''), () => (page.value = 1));
-    const question = JSON.stringify([words, game.value, source.value, page.value, isOffline.value]);
-    const {answer, refusal, isAsking, look} = useLatest(question, () => browse(words));
+    const {answer, refusal, isAsking, look} =
+        useAnswer(() => browse(words), [words, game.value, source.value, page.value, isOffline.value]);
     useEffect(() => void loadMods(), []);
     const found = answer.value;
     return (

@@ -1,0 +1,47 @@
+import {deepEqual} from 'node:assert/strict';
+import {test} from 'node:test';
+import {h, render} from 'preact';
+import './page';
+import {useAnswer} from '../src/core/answer';
+
+const settled = () => new Promise(done => setTimeout(done, 60));
+
+test('only the answer to what was asked last counts, and it is the question that holds by then', async () => {
+    const asked: {chart: string; answer: (text: string) => void; refuse: (why: Error) => void}[] = [];
+    let found!: ReturnType<typeof useAnswer<string>>;
+    function Page({chart}: {chart: string}) {
+        found = useAnswer(() => new Promise<string>((answer, refuse) => asked.push({chart, answer, refuse})), [chart]);
+        return null;
+    }
+    const body = {childNodes: [], firstChild: null} as unknown as HTMLElement;
+    const show = async (chart: string) => {
+        render(h(Page, {chart}), body);
+        await settled();
+    };
+    const now = async () => {
+        await settled();
+        return [found.answer.value, found.refusal.value, found.isAsking.value];
+    };
+    await show('week');
+    const {look} = found;
+    void look();                                              // as after a change
+    asked[1].answer('taken off');
+    asked[0].answer('still there');
+    deepEqual(await now(), ['taken off', '', false]);
+
+    void look();
+    await show('month');
+    asked[2].refuse(new Error('There is no chart of this week.'));
+    deepEqual(await now(), ['taken off', '', true]);
+    asked[3].refuse(new Error('No answer.'));
+    deepEqual(await now(), ['taken off', 'No answer.', false]);
+    void look();
+    asked[4].answer('steady');
+    deepEqual([asked[4].chart, ...await now()], ['month', 'steady', '', false]);
+
+    void look();
+    render(null, body);
+    await settled();
+    asked[5].answer('after the page');
+    deepEqual(await now(), ['steady', '', true]);
+});
