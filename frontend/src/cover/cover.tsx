@@ -9,7 +9,8 @@ const width = 300, height = 400;
 
 function paint(canvas: HTMLCanvasElement, title: string, category: string, shown: number) {
     const {ground, ink, colours, picture, frame, lines, cut, left, top} = draw(title, category, width, height);
-    const scale = (shown * devicePixelRatio) / width;
+    const larger = Math.max(1, outerWidth / innerWidth);      // with larger text, which devicePixelRatio leaves out
+    const scale = (shown * devicePixelRatio * larger) / width;
     canvas.width = Math.round(width * scale);
     canvas.height = Math.round(height * scale);
     const on = canvas.getContext('2d', {alpha: false})!;
