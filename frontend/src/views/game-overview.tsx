@@ -1,9 +1,11 @@
 import type {ComponentChildren} from 'preact';
+import {useRef} from 'preact/hooks';
 import {aboutGames} from '../community/areas';
 import type {PlaySession} from '../core/records';
 import {releases} from '../core/state';
 import {ago, date, duration, joined, noLaterThanNow, size} from '../core/words';
 import type {Game} from '../library/games';
+import {itemsOf} from '../library/media';
 import {ReleaseNotes} from '../parts/release-notes';
 import {Gallery, useGallery} from './game-gallery';
 import './game-overview.css';
@@ -62,13 +64,18 @@ function Sessions({sessions}: {sessions: PlaySession[]}) {
     );
 }
 
-/// What is below waits a moment for the gallery, so that it need not move.
+/// What is below waits a moment for the gallery, so that it need not move. One that comes later stands below it, for
+/// this time.
 function Overview({game}: {game: Game}) {
-    const {pages, ...rest} = useGallery(game);
-    return pages && (
+    const {pages, ...rest} = useGallery(game), isLate = useRef(false);
+    if (!pages) return null;
+    isLate.current ||= !itemsOf(pages).length;
+    const gallery = <Gallery pages={pages} {...rest} />;
+    return (
         <>
-            <Gallery pages={pages} {...rest} />
+            {!isLate.current && gallery}
             <About game={game} />
+            {isLate.current && gallery}
         </>
     );
 }
