@@ -33,10 +33,10 @@ interface RowProps {
     children?: ComponentChildren;
 }
 
-function RowContent({label, hint, children}: RowProps) {
+function RowContent({id, label, hint, children}: RowProps & {id?: string}) {
     return (
         <>
-            <span>
+            <span id={id}>
                 {label}
                 {hint && <small>{hint}</small>}
             </span>
@@ -49,7 +49,10 @@ function RowContent({label, hint, children}: RowProps) {
 export const Setting = (row: RowProps) => <label class="setting"><RowContent {...row} /></label>;
 
 /// The same for buttons, which a click on their label must not press.
-export const Row = (row: RowProps) => <div class="setting"><RowContent {...row} /></div>;
+export function Row(row: RowProps) {
+    const id = useId();
+    return <div class="setting" role="group" aria-labelledby={id}><RowContent id={id} {...row} /></div>;
+}
 
 interface SwitchProps {
     isOn: boolean;
