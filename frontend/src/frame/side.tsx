@@ -1,6 +1,6 @@
 import type {ComponentType} from 'preact';
 import {useEffect, useRef} from 'preact/hooks';
-import {curators, sheetsOfCommunity, type Area} from '../community/areas';
+import {areas, curators, sheetsOfCommunity, type Area} from '../community/areas';
 import {searched} from '../community/known';
 import {unreadIn} from '../community/unread';
 import {invoke} from '../core/api';
@@ -114,11 +114,23 @@ function forgetSearch(to: string) {
     if (to === '/discover' || to === '/community') searched.value = {};
 }
 
+/// Lists whose items have pages of their own, by the place of those.
+const listAbove: Record<string, string | undefined> = {
+    preview: '/marketplace', listing: '/marketplace',
+    ...Object.fromEntries(areas.map(({page, list}) => [page, list])),
+};
+
+/// Which row leads to this page, or to the list that it was opened from.
+function mark(to: string) {
+    if (`/${place.value}` === to) return 'page';
+    return `/${listAbove[place.value]?.split('/')[1]}` === to ? 'true' : undefined;
+}
+
 function Rows({rows}: {rows: Row[]}) {
     return (
         <div class="side-pages">
             {rows.map(([to, text, icon, Mark]) => (
-                <a key={to} href={`#${to}`} aria-current={`/${place.value}` === to ? 'page' : undefined}
+                <a key={to} href={`#${to}`} aria-current={mark(to)}
                     onClick={() => forgetSearch(to)}>
                     <Icon name={icon} />
                     <span>{text}</span>
