@@ -9,7 +9,7 @@ import {signOut} from './sign-out';
 /// How much waits for the player there.
 function News({areas}: {areas: Area[]}) {
     const count = unreadIn(...areas);
-    return count > 0 && <small class="news">{count}</small>;
+    return count > 0 && <b class="badge" aria-label={`${count} new`}>{count}</b>;
 }
 
 /// The player's name, and behind it what concerns the player rather than a game.
