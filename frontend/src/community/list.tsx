@@ -27,7 +27,7 @@ export function Emblem({item: {when, author, by, title}}: {item: Item}) {
 function Follow({gameId}: {gameId: string}) {
     const {title, choices: {followed}} = gameOf(gameId), word = followed ? 'Following' : 'Follow';
     return (
-        <Button kind="quiet" icon={followed ? 'check' : 'follow'} aria-label={`${word} ${title}`}
+        <Button kind="quiet" icon={followed ? 'check' : 'plus'} aria-label={`${word} ${title}`}
             act={() => choose(gameId, ({followed}) => ({followed: !followed}))}>
             {word}
         </Button>

@@ -28,7 +28,7 @@ const once = (act: () => Promise<unknown>) => async () => {
 /// What the player can say of a suggestion, and take back when it shows again.
 const verdicts = [
     {field: 'wishlist', action: 'wishlist', text: 'Wishlist', icon: 'wishlist', key: 'W'},
-    {field: 'followed', action: 'follow', text: 'Follow', icon: 'follow', key: 'F'},
+    {field: 'followed', action: 'follow', text: 'Follow', icon: 'plus', key: 'F'},
     {field: 'ignored', action: 'ignore', text: 'Not for me', icon: 'close', key: 'X'},
 ] as const;
 

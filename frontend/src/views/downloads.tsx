@@ -48,7 +48,7 @@ function JobRow({job}: {job: Job}) {
     const {title, category} = gameOf(job.gameId);
     return (
         <li>
-            <a href={`#/game/${job.gameId}`} tabIndex={-1}>
+            <a href={`#/game/${job.gameId}`} tabIndex={-1} aria-hidden="true">
                 <Cover id={job.gameId} title={title} category={category} />
             </a>
             <div>
@@ -103,7 +103,7 @@ export function Downloads() {
                 {jobs.filter(job => job.status === 'paused').length > 1 && (
                     <Button icon="downloads" act={controlAll('resume_all')}>Resume all</Button>
                 )}
-                <Button icon="refresh" disabled={isOffline.value} act={lookForUpdates}>Look for updates</Button>
+                <Button icon="refresh" disabled={isOffline.value} act={lookForUpdates}>Check for updates</Button>
                 {updates.length > 0 && <InstallUpdates updates={updates} />}
             </header>
             <WorkList works={others} />

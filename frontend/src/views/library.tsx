@@ -148,7 +148,7 @@ function Games() {
                 : (
                     <Empty title={parts[part].nothing}>
                         <p>{parts[part].way}</p>
-                        {part === 'updates' && <Button icon="refresh" act={lookForUpdates}>Look for updates</Button>}
+                        {part === 'updates' && <Button icon="refresh" act={lookForUpdates}>Check for updates</Button>}
                     </Empty>
                 )}
             {chosen.includes('featured') && <Shelf name="featured" />}
