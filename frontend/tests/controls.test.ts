@@ -141,22 +141,56 @@ test('after a refusal a control shows what the page has learnt meanwhile', async
 
 test('a time is read as players type it, and anything else leaves the one that holds', async () => {
     const {Time} = await import('../src/parts/controls');
-    const body = new Element('body'), asked: number[] = [];
-    render(h(Time, {value: 1380, label: 'From', change: async minutes => asked.push(minutes)}),
-        body as unknown as HTMLElement);
+    const body = new Element('body'), asked: number[] = [], held = signal(1380);
+    const change = async (minutes: number) => void asked.push(held.value = minutes);
+    const Page = () => h(Time, {value: held.value, label: 'From', change});
+    render(h(Page, {}), body as unknown as HTMLElement);
     const field = body.firstChild!;
     const type = async (text: string) => {
         field.value = text;
-        field.dispatchEvent(new Event('change'));
-        await new Promise(done => setTimeout(done));
+        field.dispatchEvent(new Event('input'));
+        field.dispatchEvent(new Event('blur'));
+        await new Promise(done => setTimeout(done, 5));
         return field.value;
     };
     const cases: [texts: string[], shown: string, asked?: number][] = [
         [['5:30', '0530', '530', '05.30'], '05:30', 330], [['7', '07'], '07:00', 420], [['22'], '22:00', 1320],
-        [['', '24:00', '5:60', '5:3', 'noon'], '23:00'],
+        [['', '24:00', '5:60', '5:3', 'noon'], '22:00'],
     ];
     for (const [texts, ...expected] of cases)
         for (const text of texts) deepEqual([await type(text), asked.pop()], [expected[0], expected[1]], text);
+});
+
+test('what the page learns meanwhile takes nothing from under the player’s hands', async () => {
+    const {Percentage, Time} = await import('../src/parts/controls');
+    const body = new Element('body'), news = signal(0), minutes = signal(360), share = signal(50);
+    /// Each answer takes a while, and then the page is drawn anew.
+    const later = <Value>(kept: {value: Value}) => async (value: Value) => {
+        await new Promise(done => setTimeout(done, 20));
+        kept.value = value;
+    };
+    const Page = () => h('div', {'data-news': news.value},
+        h(Time, {label: 'Until', value: minutes.value, change: later(minutes)}),
+        h(Percentage, {label: 'Sharpness', value: share.value, change: later(share)}));
+    render(h(Page, {}), body as unknown as HTMLElement);
+    const [time, {childNodes: {[1]: slider}}] = body.firstChild!.childNodes;
+    const act = async (field: Element, name: string, change = {}) => {
+        Object.assign(field, change).dispatchEvent(new Event(name));
+        ++news.value;
+        await new Promise(done => setTimeout(done, 5));
+    };
+    for (const value of ['0', '07', '07:', '07:1', '07:15']) {
+        await act(time, 'input', {value});
+        deepEqual(time.value, value);
+    }
+    await act(time, 'blur');
+    for (const name of ['input', 'change']) {
+        await act(slider, name, {value: '80', valueAsNumber: 80});
+        deepEqual(String(slider.value), '80');
+    }
+    await new Promise(done => setTimeout(done, 40));
+    deepEqual([time.value, minutes.value, slider.value, share.value], ['07:15', 435, 80, 80]);
+    render(null, body as unknown as HTMLElement);
 });
 
 test('old messages are no news, and neither are they after the service was away', async () => {

@@ -81,6 +81,50 @@ export function Tick({children, isFixed, ...one}: SwitchProps & {isFixed?: boole
     );
 }
 
+interface TypedProps {
+    label: string;
+    /// What holds. A refresh may change it at any time, but nothing that is typed.
+    value: string;
+    /// Called when the player leaves the field or presses Enter, and only with something new.
+    change: (text: string) => unknown;
+    /// A value with a form of its own: what is none gives way to what holds, and half of one is not saved.
+    isExact?: boolean;
+}
+
+/// For each field that is saved when it is left. Until then it shows what is typed, whatever the page learns meanwhile.
+function useTyped({label, value, change, isExact}: TypedProps) {
+    const from = useRef(page.peek()).current, by = useRef(player.peek()).current;
+    const place = `${by} ${from} ${label}`, mine = typed.value[place];
+    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+    const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
+    const now = useNewest({value, change});
+    const write = async (text: string) => text !== now.current.value && now.current.change(text);
+    const keep = () => {
+        clearTimeout(pause.current);
+        if (typed.peek()[place]) void attempt(field.current!, () => saveTyped(place), from);
+    };
+    /// The launcher may end before the player leaves the field. What is refused half typed is told when he does.
+    const rest = (text: string) => void write(text).catch(() => {});
+    useLayoutEffect(() => keep, []);                           // going back removes the field without a word
+    const shared = {
+        ref: field, value: mine?.text ?? value, 'aria-label': label, onBlur: keep,
+        onKeyDown: ({key, currentTarget}: TargetedKeyboardEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+            void (key === 'Enter' && currentTarget.localName === 'input' && keep()),
+        onInput: ({currentTarget: {value: text}}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+            type(place, {by, text, save: write, isExact});
+            clearTimeout(pause.current);
+            if (!isExact) pause.current = setTimeout(rest, 1000, text);
+        },
+    };
+    return {shared, isRefused: mine?.isRefused};
+}
+
+type ExactProps = Omit<TypedProps, 'isExact'>
+    & Pick<InputHTMLAttributes<HTMLInputElement>, 'class' | 'maxLength' | 'onClick'>;
+
+export const Exact = ({label, value, change, ...input}: ExactProps) =>
+    <input type="text" {...input} {...useTyped({label, value, change, isExact: true}).shared} />;
+
 interface TimeProps {
     value: number;
     change: (minutes: number) => Promise<unknown>;
@@ -95,17 +139,32 @@ function minutesOf(text: string): number {
 }
 
 /// Not the web view's own time field: typing in that one does not go on from the hour to the minutes.
-export function Time({value, change, label}: TimeProps) {
-    const newest = useNewest(value);
-    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => save(field, () => {
-        const minutes = minutesOf(field.value);
-        field.value = timeOfDay(minutes);
-        return change(minutes);
-    }, () => (field.value = timeOfDay(newest.current)));
-    return (
-        <input type="text" class="time" aria-label={label} value={timeOfDay(value)} maxLength={5} onChange={keep}
-            onClick={event => event.currentTarget.select()} />
-    );
+export const Time = ({value, change, label}: TimeProps) => (
+    <Exact class="time" label={label} value={timeOfDay(value)} change={text => change(minutesOf(text))} maxLength={5}
+        onClick={event => event.currentTarget.select()} />
+);
+
+interface SliderProps extends Pick<InputHTMLAttributes<HTMLInputElement>, 'min' | 'max' | 'aria-label'> {
+    value: number;
+    /// Called when the player lets go.
+    change: (value: number) => Promise<unknown>;
+    /// Called on the way there.
+    pass?: (value: number) => void;
+}
+
+/// Stays where the player moves it until that holds or is refused.
+export function Slider({value, change, pass, ...input}: SliderProps) {
+    const moved = useSignal<number | null>(null);
+    const move = ({currentTarget: {valueAsNumber: to}}: TargetedEvent<HTMLInputElement>) => {
+        moved.value = to;
+        pass?.(to);
+    };
+    const keep = async ({currentTarget: slider}: TargetedEvent<HTMLInputElement>) => {
+        const to = slider.valueAsNumber;
+        await save(slider, () => change(to));
+        if (moved.peek() === to) moved.value = null;
+    };
+    return <input type="range" {...input} value={moved.value ?? value} onInput={move} onChange={keep} />;
 }
 
 interface PercentageProps {
@@ -116,17 +175,12 @@ interface PercentageProps {
     change: (value: number) => Promise<unknown>;
 }
 
-/// A setting in per cent. It is saved when the player lets go.
-export function Percentage({label, value, hint = `${value} %`, least = 0, change}: PercentageProps) {
-    const newest = useNewest(value);
-    const keep = ({currentTarget: slider}: TargetedEvent<HTMLInputElement>) =>
-        save(slider, () => change(slider.valueAsNumber), () => (slider.value = String(newest.current)));
-    return (
-        <Setting label={label} hint={hint}>
-            <input type="range" aria-label={label} min={least} max={100} value={value} onChange={keep} />
-        </Setting>
-    );
-}
+/// A setting in per cent.
+export const Percentage = ({label, value, hint = `${value} %`, least = 0, change}: PercentageProps) => (
+    <Setting label={label} hint={hint}>
+        <Slider aria-label={label} min={least} max={100} value={value} change={change} />
+    </Setting>
+);
 
 interface SelectProps<Value extends string> {
     value: Value;
@@ -184,48 +238,25 @@ export function Choice<Value extends string>({value, options, change, label}: Ch
     );
 }
 
-interface TextProps {
-    value: string;
-    /// Called when the player stops typing, leaves the field or presses Enter, and only with something new.
+interface TextProps extends Omit<TypedProps, 'isExact'> {
+    /// Called when the player stops typing, too.
     change: (value: string) => Promise<unknown>;
-    label: string;
     placeholder?: string;
     limit?: number;
     isLong?: boolean;
 }
 
-export function Text({value, change, label, placeholder, limit, isLong}: TextProps) {
-    const from = useRef(page.peek()).current, by = useRef(player.peek()).current;
-    const place = `${by} ${from} ${label}`, mine = typed.value[place];
+export function Text({change, placeholder, limit, isLong, ...one}: TextProps) {
     const isSaved = useSignal(false);
-    const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
-    const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
-    const now = useNewest({value, change});
-    const write = async (text: string) => {
-        if (text === now.current.value) return;
-        await now.current.change(text);
+    const {shared, isRefused} = useTyped({...one, change: async text => {
+        await change(text);
         isSaved.value = true;
         setTimeout(() => (isSaved.value = false), 1500);
-    };
-    const keep = () => {
-        clearTimeout(pause.current);
-        if (typed.peek()[place]) void attempt(field.current!, () => saveTyped(place), from);
-    };
-    /// The launcher may end before the player leaves the field. What is refused half typed is told when he does.
-    const rest = (text: string) => void write(text).catch(() => {});
-    useLayoutEffect(() => keep, []);                           // going back removes the field without a word
-    const shared = {
-        ref: field, value: mine?.text ?? value, placeholder, maxLength: limit, 'aria-label': label, onBlur: keep,
-        onKeyDown: ({key}: KeyboardEvent) => key === 'Enter' && !isLong && keep(),
-        onInput: ({currentTarget: {value: text}}: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-            type(place, {by, text, save: write});
-            clearTimeout(pause.current);
-            pause.current = setTimeout(rest, 1000, text);
-        },
-    };
+    }});
+    const input = {...shared, placeholder, maxLength: limit};
     return (
-        <span class={`text ${mine?.isRefused ? 'unsaved' : isSaved.value ? 'saved' : ''}`}>
-            {isLong ? <textarea rows={6} {...shared} /> : <input type="text" {...shared} />}
+        <span class={`text ${isRefused ? 'unsaved' : isSaved.value ? 'saved' : ''}`}>
+            {isLong ? <textarea rows={6} {...input} /> : <input type="text" {...input} />}
         </span>
     );
 }

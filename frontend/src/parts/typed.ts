@@ -8,6 +8,8 @@ interface Typed {
     by: string | null;
     text: string;
     save: (text: string) => Promise<unknown>;
+    /// Refused, it is gone, and what holds shows again.
+    isExact?: boolean;
     isRefused?: boolean;
 }
 
@@ -22,7 +24,7 @@ export async function saveTyped(place: string) {
     try {
         await one.save(one.text);
     } catch (refusal) {
-        if (isNewest()) type(place, {...one, isRefused: true});
+        if (isNewest()) one.isExact ? forgetTyped(place) : type(place, {...one, isRefused: true});
         throw refusal;
     }
     if (isNewest()) forgetTyped(place);

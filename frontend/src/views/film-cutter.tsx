@@ -7,7 +7,7 @@ import {count, position} from '../core/words';
 import {holds, openFilm, readPosition, type Piece} from '../library/clips';
 import {saving} from '../library/exports';
 import {Button} from '../parts/button';
-import {Progress} from '../parts/controls';
+import {Exact, Progress} from '../parts/controls';
 import {show} from '../parts/film';
 import {Export} from './capture-export';
 import './film-cutter.css';
@@ -48,20 +48,15 @@ interface PlaceProps {
 }
 
 /// A place in the film to type. What is none gives way to what holds.
-function Place({label, value, change}: PlaceProps) {
-    const keep = ({currentTarget: field}: TargetedEvent<HTMLInputElement>) => {
-        const typed = readPosition(field.value);
-        field.value = position(value);
-        if (typed !== null && typed !== value) change(typed);
-    };
-    return (
-        <label>
-            {label}
-            <input type="text" value={position(value)} onChange={keep}
-                onKeyDown={event => event.key === 'Enter' && keep(event)} />
-        </label>
-    );
-}
+const Place = ({label, value, change}: PlaceProps) => (
+    <label>
+        {label}
+        <Exact label={label} value={position(value)} change={text => {
+            const second = readPosition(text);
+            if (second !== null) change(second);
+        }} />
+    </label>
+);
 
 const Slider = ({kind, label, value, most, change}: PlaceProps & {kind: string; most: number}) => (
     <input type="range" class={kind} aria-label={label} aria-valuetext={position(value)} max={most} value={value}

@@ -1,11 +1,9 @@
-import type {TargetedEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {listen} from '../core/api';
 import {arrange, findNote, look, pin, unpin} from '../library/pinned-note';
 import {Button} from '../parts/button';
-import {Select} from '../parts/controls';
-import {attempt} from '../parts/refusal';
+import {Select, Slider} from '../parts/controls';
 import './overlay-pin.css';
 
 const timers = [
@@ -32,8 +30,7 @@ export function OverlayPin({gameId, text}: {gameId: string; text: string}) {
     }
     const minutes = (now.timer ? String(now.timer.minutes) : '') as Minutes;
     const time = (next: Minutes) => pin(text, {...now, timer: started(next)});
-    const fade = ({currentTarget: slider}: TargetedEvent<HTMLInputElement>) =>
-        attempt(slider, () => pin(text, {...now, opacity: slider.valueAsNumber}));
+    const fade = (opacity: number) => pin(text, {...now, opacity});
     return (
         <div class="buttons pin-controls">
             <Button act={() => arrange(!isArranging.value)}>{isArranging.value ? 'Done' : 'Move it'}</Button>
@@ -44,7 +41,7 @@ export function OverlayPin({gameId, text}: {gameId: string; text: string}) {
             )}
             <label>
                 Opacity
-                <input type="range" min={35} max={100} value={now.opacity} onInput={fade} />
+                <Slider min={35} max={100} value={now.opacity} pass={to => void fade(to).catch(() => {})} change={fade} />
             </label>
         </div>
     );
