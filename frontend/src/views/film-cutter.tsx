@@ -67,7 +67,7 @@ const Slider = ({kind, label, value, most, change}: PlaceProps & {kind: string; 
 export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise<unknown>}) {
     const {id, gameId, seconds} = one, film = useRef<ReturnType<typeof openFilm>>(null);
     const {at, clip, played, stills, isPlaying, wanted, refusal, ...cut} = film.current ??= openFilm(one);
-    const markers = useSignal(one.markers);
+    const markers = useSignal(one.markers), cutter = useRef<HTMLDivElement>(null);
     useEffect(() => {
         void cut.look();
         return cut.close;
@@ -78,15 +78,17 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
         void changed();
     };
     const isThere = [played.value, stills.value.at(-1)].some(piece => holds(piece, at.value));
-    const pressed = (event: TargetedEvent<HTMLDivElement, KeyboardEvent>) => {
+    const playOrPause = () => cutter.current!.querySelector<HTMLButtonElement>('.primary')!.click();
+    const pressed = (event: KeyboardEvent) => {
         if (event.key !== ' ' || (event.target as Element).matches('button, [type=text]')) return;
         event.preventDefault();
-        event.currentTarget.querySelector<HTMLButtonElement>('.primary')!.click();
+        playOrPause();
     };
     return (
-        <div class="film-cutter" style={{'--start': start / seconds, '--end': end / seconds}} onKeyDown={pressed}>
+        <div ref={cutter} class="film-cutter" onKeyDown={pressed}
+            style={{'--start': start / seconds, '--end': end / seconds}}>
             <div class="screen">
-                <div class={isThere ? '' : 'elsewhere'}>
+                <div class={isThere ? '' : 'elsewhere'} onClick={playOrPause}>
                     {stills.value.map(piece => (
                         <Screen key={piece.address} piece={piece} at={at.value} fail={cut.fail} />
                     ))}
@@ -124,7 +126,7 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
                 <Place label="End" value={end} change={cut.moveEnd} />
                 <Export one={one} clip={clip.value} makeRoom={cut.stop}>Export this part…</Export>
                 {isPlaying.value ? <Button key="pause" kind="primary" icon="pause" onClick={cut.pause}>Pause</Button>
-                    : <Button key="play" kind="primary" icon="play" act={cut.play}>Preview</Button>}
+                    : <Button key="play" kind="primary" icon="play" act={cut.play}>Play</Button>}
             </div>
         </div>
     );
