@@ -109,6 +109,8 @@ test('every way to quit or restart asks first when something would stop or be lo
     const {closeWindow, quit, restartToUpdate} = await import('../src/frame/quit');
     const {forget, write} = await import('../src/community/written');
     const {coming} = await import('../src/library/free-episodes');
+    const {saving} = await import('../src/library/exports');
+    await Promise.all([import('../src/library/downloads'), import('../src/library/game-work')]);
     let downloads: {status: string}[], backup = '', asked: string[];
     const snapshot = () =>
         ({preferences: {settings: {closeToTray: false}, games: {}, activity: {}}, downloads, running: [], entries: [],
@@ -127,9 +129,11 @@ test('every way to quit or restart asks first when something would stop or be lo
     for (const [status, state, more, isFree] of [
         ['paused', 'complete', '', true], ['downloading', 'complete', '', false], ['paused', 'running', '', false],
         ['paused', 'complete', 'text', false], ['paused', 'complete', 'episode', false],
+        ['paused', 'complete', 'film', false],
     ] as const) {
         backup = state;
         coming.value = more === 'episode' ? ['devilutionx'] : [];
+        saving.value = more === 'film' ? {gameId: 'boats', done: 0, total: 0} as typeof saving.value : null;
         if (more === 'text') write('new', {text: 'Which?'});
         for (const [leave, command] of [
             [quit, 'quit_launcher'], [closeWindow, 'quit_launcher'], [restartToUpdate, 'launcher_update_restart'],

@@ -82,9 +82,18 @@ export function mediaSource(address: string, forPlayer = false): string {
     return forPlayer || port.startsWith('/') ? port + address.replace('://localhost', '') : address;
 }
 
-/// Calls `hear` for each such event until the returned function is called.
-export function listen<Name extends keyof Events>(event: Name, hear: (payload: Events[Name]) => void): () => void {
+type Listen<Names extends keyof Events> =
+    <Name extends Names>(event: Name, hear: (payload: Events[Name]) => void) => () => void;
+
+const hearOf: Listen<keyof Events> = (event, hear) => {
     const heard = (event: Event) => hear((event as CustomEvent).detail);
     window.addEventListener('tolvu:' + event, heard);
     return () => window.removeEventListener('tolvu:' + event, heard);
-}
+};
+
+type Progress = Extract<keyof Events, `${string}-progress`>;
+
+/// Calls `hear` for each such event until the returned function is called.
+export const listen: Listen<Exclude<keyof Events, Progress>> = hearOf;
+/// The same for `core/long-work.ts`, which gives it to whoever tells there what goes on.
+export const listenToProgress: Listen<Progress> = hearOf;

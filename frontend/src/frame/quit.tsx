@@ -2,16 +2,10 @@
 import {effect} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
 import {isTyping} from '../core/keyboard';
-import {downloads, isLoaded, refresh, settings, settled} from '../core/state';
+import {lookAtLongWork, lossesBy} from '../core/long-work';
+import {refresh, settings, settled} from '../core/state';
 import {textsUnsent} from '../core/unsent';
 import {joined} from '../core/words';
-import {underWay} from '../library/builds';
-import {coming, nameOfEpisode} from '../library/free-episodes';
-import {going, lookAtWork, nameOf} from '../library/game-work';
-import {isGoing} from '../library/jobs';
-import {isImporting} from '../library/openmw';
-import {isPlayed, works} from '../library/previews';
-import {sending} from '../library/uploads';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm} from '../parts/dialog';
 import {saveAllTyped} from '../parts/typed';
@@ -27,23 +21,8 @@ export const textsLost = async () => joined('\n',
     await saveAllTyped() && 'Something that you typed could not be saved.',
     await textsUnsent());
 
-/// What is done for the player who is signed in, and ends with the session too.
-export const lossesOfPlayer = () => joined('\n',
-    Object.keys(works.value).length > 0 && 'A preview is not ready yet. That ends now and has to begin anew.',
-    underWay.value?.phase === 'sending' && 'A build is being sent. That ends now, and goes on from its listing.',
-    sending.value && `${sending.value.file.name} is being sent. That ends now, and goes on from “Your media”.`);
-
 /// What stops when the launcher ends, as it is at the moment. Games go on without it.
-const losses = (texts: string) => joined('\n',
-    downloads.value.some(isGoing) && 'A download is running. It pauses now and waits for your next start.',
-    ...[...going.value.map(nameOf), ...coming.value.map(nameOfEpisode)]
-        .map(work => `${work} is not finished. It ends now and has to begin anew.`),
-    isPlayed.value && (isLoaded.value
-        ? 'The preview that you play ends now, and what you have not saved in it is lost.'
-        : 'If the preview that you played still runs, it ends now, and what is not saved in it is lost.'),
-    lossesOfPlayer(),
-    isImporting.value && 'An archive of mods is being imported. Changes to profiles since then are not saved yet.',
-    texts);
+const losses = (texts: string) => joined('\n', lossesBy('launcher'), texts);
 const Losses = ({texts}: {texts: string}) => <>{losses(texts)}</>;
 
 const end = () => invoke('quit_launcher');
@@ -51,7 +30,7 @@ const end = () => invoke('quit_launcher');
 /// Whether nothing would stop or be lost. Otherwise the player is asked, and can still do it.
 async function isFreeTo(word: string, leave: () => Promise<unknown>): Promise<boolean> {
     await finishWriting();
-    await Promise.all([refresh(), lookAtWork()]);             // a hidden window knows only what was
+    await Promise.all([refresh(), lookAtLongWork()]);         // a hidden window knows only what was
     const texts = await textsLost();
     if (!losses(texts)) return true;
     confirm(`${word} Tolvu`, <Losses texts={texts} />, word, leave);

@@ -4,17 +4,15 @@ import {areas, curators, sheetsOfCommunity, type Area} from '../community/areas'
 import {searched} from '../community/known';
 import {unreadIn} from '../community/unread';
 import {invoke} from '../core/api';
+import {shareDone, stepsIn} from '../core/long-work';
 import {path, place} from '../core/route';
-import {collections, downloads, running} from '../core/state';
+import {collections, running} from '../core/state';
 import {duration} from '../core/words';
-import {underWay} from '../library/builds';
 import {queries} from '../library/catalogue';
-import {going, isDownload, shareDone} from '../library/game-work';
+import {failed} from '../library/downloads';
 import {gameOf} from '../library/games';
-import {isGoing, share} from '../library/jobs';
 import {gamingBrowser} from '../library/play';
-import {arriving, idOf, previewOf} from '../library/previews';
-import {sending} from '../library/uploads';
+import {idOf, previewOf} from '../library/previews';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';
@@ -22,30 +20,14 @@ import {restartToUpdate} from './quit';
 import './side.css';
 import {update} from './updates';
 
-/// How far all downloads that go on are together; else how many need the player.
-function DownloadMark() {
-    const jobs = downloads.value.filter(isGoing), failed = downloads.value.filter(job => job.status === 'failed');
-    const all = [...jobs.map(job => ({done: (share(job) ?? 1) * job.total, total: job.total})),
-        ...going.value.filter(isDownload)];
-    if (!all.length) return failed.length > 0 && <small class="reason">{failed.length} failed</small>;
-    return <small>{Math.round((shareDone(all) ?? 0) * 100)} %</small>;
-}
+/// How far all that goes on there is together; not all can tell.
+const markOf = (row: Parameters<typeof stepsIn>[0]) => () => {
+    const steps = stepsIn(row), done = shareDone(steps);
+    return steps.length > 0 && <small>{done === undefined ? '…' : `${Math.round(done * 100)} %`}</small>;
+};
 
-/// How far all of it is together; not all can tell.
-function shareMark(all: {done: number; total: number}[]) {
-    const done = shareDone(all);
-    return all.length > 0 && <small>{done === undefined ? '…' : `${Math.round(done * 100)} %`}</small>;
-}
-
-/// Backups, moves and their like.
-const StorageMark = () => shareMark(going.value.filter(work => !isDownload(work)));
-
-/// A creator's own files, and the previews that arrive.
-function MarketplaceMark() {
-    const media = sending.value, build = underWay.value;
-    return shareMark([...arriving.value, ...build ? [build] : [],
-        ...media ? [{done: media.transferredBytes, total: media.file.sizeBytes}] : []]);
-}
+/// While none goes on it tells how many need the player.
+const DownloadMark = () => markOf('downloads')() || failed() > 0 && <small class="reason">{failed()} failed</small>;
 
 /// How much is new there.
 const newIn = (...areas: Area[]) => () => unreadIn(...areas) > 0 && <small>{unreadIn(...areas)}</small>;
@@ -62,12 +44,12 @@ const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
     ['/discover', 'Discover', 'discover', newIn(curators)],
     ['/web-games', 'Web games', 'web'],
-    ['/marketplace', 'Marketplace', 'marketplace', MarketplaceMark],
+    ['/marketplace', 'Marketplace', 'marketplace', markOf('marketplace')],
     ['/community', 'Community', 'community', newIn(...sheetsOfCommunity)],
 ];
 const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads', DownloadMark],
-    ['/storage', 'Storage', 'storage', StorageMark],
+    ['/storage', 'Storage', 'storage', markOf('storage')],
     ['/settings', 'Settings', 'settings'],
 ];
 

@@ -1,5 +1,6 @@
 import {stopTelling} from '../chat/sharing';
 import {invoke} from '../core/api';
+import {lossesBy} from '../core/long-work';
 import {go} from '../core/route';
 import {account, isOffline} from '../core/state';
 import {joined} from '../core/words';
@@ -7,7 +8,7 @@ import {forgetZip} from '../library/builds';
 import {stopAllWork} from '../library/previews';
 import {confirm} from '../parts/dialog';
 import {noteSignOut} from '../views/sign-in';
-import {lossesOfPlayer, textsLost} from './quit';
+import {textsLost} from './quit';
 
 async function endSession() {
     noteSignOut();
@@ -24,7 +25,7 @@ const wayBack = () => (isOffline.value || account.value?.phase === 'offline')
 
 /// Asks first when something would be lost.
 export async function signOut() {
-    const losses = joined('\n', wayBack(), lossesOfPlayer(), await textsLost());
+    const losses = joined('\n', wayBack(), lossesBy('session'), await textsLost());
     if (!losses) return endSession();
     confirm('Sign out', losses, 'Sign out', endSession);
 }

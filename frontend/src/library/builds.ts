@@ -1,5 +1,6 @@
 // Builds of a game to come, on their way from a creator's ZIP to a private preview.
-import {invoke, listen, type Refusal} from '../core/api';
+import {invoke, type Refusal} from '../core/api';
+import {longWork} from '../core/long-work';
 import {list, number, optional, received, record, text} from '../core/received';
 import type {ListingTarget, UploadSelection} from '../core/records';
 import {ownedByPlayer, player} from '../core/state';
@@ -73,7 +74,14 @@ interface Way {
 export const underWay = ownedByPlayer<Way | null>(null);
 let isStopped = false;
 
-export const followBuilds = () => listen('marketplace-build-upload-progress', ({buildId, bytesSent: done}) => {
+const hearOf = longWork({
+    endsWith: 'session',
+    loss: () => underWay.value?.phase === 'sending'
+        && 'A build is being sent. That ends now, and goes on from its listing.',
+    steps: {marketplace: () => (underWay.value ? [underWay.value] : [])},
+});
+
+export const followBuilds = () => hearOf('marketplace-build-upload-progress', ({buildId, bytesSent: done}) => {
     const now = underWay.peek();
     if (now?.buildId === buildId && now.phase === 'sending') underWay.value = {...now, done};
 });

@@ -1,13 +1,20 @@
 // Captures that the player saves as files of his own.
 import {signal} from '@preact/signals';
-import {invoke, listen} from '../core/api';
+import {invoke} from '../core/api';
+import {longWork} from '../core/long-work';
 import type {Capture, ClipRange, StorageProgress} from '../core/records';
 import {inTurn, withAdvice} from './clips';
 
 /// How far it is, with the name by which it is stopped. It goes on when its film is closed.
 export const saving = signal<StorageProgress | null>(null);
 let isUnderWay = false, isStopped = false;
-listen('tolvu-export-progress', progress => isUnderWay && (saving.value = progress));
+
+const hearOf = longWork({
+    endsWith: 'session',
+    loss: () => !!saving.value
+        && `A ${saving.value.total ? 'capture' : 'part of a film'} is being saved. That ends now and has to begin anew.`,
+});
+hearOf('tolvu-export-progress', progress => isUnderWay && (saving.value = progress));
 
 /// Saves a capture, or a part of a film, where the player says, and answers that. He may also cancel.
 export async function exportCapture({id, gameId, kind}: Capture, clip?: ClipRange) {

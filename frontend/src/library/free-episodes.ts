@@ -1,6 +1,8 @@
 // Two engines come without a game, and the first episode of theirs is free.
 import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
+import {longWork} from '../core/long-work';
+import {joined} from '../core/words';
 import {gameOf} from './games';
 
 const commands: Record<string, 'install_diablo_shareware' | 'install_rigel_shareware'> = {
@@ -11,7 +13,11 @@ const commands: Record<string, 'install_diablo_shareware' | 'install_rigel_share
 /// The games whose episodes are on their way, also while the player is on another page.
 export const coming = signal<string[]>([]);
 
-export const nameOfEpisode = (gameId: string) => `Getting the free episode of ${gameOf(gameId).title}`;
+longWork({
+    endsWith: 'launcher',
+    loss: () => joined('\n', ...coming.value.map(gameId =>
+        `Getting the free episode of ${gameOf(gameId).title} is not finished. It ends now and has to begin anew.`)),
+});
 
 export const isMissing = async (gameId: string) => gameId in commands && invoke('lacks_free_episode', {gameId});
 

@@ -2,11 +2,12 @@
 import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {longWork} from '../core/long-work';
 import {queue} from '../core/queue';
 import type {GameWork, WorkKind} from '../core/records';
 import {runningOf} from '../core/state';
 import {watch} from '../core/watch';
-import {naming, size} from '../core/words';
+import {joined, naming, size} from '../core/words';
 import {gameOf} from './games';
 
 /// The last of each kind for each game, also when it has ended; nothing until the core has told.
@@ -44,11 +45,16 @@ export const isDownload = ({kind}: GameWork) => kind === 'testing';
 /// No other work on the game's files can begin.
 export const isWorkedOn = (gameId: string) => going.value.some(work => work.gameId === gameId && !isDownload(work));
 
-/// How far they are together, from 0 to 1; nothing while that cannot be told.
-export function shareDone(some: {done: number; total: number}[]): number | undefined {
-    const total = some.reduce((sum, {total}) => sum + total, 0);
-    return total ? Math.min(1, some.reduce((sum, {done}) => sum + done, 0) / total) : undefined;
-}
+longWork({
+    endsWith: 'launcher',
+    loss: () => joined('\n', ...going.value.map(work =>
+        `${nameOf(work)} is not finished. It ends now and has to begin anew.`)),
+    steps: {
+        downloads: () => going.value.filter(isDownload),
+        storage: () => going.value.filter(work => !isDownload(work)),
+    },
+    look: lookAtWork,
+});
 
 const beginnings: Partial<Record<WorkKind, string>> = {
     preparation: 'reading your disc image', libraries: 'up to 310 MB may have to come first',

@@ -1,6 +1,7 @@
 // The pictures and videos that creators published of a game, and the copies of them on this computer.
 import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
+import {longWork} from '../core/long-work';
 import type {MediaCache, MediaCopy, MediaFile, MediaItem, MediaPage} from '../core/records';
 import {joined} from '../core/words';
 
@@ -57,6 +58,12 @@ export const coverFor = ({spoiler, audience, warnings}: MediaItem) =>
 /// What the core told last of each file's copy.
 export const copies = signal<ReadonlyMap<string, MediaCopy>>(new Map());
 export const learn = (copy: MediaCopy) => void (copies.value = new Map(copies.peek()).set(copy.hash, copy));
+
+export const hearOfCopies = longWork({
+    endsWith: 'launcher',
+    loss: () => [...copies.value.values()].some(({downloading}) => downloading)
+        && 'Something that you keep offline is not here yet. That ends now, and goes on when you keep it again.',
+});
 
 async function ask(action: 'save' | 'status' | 'cancel' | 'remove', hash: string) {
     const known = copies.peek().get(hash);

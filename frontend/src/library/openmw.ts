@@ -1,7 +1,8 @@
 // Mods for OpenMW: profiles, each a set of mods that is played with saves and settings of its own.
 import {computed, signal} from '@preact/signals';
-import {invoke, listen, type Refusal} from '../core/api';
+import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {longWork} from '../core/long-work';
 import {queue} from '../core/queue';
 import type {ImportPlan, ModChoice, ModPackage, ModProfile, ModProfiles, StorageProgress} from '../core/records';
 import {reviewedMods, withModTitles} from './mods';
@@ -18,7 +19,6 @@ export const modProfiles = signal<ModProfiles | null>(null);
 export const modWork = signal('');
 /// How far that is, when the player may stop it.
 export const modProgress = signal<StorageProgress | null>(null);
-listen('tolvu-mod-progress', progress => (modProgress.value = progress));
 export const modShare = computed(() => {
     const {done, total} = modProgress.value ?? {};
     return total ? Math.min(done! / total, 1) : undefined;
@@ -101,6 +101,12 @@ const oneByOne = queue();
 const changes = queue();
 /// Until then changes wait, so no dialog may wait for one: the choice from the archive waits for the dialog.
 export const isImporting = signal(false);
+const hearOf = longWork({
+    endsWith: 'launcher',
+    loss: () => isImporting.value
+        && 'An archive of mods is being imported. Changes to profiles since then are not saved yet.',
+});
+hearOf('tolvu-mod-progress', progress => (modProgress.value = progress));
 const importing = <Answer>(act: () => Promise<Answer>) => changes(() => {
     isImporting.value = true;
     return act().finally(() => (isImporting.value = false));

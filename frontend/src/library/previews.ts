@@ -1,7 +1,8 @@
 // Private previews: builds of games to come, which the player tries beside the library.
 import {computed, effect, signal} from '@preact/signals';
-import {invoke, listen, type Refusal} from '../core/api';
+import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {longWork} from '../core/long-work';
 import {queue} from '../core/queue';
 import {list, number, received, record, text} from '../core/received';
 import type {Preview, PreviewProgress, PreviewResult, PreviewSave, PreviewTarget} from '../core/records';
@@ -30,6 +31,13 @@ effect(() => {
     if (isLoaded.value) isPlayed.value = runningIds.value !== '';
 });
 
+longWork({
+    endsWith: 'launcher',
+    loss: () => isPlayed.value && (isLoaded.value
+        ? 'The preview that you play ends now, and what you have not saved in it is lost.'
+        : 'If the preview that you played still runs, it ends now, and what is not saved in it is lost.'),
+});
+
 /// One that its makers take back while it is played stays: else the player could not stop it.
 export async function lookAtPreviews() {
     const answer = await invoke('marketplace_request', {action: 'preview-library', data: {}});
@@ -46,9 +54,16 @@ type Phase = PreviewProgress['phase'] | 'waiting' | 'beginning' | 'stopping';
 type Work = Pick<PreviewProgress, 'done' | 'total'> & {phase: Phase};
 export const works = signal<Record<string, Work>>({});
 
-/// Of those that download it can be told how far they are; the rest takes but a moment.
-export const arriving = computed(() => Object.values(works.value).map(({phase, done, total}) =>
-    (phase === 'downloading' ? {done, total} : {done: 0, total: 0})));
+const hearOf = longWork({
+    endsWith: 'session',
+    loss: () => Object.keys(works.value).length > 0
+        && 'A preview is not ready yet. That ends now and has to begin anew.',
+    steps: {
+        /// Of those that download it can be told how far they are; the rest takes but a moment.
+        marketplace: () => Object.values(works.value).map(({phase, done, total}) =>
+            (phase === 'downloading' ? {done, total} : {done: 0, total: 0})),
+    },
+});
 
 function show(id: string, work?: Work) {
     const {[id]: _, ...others} = works.peek();
@@ -75,7 +90,7 @@ function hear({publicationId: id, ...work}: PreviewProgress) {
 }
 
 export function followPreviews() {
-    listen('marketplace-preview-progress', hear);
+    hearOf('marketplace-preview-progress', hear);
     let played: string[] = [];
     // One that runs is called by its title everywhere, and one that was taken back meanwhile goes when it ends.
     effect(() => {

@@ -2,6 +2,7 @@
 import {computed, effect, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {longWork} from '../core/long-work';
 import {list, received, record, text} from '../core/received';
 import type {Draft, Upload, UploadStatus, Workspace} from '../core/records';
 import {path} from '../core/route';
@@ -17,6 +18,17 @@ export const shareOf = ({transferredBytes, file}: Upload) => transferredBytes / 
 export async function lookAtUploads() {
     uploads.value = keepEqual(uploads.value, await invoke('project_media_upload_state'));
 }
+
+longWork({
+    endsWith: 'session',
+    loss: () => !!sending.value
+        && `${sending.value.file.name} is being sent. That ends now, and goes on from “Your media”.`,
+    steps: {
+        marketplace: () => (sending.value
+            ? [{done: sending.value.transferredBytes, total: sending.value.file.sizeBytes}] : []),
+    },
+    look: lookAtUploads,
+});
 
 /// Whatever is done about uploads shows at once, also when it is refused.
 async function showing<Answer>(asked: Promise<Answer>) {

@@ -2,6 +2,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {longWork} from '../core/long-work';
 import {list, number, received, record, text} from '../core/received';
 import type {Pack, PackSubscription} from '../core/records';
 import {modChanges, withModTitles} from './mods';
@@ -68,6 +69,12 @@ export const withTitles = (sentence: string) =>
     });
 
 export const {changes, change: changePack} = modChanges(lookAtSubscriptions, withTitles);
+
+longWork({
+    endsWith: 'launcher',
+    loss: () => Object.values(changes.value).some(({bytes}) => bytes)
+        && 'A texture pack is not installed yet. That ends now, and goes on when you install it again.',
+});
 
 /// Other packs that replace some of the same textures. The player may accept that by the token.
 export interface Overlap {

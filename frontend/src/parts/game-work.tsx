@@ -1,5 +1,6 @@
+import {shareDone} from '../core/long-work';
 import type {GameWork} from '../core/records';
-import {nameOf, shareDone, standing, stop} from '../library/game-work';
+import {nameOf, standing, stop} from '../library/game-work';
 import {Button} from './button';
 import {Progress} from './controls';
 import './game-work.css';

@@ -8,7 +8,7 @@ import {isOffline} from '../core/state';
 import {joined, position, size} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    addressOf, copies, coverFor, itemsOf, keep, latestPages, learn, lookAt, lookAtKept, pageOf, pictureFor, removeCopy,
+    addressOf, copies, coverFor, hearOfCopies, itemsOf, keep, latestPages, learn, lookAt, lookAtKept, pageOf, pictureFor, removeCopy,
     smallPictureFor, stopKeeping, type Shown,
 } from '../library/media';
 import {Button} from '../parts/button';
@@ -18,7 +18,7 @@ import {Icon} from '../parts/icon';
 import './game-gallery.css';
 
 listen('project-media-state', learn);
-listen('project-media-progress', learn);
+hearOfCopies('project-media-progress', learn);
 
 /// What each game's gallery had when it was last seen: its page need not wait for it again.
 const seen = new Map<string, MediaPage[]>();
