@@ -24,9 +24,9 @@ test('an answer without what was asked for is refused, and what was known stays'
 });
 
 test('one message that cannot be shown does not take the others away', async () => {
-    const hello = {author: 'mira', text: 'Hello', at: 1}, mira = {id: 'mira', title: 'Mira', unread: 0};
+    const hello = {author: 'mira', text: 'Hello', at: 1, clip: null}, mira = {id: 'mira', title: 'Mira', unread: 0};
     const odd = [{...hello, at: 1e300}, {...hello, at: '1'}, {...hello, text: null}, {at: 1}, 'x'];
-    answering({threads: [{...mira, posts: [odd[0], hello, ...odd]}, {...mira, posts: null}]});
+    answering({threads: [{...mira, posts: [odd[0], {...hello, clip: {id: '../x'}}, ...odd]}, {...mira, posts: null}]});
     deepEqual(await askConversations(), [{...mira, posts: [hello]}]);
 });
 

@@ -19,12 +19,12 @@ Object.assign(globalThis, {window: new EventTarget(), document, localStorage, ad
 
 const {account} = await import('../src/core/state');
 const {
-    change, conversationOf, letterTo, lookAtAll, open, people, send, sendAgain, sendRest, write,
+    change, conversationOf, letterTo, lookAtAll, open, people, send, sendAgain, sendClip, sendRest, takeBack, write,
 } = await import('../src/chat/talk');
 const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
 const pause = () => new Promise(done => setTimeout(done));
 
-type Asked = {action: string; data: {id: string; text: string; requestKey: string}};
+type Asked = {action: string; data: {id: string; text: string; clip?: string; requestKey: string}};
 
 /// A service that has one conversation. It refuses with a sentence, and never answers what is sent to somebody.
 function service() {
@@ -32,10 +32,12 @@ function service() {
     const sent: string[] = [], now = {refuse: '', hang: ''};
     const answer = ({action, data}: Asked): [number, unknown] => {
         if (action === 'lookup') return [200, {people: []}];
+        if (action === 'remove-clip') mira.posts.forEach(({clip}) => clip?.id === data.clip && (clip!.state = 'gone'));
         if (action !== 'send') return [200, {thread: structuredClone(mira)}];
         sent.push(data.requestKey);
         if (now.refuse) return [400, now.refuse];
-        mira.posts.push({author: 'me', at: 0, text: data.text});
+        const clip = data.clip ? {id: data.clip, title: 'Out at sea', state: 'ready' as const} : null;
+        mira.posts.push({author: 'me', at: 0, text: data.text, clip});
         return [200, {thread: structuredClone(mira)}];
     };
     const fetch = async (_: string, {body}: {body: string}) => {
@@ -78,6 +80,22 @@ test('a message that was refused waits apart from what is written since, and arr
     write('ada', '');
     await pause();
     equal(locks.size, 0);
+});
+
+test('a film goes to a friend beside what is being written, once, and can be taken back', async () => {
+    const {sent, now} = service(), film = {id: 'sea', title: 'Out at sea', state: 'ready'} as const;
+    write('mira', 'Look at');
+    now.refuse = 'The answer was lost.';
+    await sendClip('mira', film);
+    now.refuse = '';
+    deepEqual([letterTo('mira').draft, letterTo('mira').outgoing[0].clip], ['Look at', film]);
+    await sendAgain('mira', letterTo('mira').outgoing[0]);
+    equal(sent[0], sent[1]);
+    const clipNow = () => conversationOf.value.get('mira')!.posts[0].clip!;
+    deepEqual([clipNow(), letterTo('mira').outgoing], [film, []]);
+    await takeBack('mira', clipNow());
+    equal(clipNow().state, 'gone');
+    write('mira', '');
 });
 
 test('what is written stays for its player, and what was on its way when a window ended arrives once', async () => {

@@ -1,4 +1,5 @@
 #include "support/community.h"
+#include "base/embedded.h"
 #include "base/text.h"
 #include "files/files.h"
 #include "json/read.h"
@@ -6,6 +7,8 @@
 #include "support/items.h"
 #include "support/replies.h"
 #include <algorithm>
+
+extern "C" const Embedded made_up_community[];
 
 namespace support {
 namespace {
@@ -151,31 +154,87 @@ void answer_soon(World& world, const Thread& thread) {
                             .text = answers[thread.posts.size() / 2 % std::size(answers)]});
 }
 
-Answer messages(World& world, std::string_view action, const json::Value& data) {
+using Films = std::vector<OwnProfile::Item>;
+
+// The player may have taken it back, or off the profile.
+std::string state_of(const Clip& clip, const Films& films) {
+    const auto* film = find(films, &OwnProfile::Item::id, clip.film);
+    if (clip.gone || (!film && !clip.film.empty())) return "gone";
+    return !film || film->has_arrived ? "ready" : "coming";
+}
+
+json::Value shown(const Clip& clip, const Films& films) {
+    return json::Object{{"id", clip.id}, {"title", clip.title}, {"state", state_of(clip, films)}};
+}
+
+json::Value shown(const Thread& thread, const Films& films) {
+    json::Value told = json::free(thread);
+    auto& posts = std::get<json::Array>(std::get<json::Object>(told)["posts"]);
+    for (std::size_t i = 0; i < posts.size(); ++i)
+        if (auto& clip = thread.posts[i].clip) std::get<json::Object>(posts[i])["clip"] = shown(*clip, films);
+    return told;
+}
+
+bool may_share_clips(World& world, std::string_view handle) {
+    const Person* other = world.person(handle);
+    return other && other->relation == "friend";
+}
+
+// The film that the player sends.
+Result<Clip> clip_of(World& world, const Films& films, const json::Value& data) {
+    const auto* film = find(films, &OwnProfile::Item::id, given(data, "clip"));
+    if (!film) return missing();
+    if (!film->has_arrived) return fail("This film is not here yet.", "clip_unavailable");
+    if (!may_share_clips(world, given(data, "id"))) return fail("Only friends can share clips.", "clip_refused");
+    return Clip{.id = Uuid::random().text(), .title = film->title, .film = film->id};
+}
+
+Clip* find_clip(Thread& thread, std::string_view id) {
+    const auto post = std::ranges::find_if(thread.posts, [&](auto& one) { return one.clip && one.clip->id == id; });
+    return post == thread.posts.end() ? nullptr : &*post->clip;
+}
+
+Answer messages(World& world, const Films& films, std::string_view action, const json::Value& data) {
     deliver(world);
     auto& all = world.messages;
-    if (action == "snapshot") return list("threads", all, [&](auto& one) { return mentions(one.title, data); });
+    if (action == "snapshot") {
+        json::Array threads;
+        for (auto& one : all) if (mentions(one.title, data)) threads.push_back(shown(one, films));
+        return named("threads", std::move(threads));
+    }
+    if (action == "clip-options") {
+        json::Array clips;
+        for (auto& film : films) clips.push_back(shown(Clip{film.id, film.title, film.id}, films));
+        return named("clips", std::move(clips));
+    }
     if (action == "notifications") {
         std::uint64_t unread = 0;
         for (auto& thread : all) unread += thread.unread;
         return named("unread", unread);
     }
-    if (!is_one_of(action, {"thread", "watch", "send"})) return unknown();
+    if (!is_one_of(action, {"thread", "watch", "send", "remove-clip"})) return unknown();
     const std::string id = given(data, "id"), text(trim(given(data, "text"))), key = given(data, "requestKey");
-    if (action == "send") {
-        if (text.empty()) return fail("Write something first.", "text_missing");
+    if (action == "send" && (key.empty() || !world.done.contains(key))) {
+        const bool has_clip = data.find("clip");
+        if (text.empty() && !has_clip) return fail("Write something first.", "text_missing");
         const Person* other = world.person(id);
         if (!other) return missing();
+        Post post{.author = world.self(), .at = now(), .text = text};
+        if (has_clip) post.clip = TRY(clip_of(world, films, data));
         Thread& thread = conversation(all, *other);
-        if (key.empty() || world.done.try_emplace(key, id).second) {
-            thread.posts.push_back({.author = world.self(), .at = now(), .text = text});
-            answer_soon(world, thread);
-        }
+        thread.posts.push_back(std::move(post));
+        answer_soon(world, thread);
+        if (!key.empty()) world.done[key] = id;
     }
     Thread* thread = find(all, &Thread::id, id);
     if (!thread) return missing();
+    if (action == "remove-clip") {
+        Clip* clip = find_clip(*thread, given(data, "clip"));
+        if (!clip || clip->film.empty()) return missing();
+        clip->gone = true;
+    }
     if (action != "watch") thread->unread = 0;
-    return named("thread", json::free(*thread));
+    return json::Object{{"thread", shown(*thread, films)}, {"clipSharingEnabled", may_share_clips(world, id)}};
 }
 
 // --- Cards
@@ -216,8 +275,8 @@ bool is_picture(std::string_view area, std::string_view action) {
 
 }
 
-Community::Community(std::filesystem::path given)
-    : folder(std::move(given)), portraits(folder / "pictures"),
+Community::Community(std::filesystem::path given, const OwnProfile* profile)
+    : folder(std::move(given)), profile(profile), portraits(folder / "pictures"),
       notes(json::read<json::Object>(text_in(folder / "notes.json")).value_or(json::Object())),
       saved(text_in(folder / "community.json")) {
     auto kept = json::read<World>(saved);
@@ -244,6 +303,18 @@ std::optional<Reply> Community::picture(std::string_view area, std::string_view 
     std::string content = asked ? portraits.content(asked->owner, asked->kind) : "";
     if (content.empty()) return reply_to(missing());
     return Reply{200, std::move(content), {{"Content-Type", "image/webp"}}};
+}
+
+Reply Community::clip(const Asked& asked) const {
+    const Films& films = profile->films();
+    for (Thread thread : world.messages) {
+        const Clip* clip = find_clip(thread, asked.field("id"));
+        if (!clip || state_of(*clip, films) != "ready") continue;
+        const auto* own = find(films, &OwnProfile::Item::id, clip->film);
+        const auto* made_up = find_embedded(made_up_community, "gallery/film.mp4");
+        return private_reply(asked, own ? profile->content_of(*own) : std::string(made_up->text()), "video/mp4");
+    }
+    return reply_to(missing());
 }
 
 Answer Community::change_picture(std::string_view area, const json::Value& data) {
@@ -274,7 +345,7 @@ Answer Community::answer_now(std::string_view area, std::string_view action, con
     if (is_picture(area, action)) return change_picture(area, data);
     if (area == "hub") return hub(world, action, data, account_key);
     if (area == "friends") return friends(world, action, data);
-    if (area == "messages") return messages(world, action, data);
+    if (area == "messages") return messages(world, profile ? profile->films() : Films(), action, data);
     if (area == "collectibles") return collectibles(world, action, data, account_key);
     if (area == "release-calendar" && action == "read") return calendar(world, data);
     if (world.items.contains(area)) return answer_about_items(world, area, action, data);

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.h"
+#include "support/own_profile.h"
 #include "support/portraits.h"
 #include "support/web_server.h"
 #include "support/world.h"
@@ -18,6 +19,9 @@
 //     messages     snapshot {threads}: newest first, by `q`; notifications {unread}
 //                  thread {thread}: by `id`, the other's handle, which is then read; watch {thread}: it stays unread
 //                  send {thread}: `text` to an `id`; a `requestKey` that came before writes nothing again
+//                  `clipSharingEnabled` with a thread: friends may also send each other films of their profiles
+//                  clip-options {clips}: the player's films; send: the one whose id is `clip`
+//                  remove-clip {thread}: takes the `clip` of a message to an `id` back; clip: the film, by the clip's id
 //     forums, guides, community-groups, creators, curators, playtests, support
 //                  as items.h tells; creators have pictures too, by `id` and `kind`: media-upload {item} and media
 //     release-calendar
@@ -30,12 +34,14 @@ namespace support {
 
 class Community {
 public:
-    explicit Community(std::filesystem::path folder);
+    // The profile has the films that the player can send.
+    explicit Community(std::filesystem::path folder, const OwnProfile* profile = nullptr);
     // `data` are the fields of the query or of the body. Refusals have a code.
     Result<json::Value> answer(std::string_view area, std::string_view action, const json::Value& data,
                                const std::string& account_key);
     // Of a person or of a creator's page; nothing for other questions.
     std::optional<Reply> picture(std::string_view area, std::string_view action, const json::Value& data) const;
+    Reply clip(const Asked& asked) const;                     // of a message
 
 private:
     using Answer = Result<json::Value>;
@@ -47,6 +53,7 @@ private:
     Answer notebook(const json::Value& data);
 
     const std::filesystem::path folder;
+    const OwnProfile* const profile;
     Portraits portraits;
     json::Object notes;                                       // of the player, by game
     World world;

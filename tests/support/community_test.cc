@@ -122,6 +122,40 @@ TEST_CASE("who writes twice by mistake has written once, gets an answer, and fin
     CHECK(*again.answer("forums", "thread", fields, "")->at("/item/posts") == *answered.at("/item/posts"));
 }
 
+TEST_CASE("friends send each other films, until they take them back") {
+    Pages pages;
+    const Value options = pages.ask("message", "clip-options", R"({"id":"mira-lund"})");
+    const std::string film = text_at(options, "/clips/0/id");
+    const auto send = [&](const char* to) {
+        return pages.text("message", "send", fmt::format(R"({{"id":"{}","clip":"{}","requestKey":"{}"}})", to, film, to));
+    };
+    const auto watch = [&](const char* with) { return pages.ask("message", "watch", fmt::format(R"({{"id":"{}"}})", with)); };
+    const auto film_of = [&](const Value& thread, std::string_view clip, const char* window = "friends-chat") {
+        return pages.launcher->look(fmt::format(
+            R"("scheme":"raradu-private","window":"{}","method":"HEAD","headers":{{}},"address":"{}")", window,
+            fmt::format("raradu-private://localhost/{}/{}/{}/message-clip/full",
+                        text_at(thread, "/nativeContext/sessionTag"), std::string(32, 'a'), clip)));
+    };
+    CHECK(send("mira-lund") == send("mira-lund"));            // the answer was lost, and it was sent once more
+    CHECK(send("omar-said").contains("clip_refused"));
+    CHECK_FALSE(watch("tomas-reyes").at("/thread/posts/0/clip"));
+
+    const Value thread = watch("mira-lund");
+    REQUIRE(count(thread, "/thread/posts") == 3);
+    const std::string clip = text_at(thread, "/thread/posts/2/clip/id");
+    for (auto* one : {"/thread/posts/1/clip/id", "/thread/posts/2/clip/id"})
+        CHECK(film_of(thread, text_at(thread, one)).contains("\"status\":200"));
+    const auto take_back = [&](std::string_view one) {
+        return pages.text("message", "remove-clip", fmt::format(R"({{"id":"mira-lund","clip":"{}"}})", one));
+    };
+    CHECK(take_back(text_at(thread, "/thread/posts/1/clip/id")).contains("not_found"));           // it is Mira's
+    CHECK(take_back(clip).contains(R"("state":"gone")"));
+    CHECK(take_back(clip).contains(R"("state":"gone")"));
+    CHECK(film_of(thread, clip).contains("\"status\":404"));
+    pages.ask("friend", "block", R"({"handle":"mira-lund"})");
+    CHECK_FALSE(watch("mira-lund").find("nativeContext"));
+}
+
 TEST_CASE("people have a picture, a few games, a guestbook and what they wrote") {
     Pages pages;
     const auto shown = [&](std::string_view handle) {

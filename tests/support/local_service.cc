@@ -86,23 +86,24 @@ struct LocalService::State {
     std::map<std::string, Code> codes;
     std::map<std::string, WebServer::Handler> scripts;
     std::vector<Asked> log;
+    OwnProfile profile;
     Community community;
     SyncedLayouts layouts;
     CloudSaves saves;
     RemoteInstalls installs;
     ProjectMedia media;
-    OwnProfile profile;
     const PackageStore packages;
     Workshop workshop;
     Marketplace marketplace;
     std::optional<OwnRelease> own_release;
     mutable std::map<std::pair<fs::path, fs::file_time_type>, std::string> digests;          // of published files
 
-    explicit State(Options given) : options(std::move(given)), community(options.folder),
+    explicit State(Options given) : options(std::move(given)), profile(options.folder / "profile"),
+                                    community(options.folder, &profile),
                                     layouts(options.folder / "layouts.json"),
                                     saves(options.folder / "saves.json"),
                                     installs(options.folder / "installs.json"),
-                                    media(options.folder / "media"), profile(options.folder / "profile"),
+                                    media(options.folder / "media"),
                                     packages(options.folder / "packages",
                                              options.releases / Address::parse(options.endpoints.packages)->host,
                                              options.endpoints.packages),
@@ -243,6 +244,7 @@ Reply LocalService::State::ask_community(const Asked& asked) {
     if (parts[2] == "remote-install") return reply_to(installs.answer(parts.back(), data, sign_in->authorization_id));
     if (parts[2] == "cloud-saves") return reply_to(saves.answer(parts.back(), data, account_key));
     if (parts.back() == "library-preferences") return reply_to(layouts.answer(data, account_key));
+    if (asked.path == "/api/messages/clip") return community.clip(asked);
     if (auto picture = community.picture(parts[2], parts.back(), data)) return *picture;
     return reply_to(community.answer(parts[2], parts.back(), data, account_key));
 }

@@ -18,11 +18,6 @@ namespace support {
 
 class OwnProfile {
 public:
-    explicit OwnProfile(std::filesystem::path folder);
-    // Nothing for other requests.
-    std::optional<Reply> answer(const Asked& asked, const std::string& account_key);
-    std::optional<Reply> store_blob(const Asked& asked);
-
     struct Item {
         std::string id, title, about, audience = "public";
         std::optional<std::string> project_id;
@@ -32,13 +27,19 @@ public:
         static const json::Record table;
     };
 
+    explicit OwnProfile(std::filesystem::path folder);
+    // Nothing for other requests.
+    std::optional<Reply> answer(const Asked& asked, const std::string& account_key);
+    std::optional<Reply> store_blob(const Asked& asked);
+    const std::vector<Item>& films() const { return known.films; }
+    std::string content_of(const Item& item) const;
+
 private:
     struct Known { std::vector<Item> pictures, films; static const json::Record table; };
     using Answer = Result<json::Value>;
     Answer change_pictures(const json::Value& data);
     Answer change_films(const json::Value& data);
     Answer reserve(const json::Value& data);
-    std::string content_of(const Item& item) const;
     std::string backup() const;
     void keep(const Item& item, std::string_view content) const;
     void save() const;

@@ -16,9 +16,13 @@ constinit const json::Record Person::table = {"Person", json::strict, {
     defaulted("relation", &Person::relation), defaulted("status", &Person::status),
     defaulted("gameId", &Person::game_id), defaulted("revision", &Person::revision)}};
 
+constinit const json::Record Clip::table = {"Clip", json::strict, {
+    required("id", &Clip::id), required("title", &Clip::title), defaulted("film", &Clip::film).unless_empty(),
+    defaulted("gone", &Clip::gone).unless_empty()}};
+
 constinit const json::Record Post::table = {"Post", json::strict, {
     defaulted("id", &Post::id).unless_empty(), required("author", &Post::author), required("at", &Post::at),
-    required("text", &Post::text)}};
+    required("text", &Post::text), defaulted("clip", &Post::clip).unless_empty()}};
 
 constinit const json::Record Thread::table = {"Thread", json::strict, {
     required("id", &Thread::id), required("title", &Thread::title), defaulted("unread", &Thread::unread),

@@ -2,6 +2,7 @@
 #include "json/table.h"
 #include <cstdint>
 #include <map>
+#include <optional>
 
 // The made-up community as the local service remembers it: who there is, and what they have written. It begins as
 // community/beginning.json has it, whose times are whole minutes before the beginning: negative ones are still to come.
@@ -18,10 +19,19 @@ struct Person {
     static const json::Record table;
 };
 
+// A film in a message, by an id of its own. Whoever sent it can take it back.
+struct Clip {
+    std::string id, title;
+    std::string film;                                         // on the player's profile; others send a made-up one
+    bool gone = false;
+    static const json::Record table;
+};
+
 struct Post {
     std::string id, author;                                   // a handle
     std::int64_t at = 0;                                      // later ones do not show yet
     std::string text;
+    std::optional<Clip> clip;
     static const json::Record table;
 };
 

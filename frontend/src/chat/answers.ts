@@ -1,6 +1,6 @@
 // What the community service answers about people and their messages.
 import {invoke} from '../core/api';
-import {list, number, received, record, text, time} from '../core/received';
+import {key, list, number, optional, received, record, text, time} from '../core/received';
 
 export interface Person {
     handle: string;
@@ -12,11 +12,20 @@ export interface Person {
     gameId: string | null;
 }
 
+/// One of the player's films, or what is sent of it.
+export interface Clip {
+    id: string;
+    title: string;
+    state: 'ready' | 'coming' | 'gone';
+}
+
 export interface Post {
     /// A handle.
     author: string;
     at: number;
+    /// May be empty beside a clip.
     text: string;
+    clip?: Clip | null;
 }
 
 /// With one person, whose handle is its id.
@@ -28,7 +37,8 @@ export interface Conversation {
 }
 
 const person = record<Person>({handle: text, name: text});
-const post = record<Post>({author: text, text, at: time});
+const clip = record<Clip>({id: key, title: text, state: text as () => Clip['state']});
+const post = record<Post>({author: text, text, at: time, clip: optional(clip)});
 const conversation = record<Conversation>({id: text, title: text, posts: list(post)});
 
 export const askFriends = (action: string, data: object = {}) => invoke('friend_request', {action, data});
@@ -40,10 +50,22 @@ export const askPeople = async (action: 'snapshot' | 'lookup', data = {}) =>
 export const askConversations = async () =>
     received<{threads: Conversation[]}>(await askMessages('snapshot'), {threads: list(conversation)}).threads;
 
-/// "watch" leaves it unread.
+interface Answer {
+    thread: Conversation;
+    /// Where clips are shared: a part of their addresses. Told by "thread" and "watch" only.
+    nativeContext: {sessionTag: string} | null;
+}
+
+/// "watch" leaves it unread. A clip is one of `askClips` when it is sent, and that of the message when it is taken back.
 export const askConversation = async (
-    action: 'thread' | 'watch' | 'send', data: {id: string; text?: string; requestKey?: string},
-) => received<{thread: Conversation}>(await askMessages(action, data), {thread: conversation}).thread;
+    action: 'thread' | 'watch' | 'send' | 'remove-clip',
+    data: {id: string; text?: string; clip?: string; requestKey?: string},
+) => received<Answer>(await askMessages(action, data),
+    {thread: conversation, nativeContext: optional(record({sessionTag: key}))});
+
+/// The player's films that can be sent to somebody.
+export const askClips = async (id: string) =>
+    received<{clips: Clip[]}>(await askMessages('clip-options', {id}), {clips: list(clip)}).clips;
 
 export const countUnread = async () =>
     received<{unread: number}>(await askMessages('notifications'), {unread: number}).unread;

@@ -9,6 +9,7 @@ import {confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import type {Person, Post} from './answers';
 import {Avatar} from './avatar';
+import {ClipOf, ShareClip} from './clips';
 import {gameTitle} from './people';
 import {Standing} from './relation';
 import {
@@ -62,7 +63,7 @@ function Head({person}: {person: Person}) {
 const link = /(https?:\/\/\S*[^\s.,;:!?'")\]])/;
 
 /// Every other piece of the text is a link.
-const Text = ({text}: {text: string}) => (
+const Text = ({text}: {text: string}) => !!text && (
     <p>{text.split(link).map((piece, at) => (at % 2 ? <a key={at} href={piece}>{piece}</a> : piece))}</p>
 );
 
@@ -78,6 +79,7 @@ function Posts({posts, news, other}: {posts: Post[]; news: number; other: string
                 {day !== (before && dayName(before.at)) && <h2>{day}</h2>}
                 {at === news && <h2 class="news">New</h2>}
                 <Text text={post.text} />
+                {post.clip && <ClipOf clip={post.clip} other={other} isMine={post.author !== other} />}
                 {isLast && <time>{clock(post.at)}</time>}
             </li>
         );
@@ -86,10 +88,11 @@ function Posts({posts, news, other}: {posts: Post[]; news: number; other: string
 
 /// On its way, or refused: then the player decides what becomes of it.
 function Outgoing({to, message}: {to: string; message: Message}) {
-    const {text, refusal} = message;
+    const {text, clip, refusal} = message;
     return (
         <li class={`mine ${refusal ? 'refused' : 'waiting'}`}>
             <Text text={text} />
+            {clip && <p>“{clip.title}”</p>}
             {refusal && (
                 <>
                     <small class="reason" role="alert">{refusal}</small>
@@ -137,6 +140,7 @@ function Composer({to, name}: {to: string; name: string}) {
     };
     return (
         <footer>
+            <ShareClip to={to} name={name} />
             <textarea ref={field} rows={1} value={text} placeholder="Write a message" aria-label={`Write to ${name}`}
                 onInput={event => write(to, event.currentTarget.value)} onKeyDown={press} />
             <Button kind="quiet" icon="send" aria-label="Send" disabled={!text.trim()} onClick={() => {

@@ -3,7 +3,7 @@ import {signal, useComputed, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect} from 'preact/hooks';
 import {gameOf} from '../library/games';
 import {SearchField} from '../parts/search-field';
-import type {Person} from './answers';
+import type {Person, Post} from './answers';
 import {Avatar} from './avatar';
 import {Steps} from './relation';
 import {chosen, conversationOf, find, letterTo, open, people, personOf, refusal} from './talk';
@@ -27,13 +27,15 @@ const groups: [title: string, belongs: (person: Person) => boolean][] = [
 export const gameTitle = (person: Person) =>
     (isPlaying(person) && person.gameId ? gameOf(person.gameId).title : '');
 
+const wordsOf = ({text, clip}: Pick<Post, 'text' | 'clip'>) => text || (clip ? `“${clip.title}”` : '');
+
 /// What is worth knowing at a glance: a text that waits, news, the game, else what was written last, or who it is.
 function lineOf(person: Person): string {
     const {handle, about} = person, {posts = [], unread} = conversationOf.value.get(handle) ?? {}, last = posts.at(-1);
     const {draft, outgoing} = letterTo(handle), refused = outgoing.find(one => one.refusal);
-    const unsent = chosen.value !== handle && (refused?.text ?? draft.trim());
+    const unsent = chosen.value !== handle && (refused ? wordsOf(refused) : draft.trim());
     if (unsent) return `Not sent: ${unsent}`;
-    return !unread && gameTitle(person) || (last ? `${last.author === handle ? '' : 'You: '}${last.text}` : about);
+    return !unread && gameTitle(person) || (last ? `${last.author === handle ? '' : 'You: '}${wordsOf(last)}` : about);
 }
 
 function choose(handle: string) {

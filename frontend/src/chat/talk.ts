@@ -5,7 +5,9 @@ import {keepEqual} from '../core/equal';
 import {player} from '../core/state';
 import {keepUnsent} from '../core/unsent';
 import {watch} from '../core/watch';
-import {askConversation, askConversations, askFriends, askPeople, type Conversation, type Person} from './answers';
+import {
+    askConversation, askConversations, askFriends, askPeople, type Clip, type Conversation, type Person,
+} from './answers';
 
 /// Everybody with a relation to the player; null until the service has answered.
 export const people = signal<Person[] | null>(null);
@@ -20,6 +22,7 @@ export const isInView = signal(true);
 /// What the player has sent and the service has not confirmed yet.
 export interface Message {
     text: string;
+    clip?: Clip;
     /// Tells the service that a second try is no second message.
     requestKey: string;
     /// Why the last try failed, in the core's words. The next one is up to the player.
@@ -45,6 +48,9 @@ function put(to: string, change: Partial<Letter>) {
 export const write = (to: string, draft: string) => put(to, {draft});
 
 export const conversationOf = computed(() => new Map(conversations.value.map(one => [one.id, one])));
+
+/// What addresses of clips have to name, by the other's handle. Null where none are shared.
+export const clipTagOf = signal<Record<string, string | null>>({});
 
 /// Whom the player came across, by handle.
 const met = signal<Record<string, Person>>({});
@@ -85,8 +91,9 @@ function keep(thread: Conversation) {
 
 async function askThread(action: 'thread' | 'watch', id: string) {
     const before = changes.conversations;
-    const thread = await askConversation(action, {id});
+    const {thread, nativeContext} = await askConversation(action, {id});
     if (before === changes.conversations) keep(thread);
+    clipTagOf.value = keepEqual(clipTagOf.value, {...clipTagOf.value, [id]: nativeContext?.sessionTag ?? null});
     refusal.value = '';
 }
 
@@ -133,20 +140,32 @@ const turnOf = (to: string) => `sends to ${to}`;
 const enqueue = (to: string, message: Message): Promise<unknown> =>
     navigator.locks.request(turnOf(to), () => post(to, message));
 
+function begin(to: string, content: {text: string; clip?: Clip}, draft: string) {
+    const message = {...content, requestKey: crypto.randomUUID()};
+    put(to, {draft, outgoing: [...letterTo(to).outgoing, message]});
+    return enqueue(to, message);
+}
+
 export async function send(to: string) {
-    const {draft, outgoing} = letterTo(to), text = draft.trim();
-    if (!text) return;
-    const message = {text, requestKey: crypto.randomUUID()};
-    put(to, {draft: '', outgoing: [...outgoing, message]});
-    await enqueue(to, message);
+    const text = letterTo(to).draft.trim();
+    if (text) await begin(to, {text}, '');
+}
+
+/// What the player is writing waits.
+export const sendClip = (to: string, clip: Clip) => begin(to, {text: '', clip}, letterTo(to).draft);
+
+/// Then nobody can watch it any more.
+export async function takeBack(to: string, clip: Clip) {
+    const {thread} = await askConversation('remove-clip', {id: to, clip: clip.id});
+    ++changes.conversations;
+    keep(thread);
 }
 
 export const drop = (to: string, requestKey: string) =>
     put(to, {outgoing: letterTo(to).outgoing.filter(one => one.requestKey !== requestKey)});
 
-export function sendAgain(to: string, {text, requestKey}: Message) {
-    const message = {text, requestKey};
-    drop(to, requestKey);
+export function sendAgain(to: string, {refusal: _, ...message}: Message) {
+    drop(to, message.requestKey);
     put(to, {outgoing: [...letterTo(to).outgoing, message]});
     return enqueue(to, message);
 }
@@ -163,17 +182,18 @@ export function sendRest() {
 }
 
 /// Somebody else may have signed in before its turn or its answer: then it waits until its player is back.
-async function post(to: string, {text, requestKey}: Message) {
+async function post(to: string, {text, clip, requestKey}: Message) {
     const by = player.value;
     if (!letterTo(to).outgoing.some(one => one.requestKey === requestKey)) return;
-    const answer = await askConversation('send', {id: to, text, requestKey}).catch((refused: Error) => refused);
+    const answer = await askConversation('send', {id: to, text, clip: clip?.id, requestKey})
+        .catch((refused: Error) => refused);
     if (player.value !== by) return;
     if (answer instanceof Error) {
         const refusal = answer.message, {outgoing} = letterTo(to);
         return put(to, {outgoing: outgoing.map(one => (one.requestKey === requestKey ? {...one, refusal} : one))});
     }
     ++changes.conversations;
-    keep(answer);
+    keep(answer.thread);
     drop(to, requestKey);
 }
 
@@ -187,6 +207,7 @@ export async function change(action: string, handle: string) {
 function forget() {
     people.value = null;
     conversations.value = [];
+    clipTagOf.value = {};
     met.value = {};
     chosen.value = '';
 }

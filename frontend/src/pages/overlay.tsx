@@ -1,4 +1,5 @@
 import {computed, effect, signal} from '@preact/signals';
+import {adding} from '../chat/clips';
 import {chosen, conversationOf, follow, isInView, open} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
@@ -99,6 +100,7 @@ void refreshAccount();
 listen('tolvu-native-account', refreshAccount);
 addEventListener('keydown', onKey);
 void loadProjects();
+adding.value = () => (place.value = 'captures');
 effect(() => void (isInView.value = shown.value === 'friends'));
 follow();
 effect(keepAddressee);

@@ -2,6 +2,7 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {mediaSource} from '../core/api';
 import {Button} from './button';
+import './film.css';
 
 /// Addresses are those of the program's media schemes.
 interface FilmProps {
@@ -24,8 +25,8 @@ function keepGoing(video: HTMLVideoElement, tell: (problem: string) => void): ()
     const look = setInterval(() => {
         const now = performance.now(), hasMoved = video.currentTime !== last;
         if (video.paused || video.ended || hasMoved) moved = now;
-        if (video.error) tell('This video cannot be played on this computer.');
-        else if (now - moved > patience) tell('The rest of this video does not come.');
+        if (video.error) return;
+        if (now - moved > patience) tell('The rest of this video does not come.');
         else if (hasMoved) tell('');
         if (video.paused || video.seeking || video.ended || hasMoved) {
             last = video.currentTime;
@@ -37,6 +38,14 @@ function keepGoing(video: HTMLVideoElement, tell: (problem: string) => void): ()
         }
     }, 100);
     return () => clearInterval(look);
+}
+
+/// Why the player gave up. It does not tell, but the program's own answer does.
+async function reasonOf(address: string): Promise<string> {
+    const answer = await fetch(mediaSource(address), {method: 'HEAD'}).catch(() => null);
+    if (answer?.ok) return 'This video cannot be played on this computer.';
+    return answer && [403, 404].includes(answer.status) ? 'This video is not there any more.'
+        : 'This video cannot be reached just now.';
 }
 
 /// The player cannot fetch captions by the program's own scheme, but reads them from memory.
@@ -77,6 +86,7 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
     useEffect(() => {
         const video = frame.current!, leave = show(video), ended = new AbortController();
         const rest = keepGoing(video, text => (problem.value = text));
+        video.addEventListener('error', async () => void (problem.value = await reasonOf(address)), ended);
         if (tries.value > 0) {
             video.currentTime = place.current;
             video.focus();
@@ -108,7 +118,7 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
                 preload="none" controls aria-label={label} onKeyDown={pressed} />
             {problem.value && (
                 <p role="alert">
-                    {warning ?? problem}
+                    {warning ?? problem}{' '}
                     <Button onClick={tryAgain}>Try again</Button>
                 </p>
             )}
