@@ -1,10 +1,9 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import {h, render} from 'preact';
+import {act} from 'preact/test-utils';
 import './page';
 import {useAnswer} from '../src/core/answer';
-
-const settled = () => new Promise(done => setTimeout(done, 60));
 
 test('only the answer to what was asked last counts, and it is the question that holds by then', async () => {
     const asked: {chart: string; answer: (text: string) => void; refuse: (why: Error) => void}[] = [];
@@ -14,12 +13,9 @@ test('only the answer to what was asked last counts, and it is the question that
         return null;
     }
     const body = {childNodes: [], firstChild: null} as unknown as HTMLElement;
-    const show = async (chart: string) => {
-        render(h(Page, {chart}), body);
-        await settled();
-    };
+    const show = (chart: string) => act(() => render(h(Page, {chart}), body));
     const now = async () => {
-        await settled();
+        await new Promise(done => setTimeout(done));          // the answers have arrived
         return [found.answer.value, found.refusal.value, found.isAsking.value];
     };
     await show('week');
@@ -40,8 +36,7 @@ test('only the answer to what was asked last counts, and it is the question that
     deepEqual([asked[4].chart, ...await now()], ['month', 'steady', '', false]);
 
     void look();
-    render(null, body);
-    await settled();
+    await act(() => render(null, body));
     asked[5].answer('after the page');
     deepEqual(await now(), ['steady', '', true]);
 });
