@@ -1,10 +1,10 @@
 import './page';
-import {deepEqual, equal} from 'node:assert/strict';
+import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import {refresh} from '../src/core/state';
 import {projects, type Project} from '../src/library/catalogue';
 import {gameOf, library, wayToPlay} from '../src/library/games';
-import {isPrivate, openAddress} from '../src/library/play';
+import {isPrivate, openAddress, stopGame} from '../src/library/play';
 
 test('while the tick is on, whatever the gaming browser opens is private', async () => {
     const asked: boolean[] = [];
@@ -28,4 +28,13 @@ test('what was played in the browser is there, and what was unpinned has left th
     deepEqual(library.value.map(({id}) => id), ['tic80', 'doom']);
     equal(wayToPlay(gameOf('tic80')), 'page');
     equal(wayToPlay(gameOf('doom')), undefined);
+});
+
+test('a game that has ended before it is stopped is stopped', async () => {
+    let code = 'already_ended';
+    const refused = async () => Response.json('No.', {status: 400, headers: {'x-tolvu-code': code}});
+    Object.assign(globalThis, {fetch: refused});
+    await stopGame('doom');
+    code = '';
+    await rejects(() => stopGame('doom'), /No/);
 });

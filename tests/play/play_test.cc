@@ -123,6 +123,9 @@ TEST_CASE("a game can be stopped, and goes on when the launcher ends") {
     CHECK(player.stop("openttd") == "! The tracked process has already ended.");
     player.play("openttd");
     CHECK(player.stop("openttd") == "null");
+    const auto stopped_again = [&] { return launch::stop_game(**player.store.lock(), "openttd"); };
+    REQUIRE(soon([&] { return !stopped_again(); }));          // as by a double click, before the game has left the list
+    CHECK(stopped_again().error().code == "already_ended");
     player.wait_for_end("openttd");
     CHECK(player.activity("openttd").sessions[0].exit_code == 1);
 

@@ -3,7 +3,6 @@ import {useEffect, useRef} from 'preact/hooks';
 import {areas, curators, sheetsOfCommunity, type Area} from '../community/areas';
 import {searched} from '../community/known';
 import {unreadIn} from '../community/unread';
-import {invoke} from '../core/api';
 import {shareDone, stepsIn} from '../core/long-work';
 import {path, place} from '../core/route';
 import {collections, running} from '../core/state';
@@ -11,7 +10,7 @@ import {duration} from '../core/words';
 import {queries} from '../library/catalogue';
 import {failed} from '../library/downloads';
 import {gameOf} from '../library/games';
-import {gamingBrowser} from '../library/play';
+import {gamingBrowser, stopGame} from '../library/play';
 import {idOf, previewOf} from '../library/previews';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
@@ -73,7 +72,7 @@ function Running() {
                         </a>
                         {!isStoppedThere && (
                             <Button kind="quiet" icon="stop" aria-label={`Stop ${title}`} title="Stop"
-                                act={() => invoke('stop_game', {gameId})} />
+                                act={() => stopGame(gameId)} />
                         )}
                     </div>
                 );

@@ -107,6 +107,11 @@ export const isPrivate = signal(false);
 export const openAddress = (url: string, title?: string) =>
     invoke('web_gaming_open_url', {url, title, privateSession: isPrivate.value});
 
+/// Until the core has noticed that a game ended, it shows as running. Who stops it then has what he asked for.
+export const stopGame = (gameId: string) => invoke('stop_game', {gameId}).catch((refusal: Refusal) => {
+    if (refusal.code !== 'already_ended') throw refusal;
+});
+
 /// What the gaming browser is called among the running games.
 export const gamingBrowser = 'tolvu-web-browser';
 

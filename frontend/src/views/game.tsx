@@ -10,7 +10,7 @@ import {startAdvice} from '../library/advice';
 import {gameOf, isThere, lastPlay, wayToPlay, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {loadMods} from '../library/mods';
-import {importProgram, install, newestRelease, play, playInBrowser, wantsDisc} from '../library/play';
+import {importProgram, install, newestRelease, play, playInBrowser, stopGame, wantsDisc} from '../library/play';
 import {unsettledOf} from '../library/saves';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
@@ -33,7 +33,7 @@ import './game.css';
 function MainButtons({game}: {game: Game}) {
     const {id, entry, project, web} = game, release = releases.value[id], job = jobOf.value.get(id);
     if (runningOf.value.has(id))
-        return <Button key="stop" icon="stop" act={() => invoke('stop_game', {gameId: id})}>Stop</Button>;
+        return <Button key="stop" icon="stop" act={() => stopGame(id)}>Stop</Button>;
     if (web) return <Button kind="primary" icon="play" act={() => playInBrowser(id)}>Play</Button>;
     if (preparationOf.value.get(id)?.status === 'preparing')
         return <Button key="cancel" icon="close" act={() => invoke('cancel_preparation', {gameId: id})}>Cancel</Button>;
