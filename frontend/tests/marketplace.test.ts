@@ -1,5 +1,7 @@
 import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
+import {h, render} from 'preact';
+import {act} from 'preact/test-utils';
 import type {ListingForm, MarketplaceRequest} from '../src/core/records';
 import type {Build} from '../src/library/builds';
 
@@ -313,6 +315,37 @@ test('a preview that is taken back stays where it can be stopped, as long as it 
     for (let rounds = 0; rounds < 100 && previews.value!.length > 1; ++rounds)
         await new Promise(done => setTimeout(done));
     deepEqual(previews.value!.map(one => one.target.publicationId), ['c']);
+});
+
+test('a preview that has ended can be played again, also while the service tells nothing of it', async () => {
+    const {usePreview} = await import('../src/parts/preview');
+    const {refresh} = await import('../src/core/state');
+    const boats = target('b');
+    let isAway = false, played = ['b'], now: ReturnType<typeof usePreview>;
+    answers = {
+        marketplace_preview_local_status: () => {
+            if (isAway) throw new Error('The service is away.');
+            return 'running';
+        },
+        marketplace_request: () => ({previews: []}),
+        snapshot: () => libraryWhile(played),
+    };
+    const Page = () => {
+        now = usePreview(boats);
+        return null;
+    };
+    const body = {childNodes: [], firstChild: null} as unknown as HTMLElement;
+    const answered = () => new Promise(done => setTimeout(done, 5));
+    await refresh();
+    await act(() => render(h(Page, {}), body));
+    await answered();
+    equal(now!.status, 'running');
+    isAway = true;
+    played = [];
+    await act(refresh);
+    await answered();
+    deepEqual([now!.status, now!.refusal], ['installed', 'The service is away.']);
+    render(null, body);
 });
 
 test('whoever has signed out hears at the end that a preview may still run', async () => {

@@ -16,7 +16,10 @@ export function usePreview(target: PreviewTarget) {
     const {answer, refusal, look} = useAnswer(ask, [target, isWorkedOn, !!running]), told = answer.value;
     // The core tells when another account plays it, who alone may stop it. Until then it is the player's own.
     const isOthers = told?.isPlayed && told.status !== 'running';
-    const status: PreviewStatus | null = running && !isOthers ? 'running' : told && told.status;
+    // What has ended is still there, also when the service does not tell now.
+    const isOver = told?.status === 'running' && !running;
+    const status: PreviewStatus | null =
+        running && !isOthers ? 'running' : isOver ? 'installed' : told && told.status;
     return {status, refusal: refusal.value, look, seconds: running?.seconds ?? 0};
 }
 type Standing = ReturnType<typeof usePreview>;

@@ -25,10 +25,12 @@ function PreviewRow({preview}: {preview: Preview}) {
 
 export function Previews() {
     const {refusal, look} = useAnswer(lookAtPreviews, []), all = previews.value;
-    if (refusal.value) return <Unshown title="The previews cannot be shown" refusal={refusal} look={look} />;
-    if (!all) return <Waiting />;
+    const refused = refusal.value && (
+        <Unshown title={all ? undefined : 'The previews cannot be shown'} refusal={refusal} look={look} />
+    );
+    if (!all) return refused || <Waiting />;
     if (!all.length)
-        return (
+        return refused || (
             <Empty title="No previews yet">
                 <p>Games to come that their makers let you try stand here. Your own are in “Your listings”.</p>
                 <a class="button" href="#/marketplace/listings">Your listings</a>
@@ -39,6 +41,7 @@ export function Previews() {
             <header class="sheet-head">
                 <p>Games that are still being made, for you to try. Each has a place of its own beside your library.</p>
             </header>
+            {refused}
             <ul class="market-rows previews">
                 {all.map(one => <PreviewRow key={one.target.publicationId} preview={one} />)}
             </ul>

@@ -61,10 +61,12 @@ export interface Settled {
 
 export function Requests({settled: {refusal, look}}: Settled) {
     const all = requests.value;
-    if (refusal.value) return <Unshown title="Your requests cannot be shown" refusal={refusal} look={look} />;
-    if (!all) return <Waiting />;
+    const refused = refusal.value && (
+        <Unshown title={all ? undefined : 'Your requests cannot be shown'} refusal={refusal} look={look} />
+    );
+    if (!all) return refused || <Waiting />;
     if (!all.length)
-        return (
+        return refused || (
             <Empty title="No requests yet">
                 <p>What you save, send and publish in the marketplace will stand here.</p>
             </Empty>
@@ -74,6 +76,7 @@ export function Requests({settled: {refusal, look}}: Settled) {
             <header class="sheet-head">
                 <p>What you have changed in the marketplace from this PC, and whether it has arrived.</p>
             </header>
+            {refused}
             <ul class="market-rows">{all.map(one => <RequestRow key={one.requestKey} request={one} />)}</ul>
         </section>
     );
